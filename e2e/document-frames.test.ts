@@ -3,10 +3,12 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { chromium } from 'playwright';
 import { expect, test } from 'vitest';
-import { letter, relation, slides } from '@/components/file-preview/document-fixture';
+import { letter, pdf, relation, slides } from '@/components/file-preview/document-fixture';
+import pdfScript from '@/components/file-preview/page-libraries/pdf';
 import slideScript from '@/components/file-preview/page-libraries/slides';
+import textScript from '@/components/file-preview/page-libraries/text';
 import word from '@/components/file-preview/page-libraries/word';
-import { documentHtml } from '@/components/file-preview/pages/document-page';
+import { type DocumentKind, documentHtml } from '@/components/file-preview/pages/document-page';
 import { toBase64 } from '@/platform/base64';
 import type { openPageFrame } from '@/platform/views/page-frame.web';
 import { listenOnLoopback } from '../localnet/loopback.ts';
@@ -190,5 +192,52 @@ test('markup that a library makes of names runs nothing', async () => {
   // What the markup would say comes before the answer to this.
   await chart.evaluate(() => new Promise(requestAnimationFrame));
   expect(said).toEqual(['{"type":"boot"}', '{"type":"ready"}']);
+  await app.close();
+});
+
+const OFFICE = 'http://schemas.openxmlformats.org';
+
+/** In a phone's memory, each would take gigabytes. */
+const BOMBS: Record<
+  string,
+  [DocumentKind, script: string, () => Uint8Array | Promise<Uint8Array>]
+> = {
+  'a letter of 2 million paragraphs': ['docx', word, () => letter('<w:p/>'.repeat(2_000_000))],
+  'a long header on thousands of pages': [
+    'docx',
+    word,
+    () =>
+      letter(
+        '<w:p><w:pPr><w:sectPr><w:headerReference w:type="default" r:id="h"/></w:sectPr></w:pPr></w:p>'.repeat(
+          3000,
+        ),
+        [relation('h', 'header', 'header.xml')],
+        {
+          'word/header.xml': `<w:hdr xmlns:w="${OFFICE}/wordprocessingml/2006/main">${'<w:p/>'.repeat(3000)}</w:hdr>`,
+        },
+      ),
+  ],
+  'a slide that is listed 300,000 times': [
+    'pptx',
+    slideScript,
+    () =>
+      slides('Sales', '', [], {
+        'ppt/presentation.xml': `<p:presentation xmlns:p="${OFFICE}/presentationml/2006/main"
+          xmlns:r="${OFFICE}/officeDocument/2006/relationships"><p:sldIdLst>
+          ${'<p:sldId id="256" r:id="s1"/>'.repeat(300_000)}</p:sldIdLst></p:presentation>`,
+      }),
+  ],
+  'a picture of 900 million pixels': [
+    'pdf',
+    pdfScript,
+    () => pdf(') Tj ET BI /W 30000 /H 30000 /BPC 8 /CS /G ID 0 EI BT ('),
+  ],
+  'a text of 20 million letters': ['text', textScript, () => new Uint8Array(20_000_000).fill(97)],
+};
+
+test.each(Object.entries(BOMBS))('%s is refused', async (_name, [kind, script, make]) => {
+  const app = await openApp();
+  const said = await app.show(documentHtml(kind, toBase64(await make()), [script]));
+  await expect.poll(() => said.join(), SLOW).toMatch(/"(error|too-large)"/);
   await app.close();
 });

@@ -82,6 +82,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     journalBatch: vi.fn(dao.journalBatch.bind(null, db)),
     listByPeer: dao.listPendingByPeer.bind(null, db),
     listByDevice: dao.listPendingByDevice.bind(null, db),
+    read: dao.readPending.bind(null, db),
     deleteMany: dao.deletePendingMany.bind(null, db),
     noteMergeFailure: dao.notePendingMergeFailure.bind(null, db),
     notePendingFailure: dao.notePendingFailure.bind(null, db),

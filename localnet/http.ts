@@ -71,6 +71,8 @@ interface Ports {
   now(): number;
   /** Whether a test wants this request to fail. */
   refuses(path: string, body: Buffer): boolean;
+  /** What a test lets the server say instead. */
+  falsify(path: string, body: Buffer, answer: Answer): Answer;
   /** A request changes everything that it should or, when it fails, nothing. */
   atomic<T>(work: () => T): T;
 }
@@ -110,7 +112,7 @@ const PREFLIGHT: Answer = {
 async function route(
   servers: Readonly<Record<string, Server>>,
   request: IncomingMessage,
-  { atomic, refuses }: Ports,
+  { atomic, refuses, falsify }: Ports,
 ): Promise<Answer> {
   const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
   // Whoever opens a conversation asks for it, to have a connection to the rooms ready.
@@ -124,7 +126,8 @@ async function route(
   if (refuses(url.pathname, body)) {
     throw new Refusal(503, 'ERR_UNAVAILABLE', 'a test has switched this off');
   }
-  return atomic(() => server.answer({ method, path, url, headers, body }));
+  const answer = atomic(() => server.answer({ method, path, url, headers, body }));
+  return falsify(url.pathname, body, answer);
 }
 
 async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {

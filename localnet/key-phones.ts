@@ -66,6 +66,7 @@ export function startKeyPhones() {
       reviveConv() {},
       appendSystemMessage() {},
       broadcastGroupSystemMessage() {},
+      allowsIncomingMsg: (sender: Did) => !self.strangers.has(sender),
       flushOutboxForGroup: vi.fn(async (_groupId: string) => {}),
     };
     const common = {
@@ -78,12 +79,17 @@ export function startKeyPhones() {
       ...common,
       inviteState: { setGroupInviteExpiry() {}, settlePendingInviteApplication: async () => {} },
       nameForOthers: (who: Did) => who,
+      noteLeave: async () => {},
     } as never);
 
     const self = {
       ...{ did, session, groupStore, names, chats, isOnline: true },
       ...{ normalGroups, privacyGroups },
       lines: [] as string[],
+      /** Groups that this identity has asked to let it in. */
+      applications: new Set<string>(),
+      /** They may not write to this identity. */
+      strangers: new Set<Did>(),
       keysOf: async (groupId: string): Promise<number[]> =>
         (await keyring.heldGroupKeys(did, groupId)).map(({ epoch }) => epoch),
       keyOf: (groupId: string, epoch: number) => keyring.getGroupKey(did, groupId, epoch),
@@ -127,10 +133,13 @@ export function startKeyPhones() {
         },
         ...{ chats, groupStore, normalGroups, privacyGroups },
         contactStore: { isBlocked: () => false },
+        contactsSync: { refreshBeforeRefusal: async () => {} },
+        hasAppliedToGroup: async (_did: Did, groupId: string) => self.applications.has(groupId),
+        sendMyGroupsSyncNotice: async () => {},
         announcements: {
           refreshAnnouncement: async () => {},
           resealAnnouncementIfNeeded: async () => {},
-          upgradeLegacyAnnouncement: async () => {},
+          readyAnnouncement: async () => {},
         },
         lookUpNameForOthers: async (who: Did) => `${bodyOf(who).slice(0, 3)}`,
         async sendPlaintext(to: Did, frame: Uint8Array, { messageType }: { messageType: number }) {

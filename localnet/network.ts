@@ -3,7 +3,7 @@ import { bodyOf } from '@/lib/did';
 import type { PushData } from '@/services/push/fcm-channel';
 import { hexToB64 } from '@/services/store/bytes';
 import type { Snapshot } from '@/services/wire/gen/signal-v1-meeting';
-import { serveAll } from './http.ts';
+import { type Answer, serveAll } from './http.ts';
 import { type Listening, listenOnLoopback, type UpgradeListener } from './loopback.ts';
 import { createPushSender } from './push/push-sender.ts';
 import { createPushService, PUSH_PATH } from './push/push-service.ts';
@@ -22,6 +22,8 @@ export interface NetworkOptions {
   file?: string;
   now?(): number;
 }
+
+type Lie = (reply: Readonly<Record<string, unknown>>, asked: string) => object | undefined;
 
 export interface LocalNetwork {
   /** Leads an app to this network: see `core/build-config`. */
@@ -43,6 +45,11 @@ export interface LocalNetwork {
   refuse(path: string, about?: string): () => void;
   /** Sees the body of each request to a path. The result ends it. */
   watch(path: string, listener: (body: string) => void): () => void;
+  /**
+   * Lets a server lie: the function gets each good reply at a path, with what was asked, and gives
+   * another one or leaves it. The result ends it.
+   */
+  lie(path: string, change: Lie): () => void;
   /** Sees all that is published, as anybody could. The result ends it. */
   overhear(listener: (topic: string, payload: Uint8Array) => void): () => void;
   /** Brings something to the subscribers of a topic, and not into the store. */
@@ -69,6 +76,7 @@ export async function startLocalNetwork({
   const state = openState(file);
   const listeners = new Set<Parameters<LocalNetwork['overhear']>[0]>();
   const refusals = new Set<(path: string, body: Buffer) => boolean>();
+  const lies = new Set<(path: string, body: Buffer, answer: Answer) => Answer>();
   const pushListeners = new Set<Parameters<LocalNetwork['overhearPushes']>[0]>();
   const pushService = createPushService();
   const pushes = createPushSender(state, now, (token, data) => {
@@ -98,7 +106,9 @@ export async function startLocalNetwork({
     () => http.port,
   );
   const refuses = (path: string, body: Buffer) => [...refusals].some((test) => test(path, body));
-  const answer = serveAll(servers, { now, refuses, atomic: state.atomic });
+  const falsify = (path: string, body: Buffer, honest: Answer) =>
+    [...lies].reduce((answer, lie) => lie(path, body, answer), honest);
+  const answer = serveAll(servers, { now, refuses, falsify, atomic: state.atomic });
   const upgrade: UpgradeListener = (request, ...connection) =>
     (request.url?.startsWith(PUSH_PATH) ? pushService : sfu).upgrade(request, ...connection);
   let http: Listening = await listenOnLoopback(answer, ports.http, upgrade).catch(async (error) => {
@@ -133,6 +143,12 @@ export async function startLocalNetwork({
       addTo(refusals, (asked, body) => {
         if (asked.endsWith(path)) listener(body.toString());
         return false;
+      }),
+    lie: (path, change) =>
+      addTo(lies, (asked, body, answer) => {
+        const reply = structuredClone(answer.body) as Record<string, unknown>;
+        const told = asked.endsWith(path) ? change(reply, body.toString()) : undefined;
+        return told ? { ...answer, body: told } : answer;
       }),
     overhear: (listener) => addTo(listeners, listener),
     forgeLive: (topic, payload) => relay.deliver(topic, payload),

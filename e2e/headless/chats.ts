@@ -49,6 +49,9 @@ export async function open(peer: Did): Promise<void> {
   if (id) await pushBridge.onEnterConversation(id);
 }
 
+/** As by a long press on its row. */
+export const readInList = (peer: Did): void => chats.markRead(conversationOf(peer));
+
 export const mute = (peer: Did): void =>
   chats.setConversationMuted(conversationWith(peer)?.id ?? '', true);
 

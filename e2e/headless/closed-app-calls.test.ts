@@ -27,6 +27,13 @@ test('a call rings a closed app, and is answered on its notification', async ({ 
   await ben.phone.answerNotification('reject');
   await expectEnd([ann, ben], 'answered', 'rejected');
   await expectShown(ben);
+
+  // The system may end the app while the notification still shows the call.
+  await callClosedApp(ann, ben);
+  await ben.phone.stop();
+  await ben.phone.startHidden();
+  await ben.phone.answerNotification('reject');
+  await expectEnd([ann, ben], 'answered', 'rejected', 'rejected');
 });
 
 test('of two who call a closed app, the accepted one is answered', async ({

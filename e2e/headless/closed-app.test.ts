@@ -1,5 +1,6 @@
 import { expect } from 'vitest';
 import { bodyOf } from '@/lib/did';
+import { directSessionId } from '@/services/account/conv-prefs/conv-session-id';
 import { acctTag } from '@/services/push/account-tag';
 import type { PushData } from '@/services/push/fcm-channel';
 import { hexToB64 } from '@/services/store/bytes';
@@ -122,4 +123,46 @@ test('what is read on one phone loses its notification on the other one, too', a
   };
   const nothing = { titles: [], badge: 0 };
   await expect.poll(shownAfterLook, { ...SLOW, interval: 500 }).toEqual(nothing);
+});
+
+test('what was read of a private group in the list has no notification left', async ({
+  network,
+  startPhone,
+}) => {
+  const [pia, quy] = await join(startPhone, 'pia', 'quy');
+  const bound = () => network.state.pushBinds.list().length;
+  const before = bound();
+  const masks = await pia.phone.makePrivateGroup('Masks');
+  await quy.phone.joinGroup(await pia.phone.inviteTo(masks));
+  await expectKnown(pia.phone, masks, 1);
+  await expect.poll(bound, SLOW).toBe(before + 2);
+  await quy.phone.stop();
+  await pia.phone.write(masks, 'Guess who');
+  await quy.phone.startHidden();
+  await expect.poll(quy.phone.notifications, SLOW).toEqual({ titles: ['Kelbo'], badge: 1 });
+  await quy.phone.openApp();
+  await quy.phone.readInList(masks);
+  await expect.poll(quy.phone.notifications, SLOW).toEqual({ titles: [], badge: 0 });
+});
+
+test('a text in a group whose key comes a moment later keeps its notification', async ({
+  network,
+  startPhone,
+}) => {
+  const [rob, sue, tom] = await join(startPhone, 'rob', 'sue', 'tom');
+  const walks = await rob.phone.makeGroup('Walks', [sue.did, tom.did]);
+  await rob.phone.write(walks, 'Before');
+  await expect.poll(async () => (await sue.phone.talk(walks)).at(-1)?.text, SLOW).toBe('Before');
+  await sue.phone.open(walks);
+  await sue.phone.stop();
+  await rob.phone.removeFromGroup(walks, tom.did);
+  await rob.phone.write(walks, 'After');
+  await expect.poll(async () => (await rob.phone.talk(walks)).at(-1)?.status, SLOW).toBe('sent');
+  const chat = directSessionId(sue.did.slice(7), rob.did.slice(7));
+  const allow = network.refuse('/v1/messages', chat);
+  await sue.phone.startHidden();
+  await sue.phone.sync();
+  allow();
+  await expect.poll(async () => (await sue.phone.talk(walks)).at(-1)?.text, SLOW).toBe('After');
+  await expect.poll(sue.phone.notifications, SLOW).toEqual({ titles: ['Walks'], badge: 1 });
 });

@@ -6,7 +6,7 @@ import {
   setAppForeground,
 } from '@/services/identity/device-removal-watch';
 import { storeGetAccountIK } from '@/services/store/account-calls';
-import { signOutRemovedDevice, signOutRevokedAccount } from '@/state/chats';
+import { signOutRemovedDevice } from '@/state/chats';
 import { identityContext } from '@/state/identity';
 
 /** Signs out once this phone has lost its place, and says so as the app would. */
@@ -16,7 +16,6 @@ export function watchDevice(notify: (notice: string) => void): void {
       ...devices,
       authSnapshot: identityContext.authSnapshot,
       signOutRemovedDevice,
-      signOutRevokedAccount,
       verifyGrant,
       storeGetAccountIK,
       onRemoved: () => notify('设备已被移除'),

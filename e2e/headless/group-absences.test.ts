@@ -66,6 +66,25 @@ test.for(['normal', 'private'])(
   },
 );
 
+test.for(['normal', 'private'])(
+  'a text to a %s group has its tick once the store has answered, also after a restart',
+  async (kind, { network, startPhone }) => {
+    const people = await join(startPhone, `pia-${kind}`, `quy-${kind}`);
+    const [pia, quy] = people;
+    const { group } = await gather(kind, people);
+    const status = async () => (await quy.phone.talk(group)).at(-1)?.status;
+    await expect.poll(status, SLOW).toBe('sent');
+    const bringBack = await network.takeAway('servers');
+    await quy.phone.write(group, 'is anybody there?');
+    await pia.phone.received(group, 'is anybody there?');
+    expect(await status()).toBe('sending');
+    await quy.phone.stop();
+    await bringBack();
+    await quy.phone.start();
+    await expect.poll(status, SLOW).toBe('sent');
+  },
+);
+
 test('all of many who are added at once read what is written after that', async ({
   startPhone,
 }) => {

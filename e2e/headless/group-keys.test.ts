@@ -59,6 +59,32 @@ test.for([
 );
 
 test.for(['normal', 'private'])(
+  'nothing is written in a %s group while its store begins no epoch for a removal',
+  async (kind, { network, startPhone }) => {
+    const people = await join(startPhone, `gil-${kind}`, `hal-${kind}`, `ivy-${kind}`);
+    const [gil, hal, ivy] = people;
+    const { groupId } = await gather(kind, people);
+    const { identity } = await ivy.phone.groupSecrets(groupId);
+    const before = await epochsOf(gil, groupId);
+    const old = { updatedEpoch: `${Math.max(...before)}` };
+    const endLie = network.lie('/members/update', (reply) => ({ ...reply, ...old }));
+    const member = identity ? bytesToHex(identity.sign.publicKey) : ivy.did;
+    await expect(gil.phone.removeFromGroup(groupId, member)).rejects.toThrow();
+    await gil.phone.write(groupId, 'among ourselves');
+    await expect.poll(() => gil.phone.log(), SLOW).toContain('[group] 发送失败');
+    expect(await epochsOf(gil, groupId)).toEqual(before);
+
+    endLie();
+    await hal.phone.received(groupId, 'among ourselves');
+    const newest = Math.max(...(await epochsOf(gil, groupId)));
+    expect(await epochsOf(ivy, groupId)).not.toContain(newest);
+    expect((await ivy.phone.talk(groupId)).map(({ text }) => text)).not.toContain(
+      'among ourselves',
+    );
+  },
+);
+
+test.for(['normal', 'private'])(
   'whoever joins a %s group while its owner is away gets the keys from others',
   async (kind, { startPhone }) => {
     const people = await join(startPhone, `dan-${kind}`, `eve-${kind}`);

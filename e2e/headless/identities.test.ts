@@ -85,6 +85,8 @@ test('who signs in again while signed in has another device, which texts and cal
   const { deviceId } = (await ben.phone.deviceSession()) ?? {};
   await ben.phone.recover('google', 'bela@example.com');
   expect((await ben.phone.deviceSession())?.deviceId).not.toBe(deviceId);
+  const names = async () => Object.keys(await ben.phone.kept()).join();
+  await expect.poll(names).not.toContain(deviceId);
 
   await ann.phone.write(ben.did, 'Still there?');
   await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(['Still there?']);

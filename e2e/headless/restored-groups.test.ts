@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
+import { expectKnown } from './newcomers.ts';
 import { join } from './person.ts';
 
 const SLOW = { timeout: 60_000, interval: 500 };
@@ -29,6 +30,37 @@ test('the groups of an identity come to its other phones', async ({ startPhone }
   await expect
     .poll(() => groupsOn(tablet), SLOW)
     .toEqual(all.filter((group) => !group.startsWith(bens)));
+});
+
+test('an own device that was off has all that was said in new groups, and keeps none that was left', async ({
+  startPhone,
+}) => {
+  const [hal, ida] = await join(startPhone, 'hal', 'ida');
+  const tablet = await startPhone('second');
+  await tablet.recover('google', 'hal@example.com');
+  const old = await ida.phone.makeGroup('Old', [hal.did]);
+  const textsOn = async (group: string) => (await tablet.talk(group)).map(({ text }) => text);
+  await expect.poll(() => textsOn(old), SLOW).not.toEqual([]);
+  await tablet.stop();
+
+  const walks = await ida.phone.makeGroup('Walks', [hal.did]);
+  const masks = await ida.phone.makePrivateGroup('Masks');
+  await hal.phone.joinGroup(await ida.phone.inviteTo(masks));
+  await expectKnown(ida.phone, masks, 1);
+  for (const group of [walks, masks]) {
+    await ida.phone.write(group, 'early');
+    await hal.phone.received(group, 'early');
+  }
+  await tablet.start();
+  for (const group of [walks, masks]) {
+    await tablet.received(group, 'early');
+    expect(await textsOn(group)).not.toContain('此设备从现在起显示群消息');
+  }
+  for (const group of [walks, masks]) {
+    await hal.phone.leaveGroup(group);
+    await expect.poll(() => textsOn(group), SLOW).toEqual([]);
+  }
+  expect(await textsOn(old)).not.toEqual([]);
 });
 
 test('an owner with a new phone can write in their groups, though nobody gives them a key', async ({

@@ -123,4 +123,8 @@ test('a payment is seen once and registers one identity', async () => {
   expect(await register({ ...gil, ...paid })).toMatchObject({
     error: { code: 'ERR_PAYMENT_REPLAYED' },
   });
+  // A chain forgets nothing, so the next payment stands beside the used one.
+  const { transfers: later } = await transfersOf('eth-sepolia');
+  expect(later).toHaveLength(2);
+  expect(later).toContainEqual(transfers[0]);
 });

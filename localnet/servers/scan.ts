@@ -59,8 +59,8 @@ export function scanServer({ payments }: State, now: () => number): Handlers<typ
       const recent = () =>
         payments
           .list(chain, payer.toLowerCase())
-          .filter(({ usedFor, transfer }) => !usedFor && transfer.block_time > since);
-      if (recent().length === 0) payFee(chain, payer.toLowerCase());
+          .filter(({ transfer }) => transfer.block_time > since);
+      if (recent().every(({ usedFor }) => usedFor)) payFee(chain, payer.toLowerCase());
       return { transfers: recent().map(({ transfer }) => transfer) };
     },
   };

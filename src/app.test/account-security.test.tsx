@@ -5,6 +5,7 @@ import { setScannedOffer } from '@/components/account/pair-session';
 import { PairConfirmScreenImpl } from '@/components/account/security/pair-confirm-screen';
 import { RevokeScreenImpl } from '@/components/account/security/revoke-screen';
 import { TwoFactorScreenImpl } from '@/components/account/security/two-factor-screen';
+import { deviceRemovalDeps } from '@/hooks/use-device-removal-watch';
 import { createDeferred } from '@/lib/deferred';
 import { endorseDeviceOidc, NeedPasswordError, rekeyBackup, revokeDid } from '@/services/identity';
 import {
@@ -13,6 +14,7 @@ import {
   requestDeviceCheck,
 } from '@/services/identity/device-removal-watch';
 import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
+import { authSnapshot } from '@/state/chats';
 import { isTwoFactorEnabled, setTwoFactorEnabled } from '@/state/two-factor';
 import { newDid } from './new-did';
 import { openRoutes } from './open-route';
@@ -71,25 +73,42 @@ test('nobody turns back from a revocation that is under way, and would believe i
 test('who was cut off right after the store had ended the identity is signed out on the same page', async () => {
   const did = newDid('d');
   await signIn(did);
-  const signOutRevoked = vi.fn(async () => 'welcome' as const);
+  const signOut = vi.fn(async () => 'welcome' as const);
   const uninstall = installDeviceRemovalWatch({
     currentBinding: async () => ({ did, deviceId: 'd1', gen: 1 }),
     accountRevoked: async () => true,
     inCall: () => false,
     onAccountRevoked() {},
-    signOutRevoked,
+    signOut,
   } as Partial<DeviceRemovalPorts> as DeviceRemovalPorts);
   const { screen, button } = await open('/revoke');
   await screen.getByRole('textbox').fill('注销');
   await requestDeviceCheck('did-revoked');
-  expect(signOutRevoked).toHaveBeenCalledOnce();
+  expect(signOut).toHaveBeenCalledOnce();
 
   vi.mocked(revokeDid).mockReturnValueOnce(new Promise(() => {}));
   await button('注销').click();
   await expect.element(screen.getByText('正在确认注销…')).toBeVisible();
   await requestDeviceCheck('did-revoked');
-  expect(signOutRevoked).toHaveBeenCalledOnce();
+  expect(signOut).toHaveBeenCalledOnce();
   uninstall();
+});
+
+test('what an ended identity leaves on the phone goes only when its owner wants it, twice', async () => {
+  const did = newDid('e');
+  await signIn(did);
+  const { screen, button } = await open('/elsewhere');
+  deviceRemovalDeps.onAccountRevoked('switched', did);
+  const notice = screen.getByRole('alertdialog', { name: '该账号已注销' });
+  await expect.element(notice).toHaveTextContent('它的聊天记录和文件仍在此设备上');
+  await button('移除').click();
+  await button('取消').click();
+  await expect.element(notice).toBeVisible();
+  expect(authSnapshot().loggedIn).toBe(true);
+  await button('移除').click();
+  await expect.element(screen.getByRole('alertdialog', { name: '移除身份' })).toBeVisible();
+  await button('移除').click();
+  await expect.poll(() => authSnapshot().loggedIn).toBe(false);
 });
 
 test('a two-step password that is off at last takes nobody out of another page', async () => {

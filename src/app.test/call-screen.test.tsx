@@ -63,6 +63,8 @@ test('a call that rings comes to the front, and can be answered or declined', as
   call({ phase: 'ringing', accepting: 'in-app' });
   await expect.element(screen.getByText('接通中...')).toBeVisible();
   await expect.element(button('静音')).toBeDisabled();
+  // Browsers choose the output themselves.
+  await expect.element(button('听筒')).toBeDisabled();
   call({ phase: 'ending', localHangup: true });
   await isAt('/chat');
 });

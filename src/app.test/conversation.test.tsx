@@ -6,10 +6,12 @@ import ConversationScreen from '@/app/chat/[id]';
 import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
 import { createDeferred } from '@/lib/deferred';
+import { loadOnDeviceTranslator } from '@/platform/on-device-translation';
 import { parseContactCard } from '@/services/chat/codecs/cards';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
 import { saveCachedImage } from '@/services/media/image-cache';
+import { patchTranslatePrefs } from '@/services/translation/translate-preferences';
 import {
   addConversation,
   appendIncomingMessage,
@@ -25,6 +27,8 @@ import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
 
+vi.mock('@/platform/on-device-translation', { spy: true });
+
 const ANN = newDid();
 const [OWN, PEERS] = ['a'.repeat(32), 'b'.repeat(32)];
 /** Keeps the screens below the one that is seen. */
@@ -34,7 +38,7 @@ let people = 0;
 
 beforeAll(() => signIn(ANN));
 
-/** With a question of the peer, and the own reply to it. */
+/** With a question of the peer, and an own reply to another one, which isn't on this phone. */
 async function setUp(bottom = 0) {
   people += 1;
   const peer = `did:zq:${String(people).padStart(32, '0')}`;
@@ -42,7 +46,8 @@ async function setUp(bottom = 0) {
   const at = (seq: number, dev: string) => ({ seq, ts: seq, order: { l: seq, c: 0, dev, seq } });
   const question = `${PEERS}:${people}`;
   appendIncomingMessage(peer, { id: question, text: 'Shall we?', ...at(1, PEERS) });
-  const reply = frameReply('Yes', { id: question, sender: 'Ben', digest: 'A question' });
+  const quote = { id: `${PEERS}:0`, sender: 'Ben', digest: 'A question' };
+  const reply = frameReply('Yes', quote);
   appendSyncedSent(peer, { id: `${OWN}:${people}`, text: reply, ...at(2, OWN) });
 
   const Screen = () => (
@@ -89,6 +94,24 @@ test('a reply and an edit reach the conversation with their frames', async () =>
   await expect.element(screen.getByText(/^No/).last()).toBeVisible();
   expect(parseReply(texts()?.[1] ?? '')).toMatchObject({ text: 'No', quote: { sender: 'Ben' } });
   await expect.element(field).toHaveValue('');
+});
+
+test('a text that could not be translated goes out after a tap, once it can be', async () => {
+  await patchTranslatePrefs({ sendOn: true, sendLang: 'de', service: 'offline' });
+  onTestFinished(async () => void (await patchTranslatePrefs({ sendOn: false })));
+  const { field, send, screen, texts } = await setUp();
+  await field.fill('Good morning, my friend');
+  await send.click();
+  const failed = screen.getByText('翻译失败');
+  await expect.element(failed).toBeVisible();
+
+  vi.mocked(loadOnDeviceTranslator).mockResolvedValue({
+    downloadedLanguages: async () => ['en', 'de'],
+    translate: async () => 'Guten Morgen',
+    downloadLanguage: async () => {},
+  });
+  await failed.click();
+  await expect.poll(() => texts()?.slice(2)).toEqual(['Guten Morgen']);
 });
 
 test.each(['on the screen', 'below another page'])(

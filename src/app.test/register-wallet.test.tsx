@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import RegisterFailScreen from '@/app/register-fail';
 import RegisterWalletScreen from '@/app/register-wallet';
 import { CodedError } from '@/lib/errors';
+import { keyValue } from '@/platform/storage/key-value';
 import { walletRefusal } from '@/platform/wallet/wallet-refusal';
 import { registerWalletWithProof } from '@/services/identity';
 import { openRoutes } from './open-route';
@@ -69,4 +70,40 @@ test('whoever has paid pays no second time when the identity could not be made',
   await press('Connect');
   await press('继续');
   await expect.element(screen.getByRole('heading', { name: '已支付完成' })).toBeVisible();
+});
+
+test('a fee that has made another identity counts no second time', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const [used, fresh] = ['6', '7'].map((digit) => `0x${digit.repeat(64)}`);
+  const listed = [used];
+  vi.stubGlobal('fetch', async (url: string) => {
+    const [, payer] = /transfers\/[^/]+\/([^?]+)/.exec(url) ?? [];
+    if (!payer) return Response.json({ options: [{ ...OPTION, token: TOKEN }] });
+    const parties = { from: payer, to: OPTION.address, token: TOKEN, amount: '100000' };
+    const block_time = Math.floor(Date.now() / 1000) - 5;
+    const place = { log_index: 0, confirmations: 1, block_time };
+    return Response.json({
+      transfers: listed.map((tx_hash) => ({ tx_hash, ...parties, ...place })),
+    });
+  });
+  const replayed = new CodedError('ERR_PAYMENT_REPLAYED', 'it paid for another identity already');
+  vi.mocked(registerWalletWithProof).mockReset().mockRejectedValue(replayed);
+  await keyValue.removeItems(await keyValue.keys());
+  const routes = { './register-wallet.tsx': RegisterWalletScreen };
+  const screen = await openRoutes(routes, '/register-wallet?wallet=walletconnect');
+  const press = (name: string) => screen.getByRole('button', { name, exact: true }).click();
+  const pay = async () => {
+    await press('我已付款');
+    await press('继续');
+    await press('签名');
+    await expect.element(screen.getByRole('heading', { name: '支付确认中' })).toBeVisible();
+  };
+  await press('Connect');
+  await press('继续');
+  await pay();
+  listed.push(fresh);
+  await press('返回');
+  await pay();
+  const hashes = vi.mocked(registerWalletWithProof).mock.calls.map(([{ txHash }]) => txHash);
+  expect(hashes).toEqual([used, fresh]);
 });

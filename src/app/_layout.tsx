@@ -16,6 +16,7 @@ import { AppBackground } from '@/components/ui/app-background';
 import { CoveredPages } from '@/components/ui/page-modal';
 import { UpdateDialogHost } from '@/components/update/update-dialog-host';
 import { WalletKitRootHost } from '@/components/wallet/wallet-kit-boundary';
+import { serverTimeNow } from '@/core/server-time';
 import { markColdStart, markHydrateOffset } from '@/diagnostics/cold-start';
 import { useDeviceRemovalWatch } from '@/hooks/use-device-removal-watch';
 import { currentPref, I18nProvider, initLocale } from '@/i18n/i18n';
@@ -25,7 +26,12 @@ import { useSignInGuard } from '@/navigation/use-sign-in-guard';
 import { appState } from '@/platform/app-state';
 import { firstPageShown, noteFirstPage } from '@/platform/first-page';
 import { KeyboardProvider } from '@/platform/input/keyboard-area';
-import { hydrateAppLock, useAppLockReady } from '@/services/app-lock/app-lock';
+import {
+  appLockReady,
+  hydrateAppLock,
+  noteAppForeground,
+  useAppLockReady,
+} from '@/services/app-lock/app-lock';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import {
@@ -161,8 +167,11 @@ function useHydratedAuth(): boolean {
   useEffect(() => {
     void hydrateAuth().finally(() => {
       setHydrated(true);
+      const { loggedIn } = authSnapshot();
+      // The browser's Back can build this root anew in a running app. A user who never left stays in.
+      if (appLockReady()) noteAppForeground(serverTimeNow(), loggedIn);
       // Before anything is drawn: nobody sees what is about to be locked.
-      void hydrateAppLock(authSnapshot().loggedIn);
+      else void hydrateAppLock(loggedIn);
       void finishCleanups();
     });
   }, []);

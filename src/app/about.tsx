@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { useEffect, useState } from 'react';
-import { Image, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Image, ScrollView, StyleSheet, View } from 'react-native';
 import icon from '@/assets/images/icon.png';
 import { LinkRow, Rule, TILE_INSET } from '@/components/account/settings/settings-rows';
 import { IconCode32, IconFile16, IconLock16, IconRefresh16 } from '@/components/icons';
@@ -12,6 +12,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { useT } from '@/i18n/i18n';
 import { createPressRun } from '@/lib/press-run';
 import { appInfo } from '@/platform/app-info';
+import { Pressable } from '@/platform/views/pressable';
 import { checkForUpdate, useUpdateInfo } from '@/services/update/update-store';
 import { C, S, T } from '@/theme/tokens';
 

@@ -1,8 +1,9 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { AccountIcon } from '@/components/account/account-icon';
 import { IdentityExists } from '@/components/account/sign-in/identity-exists';
 import { WalletIcon } from '@/components/account/wallet/wallet-icon';
 import { AuthScreen, Screen } from '@/components/ui/screen';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { goBack } from '@/navigation/go-back';
 import { C } from '@/theme/tokens';
 
@@ -12,11 +13,9 @@ const MESSAGES = {
   google: { none: '该 Google 账号尚未创建身份', cooldown: '该 Google 账号已注销' },
 };
 
-type Params = Partial<Record<'kind' | 'method' | 'wallet', string>>;
-
 /** A sign-in ended here, because there is no identity that it could bring back. */
 export default function AccountStatusScreen() {
-  const { kind, method: from, wallet = '' } = useLocalSearchParams<Params>();
+  const { kind, method: from, wallet = '' } = useRouteParams<'kind' | 'method' | 'wallet'>();
   const method = from === 'wallet' || from === 'apple' ? from : 'google';
   const isRevoked = kind === 'cooldown';
 

@@ -5,6 +5,7 @@ import { NewChatRow } from '@/components/contacts/new-chat-row';
 import { RouteSheet } from '@/components/contacts/route-sheet';
 import { useIdentitySearch } from '@/components/contacts/use-identity-search';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyStateBlock } from '@/components/ui/empty-state-block';
 import { SearchField } from '@/components/ui/search-field';
 import { useIsOpen } from '@/hooks/use-is-open';
@@ -48,6 +49,7 @@ export default function NewChatScreen() {
       <FlatList
         data={items}
         keyExtractor={({ id }) => id}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item }) => (
           <NewChatRow
             item={item}

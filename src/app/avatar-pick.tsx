@@ -1,4 +1,3 @@
-import { useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -9,6 +8,7 @@ import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Screen } from '@/components/ui/screen';
 import { usePageWidth } from '@/hooks/use-page-width';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
 import { BUILTIN_AVATAR_URI_PREFIX } from '@/services/avatar/avatar-ref';
@@ -72,7 +72,7 @@ export default function AvatarPickScreen() {
 }
 
 function useCurrentAvatar(): string | null | undefined {
-  const { target, groupId = '' } = useLocalSearchParams<{ target?: string; groupId?: string }>();
+  const { target, groupId = '' } = useRouteParams<'target' | 'groupId'>();
   const { avatarRef } = useMyProfile();
   const groupAvatar = useGroupAvatar(groupId);
   if (target === 'group') return groupAvatar;

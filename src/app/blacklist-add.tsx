@@ -3,6 +3,7 @@ import { PickRow } from '@/components/contacts/pick-row';
 import { SelectionButton } from '@/components/contacts/selection-button';
 import { useContactPresence } from '@/components/contacts/use-contact-presence';
 import { useSelection } from '@/components/contacts/use-selection';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
@@ -43,6 +44,7 @@ export default function BlacklistAddScreen() {
             <EmptyHint style={styles.nobody}>还没有联系人，先去添加</EmptyHint>
           ) : null
         }
+        CellRendererComponent={BoundedCell}
         renderItem={({ item }) => (
           <PickRow
             did={item.did}

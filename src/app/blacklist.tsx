@@ -6,6 +6,7 @@ import { BlockedUserRow, RULE_INSET } from '@/components/contacts/blocked-user-r
 import { PickRow } from '@/components/contacts/pick-row';
 import { SelectionButton } from '@/components/contacts/selection-button';
 import { useSelection } from '@/components/contacts/use-selection';
+import { BoundedCell } from '@/components/ui/boundary';
 import { Screen } from '@/components/ui/screen';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import { SwipeRow } from '@/components/ui/swipe-row';
@@ -99,6 +100,7 @@ function BlockedList({ blocked, onUnblock, onEdit }: ListProps & { onEdit: () =>
         keyExtractor={({ did }) => did}
         ListHeaderComponent={<AddBlockedRow label="添加屏蔽用户" />}
         ListHeaderComponentStyle={styles.header}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item, index }) => (
           <CardRow index={index} count={blocked.length} ruleInset={RULE_INSET}>
             <SwipeRow
@@ -144,6 +146,7 @@ function EditList({ blocked, onUnblock, onDone }: ListProps & { onDone: () => vo
       <FlatList
         data={blocked}
         keyExtractor={({ did }) => did}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item, index }) => (
           <CardRow index={index} count={blocked.length} ruleInset={0}>
             <PickRow

@@ -1,12 +1,12 @@
-import { useLocalSearchParams } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { C, S, T } from '@/theme/tokens';
 
 /** For links to features that this version doesn't have. Nothing in the app leads here. */
 export default function ComingSoonScreen() {
-  const { title, note } = useLocalSearchParams<{ title?: string; note?: string }>();
+  const { title, note } = useRouteParams<'title' | 'note'>();
   return (
     <Screen title={title || '功能开发中'}>
       <View style={styles.body}>

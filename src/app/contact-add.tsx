@@ -6,6 +6,7 @@ import { RouteSheet } from '@/components/contacts/route-sheet';
 import { useIdentitySearch } from '@/components/contacts/use-identity-search';
 import { IconQrcode24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { Boundary } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { SearchField } from '@/components/ui/search-field';
 import { Toast } from '@/components/ui/toast';
@@ -73,16 +74,17 @@ function Results({ query, rows, isSearching, hasFailed, onPick }: ResultsProps) 
   const t = useT();
   if (query === '') return null;
   if (rows.length > 0) {
-    return rows.map(({ did, username, avatarRef }, index) => (
-      <IdentityHitRow
-        key={did}
-        did={did}
-        username={username}
-        avatarRef={avatarRef}
-        query={query}
-        isLast={index === rows.length - 1}
-        onPress={() => onPick(did)}
-      />
+    return rows.map((card, index) => (
+      <Boundary key={card.did} value={card}>
+        <IdentityHitRow
+          did={card.did}
+          username={card.username}
+          avatarRef={card.avatarRef}
+          query={query}
+          isLast={index === rows.length - 1}
+          onPress={() => onPick(card.did)}
+        />
+      </Boundary>
     ));
   }
   return <EmptyHint style={styles.hint}>{reason()}</EmptyHint>;

@@ -1,4 +1,4 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
@@ -8,6 +8,7 @@ import { Screen } from '@/components/ui/screen';
 import { SettingsCard, SettingsNote } from '@/components/ui/settings-card';
 import { TextButton } from '@/components/ui/text-button';
 import { usePersonAvatar } from '@/hooks/use-person';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { type Did, didHex, isValidDid, typedDid } from '@/lib/did';
 import {
   CONTACT_REMARK_MAX_UNITS,
@@ -23,7 +24,7 @@ import { C, S, T } from '@/theme/tokens';
 
 /** Shows whose DID it is, before they become a contact. */
 export default function ContactConfirmScreen() {
-  const { did: param = '', from } = useLocalSearchParams<{ did?: string; from?: string }>();
+  const { did: param = '', from } = useRouteParams<'did' | 'from'>();
   const did = typedDid(param) ?? param;
   const isAddFlow = from === 'add' || from === 'scan';
   const [remark, setRemark] = useState('');

@@ -6,6 +6,7 @@ import { DeviceRow } from '@/components/account/security/device-row';
 import { RevokeDeviceFlow } from '@/components/account/security/revoke-device-flow';
 import { IconChevronRight16, IconScan20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { Boundary } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard } from '@/components/ui/settings-card';
@@ -48,12 +49,9 @@ export default function DevicesScreen() {
         {devices && devices.length > 0 && (
           <SettingsCard>
             {devices.map((device, place) => (
-              <DeviceRow
-                key={device.id}
-                {...device}
-                isFirst={place === 0}
-                onRemove={() => remove(device)}
-              />
+              <Boundary key={device.id} value={device}>
+                <DeviceRow {...device} isFirst={place === 0} onRemove={() => remove(device)} />
+              </Boundary>
             ))}
           </SettingsCard>
         )}

@@ -1,11 +1,12 @@
-import { useLocalSearchParams } from 'expo-router';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { ContactPickRow } from '@/components/contacts/pick-row';
 import { useSelection } from '@/components/contacts/use-selection';
 import { IconSocial24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { PRIVACY_FIELDS, type PrivacyRule, privacyRuleOf } from '@/lib/privacy-item-text';
@@ -18,7 +19,7 @@ import { C, R, S, T } from '@/theme/tokens';
 
 /** Whom a rule lets through when it holds for chosen people only. */
 export default function ExceptionListScreen() {
-  const { list } = PRIVACY_FIELDS[privacyRuleOf(useLocalSearchParams<{ field?: string }>().field)];
+  const { list } = PRIVACY_FIELDS[privacyRuleOf(useRouteParams<'field'>().field)];
   const { prefs, loaded } = usePrivacyPrefs();
   // Until the list is here, it would be saved as an empty one.
   return <AllowList key={`${loaded}`} list={list} stored={prefs[list]} canSave={loaded} />;
@@ -60,6 +61,7 @@ function AllowList({ list, stored, canSave }: Props) {
           data={contacts}
           keyExtractor={({ did }) => did}
           ItemSeparatorComponent={Rule}
+          CellRendererComponent={BoundedCell}
           renderItem={({ item }) => (
             <ContactPickRow
               contact={item}

@@ -2,6 +2,7 @@ import { FlatList, StyleSheet, View } from 'react-native';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { useJoinApplications } from '@/components/groups/hooks/use-join-applications';
 import { JoinRequestCard } from '@/components/groups/manage/join-request-card';
+import { BoundedCell } from '@/components/ui/boundary';
 import { Screen } from '@/components/ui/screen';
 import { CentredSpinner } from '@/components/ui/spinner';
 import { StateIllustration } from '@/components/ui/state-illustration';
@@ -25,6 +26,7 @@ function GroupApprovalsScreen() {
             data={applications}
             // Somebody can be listed twice.
             keyExtractor={({ applicantDid }, index) => `${applicantDid} ${index}`}
+            CellRendererComponent={BoundedCell}
             renderItem={({ item }) => (
               <JoinRequestCard
                 application={item}

@@ -1,4 +1,3 @@
-import { useLocalSearchParams } from 'expo-router';
 import { StyleSheet, View } from 'react-native';
 import { requireGroupMembership } from '@/components/groups/group-membership-gate';
 import { useGroup } from '@/components/groups/hooks/use-group';
@@ -10,6 +9,7 @@ import { CentredSpinner } from '@/components/ui/spinner';
 import { TextButton } from '@/components/ui/text-button';
 import { Toast } from '@/components/ui/toast';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useToast } from '@/hooks/use-toast';
 import { type Translator, useT } from '@/i18n/i18n';
 import { twoDigits } from '@/lib/talk-time';
@@ -22,7 +22,7 @@ const TITLE = '链接有效期';
 /** How long the owner of a group lets others in by the present invite. */
 function GroupInviteExpiryScreen() {
   const { did } = useAuth();
-  const { ver } = useLocalSearchParams<{ ver?: string }>();
+  const { ver } = useRouteParams<'ver'>();
   const { groupId, isPrivate, isOwner } = useGroup(useRouteConversation());
   const version = Number(ver);
   if (!isOwner || !Number.isInteger(version) || version <= 0) return <NotAvailable />;

@@ -1,14 +1,14 @@
-import { useLocalSearchParams } from 'expo-router';
 import type { ForwardParams } from '@/components/groups/forward-payload';
 import {
   GroupInviteForwardRoute,
   GroupInviteForwardScreen,
 } from '@/components/groups/forward-screen';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useChatsLoaded } from '@/state/chats';
 
 /** Where a card, an invitation or chosen messages go. */
 export default function ForwardRoute() {
-  const params = useLocalSearchParams<Record<keyof ForwardParams, string>>();
+  const params = useRouteParams<keyof ForwardParams>();
   const isLoaded = useChatsLoaded();
   // What is sent before that gets into neither the history nor the outbox.
   if (!isLoaded) return null;

@@ -1,4 +1,3 @@
-import { useLocalSearchParams } from 'expo-router';
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { GroupAvatar } from '@/components/avatar/group-avatar';
@@ -11,6 +10,7 @@ import { Screen } from '@/components/ui/screen';
 import { Spinner } from '@/components/ui/spinner';
 import { TextButton } from '@/components/ui/text-button';
 import { TextField } from '@/components/ui/text-field';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { cutText } from '@/lib/cut-text';
 import { C, R, S, T } from '@/theme/tokens';
 
@@ -18,7 +18,7 @@ const MEMO_MAX = 40;
 
 /** Takes up an invitation to a group. */
 export default function GroupJoinScreen() {
-  const { gid = '', ver = '0', link, card } = useLocalSearchParams<Record<string, string>>();
+  const { gid = '', ver = '0', link, card } = useRouteParams<'gid' | 'ver' | 'link' | 'card'>();
   const joining = useGroupJoin({ groupId: link ? '' : gid, ver: Number(ver), link, card });
   const { finding, isWaiting, isBusy, lookAgain, join, apply } = joining;
   const joinButton = (

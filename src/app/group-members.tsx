@@ -5,6 +5,8 @@ import { requireGroupMembership } from '@/components/groups/group-membership-gat
 import { useGroup } from '@/components/groups/hooks/use-group';
 import { KickMemberSheet } from '@/components/groups/manage/kick-member-sheet';
 import { MemberRow } from '@/components/groups/manage/member-row';
+import { NO_NEW_KEY, removalFailure } from '@/components/groups/removal-failure';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
@@ -17,7 +19,7 @@ import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { bodyOf, type Did } from '@/lib/did';
-import { messageOf } from '@/lib/errors';
+import { hasCode, messageOf } from '@/lib/errors';
 import { groupMemberRows } from '@/lib/groups/group-member-rows';
 import { goBack } from '@/navigation/go-back';
 import { searchedList } from '@/platform/input/keyboard';
@@ -34,7 +36,7 @@ function GroupMembersScreen() {
   const { groupId, isOwner } = useGroup(conversation);
   const [search, setSearch] = useState('');
   const rows = groupMemberRows(useGroupMembers(groupId), search, usePersonNameResolver());
-  const list = useRef<FlatList>(null);
+  const list = useRef<FlatList<(typeof rows)[number]>>(null);
   const { layer, locate } = usePageLayer();
   const [leaving, setLeaving] = useState<{ did: Did; row: Box | null }>();
   const [toast, showToast] = useToast();
@@ -56,9 +58,9 @@ function GroupMembersScreen() {
       appendSystemMessage(id, t('已将「{name}」移出群聊', { name }));
     } catch (error) {
       console.warn('[group-members] 移出失败:', messageOf(error));
-      // If only the others' new key failed, it follows by itself.
+      // If the others only couldn't be given the new key, it follows by itself.
       const isMember = getGroupMembers(groupId).some(({ memberRef }) => isSame(memberRef, did));
-      if (isMember) tellFailure('移出失败,请重试');
+      if (isMember || hasCode(error, NO_NEW_KEY)) tellFailure(removalFailure(error));
     }
   }
 
@@ -84,6 +86,7 @@ function GroupMembersScreen() {
           keyExtractor={({ memberRef }) => memberRef}
           {...searchedList}
           windowSize={5}
+          CellRendererComponent={BoundedCell}
           renderItem={({ item, index }) => {
             const { memberRef: did, role } = item;
             const isMe = isSame(did, own);

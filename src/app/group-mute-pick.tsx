@@ -4,6 +4,7 @@ import { PickRow } from '@/components/contacts/pick-row';
 import { useSelection } from '@/components/contacts/use-selection';
 import { useGroup } from '@/components/groups/hooks/use-group';
 import { MuteDurationSheet } from '@/components/groups/manage/mute-duration-sheet';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
@@ -83,6 +84,7 @@ function Picker({ groupId }: { groupId: string }) {
         data={candidates}
         keyExtractor={(did) => did}
         {...searchedList}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item: did }) => (
           <Candidate
             did={did}

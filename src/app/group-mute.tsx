@@ -6,6 +6,7 @@ import { MutedRow } from '@/components/groups/manage/muted-row';
 import { Toggle } from '@/components/groups/toggle';
 import { IconPlusThin16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { Boundary } from '@/components/ui/boundary';
 import { ConfirmDialog } from '@/components/ui/confirm-dialog';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen, ScreenMessageText } from '@/components/ui/screen';
@@ -82,13 +83,14 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
       </AppText>
       <SettingsCard>
         {muted.map((member, index) => (
-          <MutedRow
-            key={member.memberRef}
-            member={member}
-            isFirst={index === 0}
-            isBusy={isBusy}
-            onUnmute={() => run(() => setGroupMuteMember(groupId, member.memberRef, 0))}
-          />
+          <Boundary key={member.memberRef} value={member}>
+            <MutedRow
+              member={member}
+              isFirst={index === 0}
+              isBusy={isBusy}
+              onUnmute={() => run(() => setGroupMuteMember(groupId, member.memberRef, 0))}
+            />
+          </Boundary>
         ))}
         {muted.length === 0 && <EmptyHint style={styles.nobody}>暂无被禁言成员</EmptyHint>}
       </SettingsCard>

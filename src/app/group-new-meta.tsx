@@ -1,4 +1,4 @@
-import { router, Stack, useLocalSearchParams } from 'expo-router';
+import { router, Stack } from 'expo-router';
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { AvatarButton } from '@/components/avatar/avatar-button';
@@ -20,6 +20,7 @@ import { Toast } from '@/components/ui/toast';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useChosenAvatar } from '@/hooks/use-chosen-avatar';
 import { useLockProofState } from '@/hooks/use-lock-proof-state';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { cutText } from '@/lib/cut-text';
@@ -41,7 +42,7 @@ const drafts = new Map<string, Draft>();
 export default function GroupNewMetaScreen() {
   const t = useT();
   const { did } = useAuth();
-  const { dids = '', priv } = useLocalSearchParams<{ dids?: string; priv?: string }>();
+  const { dids = '', priv } = useRouteParams<'dids' | 'priv'>();
   const isPrivate = priv === '1';
   const memberDids = dids.split(',').filter(Boolean);
   const [first] = useState((): Draft => ({ groupId: newGroupId(), typed: '' }));

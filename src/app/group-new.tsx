@@ -1,7 +1,8 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { useState } from 'react';
 import { ContactPicker } from '@/components/groups/contact-picker';
 import { Toast } from '@/components/ui/toast';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { bodyOf, type Did } from '@/lib/did';
@@ -15,7 +16,7 @@ import { useGroupMembers } from '@/state/groups';
 
 /** Picks the first members of a group, or new ones for a group that there is. */
 export default function GroupNewScreen() {
-  const { addTo = '' } = useLocalSearchParams<{ addTo?: string }>();
+  const { addTo = '' } = useRouteParams<'addTo'>();
   const groupId = useConversation(addTo)?.groupId;
   const isLoaded = useChatsLoaded();
   if (groupId) return <Newcomers conversation={addTo} groupId={groupId} />;

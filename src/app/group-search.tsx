@@ -1,14 +1,16 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { SearchBar } from '@/components/search/search-bar';
 import { SearchHitRow } from '@/components/search/search-hit-row';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import { useMessageSearch } from '@/hooks/use-message-search';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import { formatListTime } from '@/lib/time-format';
 import { goBack } from '@/navigation/go-back';
@@ -22,7 +24,7 @@ const HITS_MAX = 80;
 
 /** Looks through the messages of one group. */
 export default function GroupSearchScreen() {
-  const { id = '' } = useLocalSearchParams<{ id?: string }>();
+  const { id = '' } = useRouteParams<'id'>();
   const [text, setText] = useState('');
   const keyword = text.trim();
   const found = useMessageSearch(text, {
@@ -79,6 +81,7 @@ function HitList({ convId, hits, keyword }: HitListProps) {
         </AppText>
       }
       ItemSeparatorComponent={Rule}
+      CellRendererComponent={BoundedCell}
       renderItem={({ item }) => <Hit hit={item} convId={convId} keyword={keyword} />}
     />
   );

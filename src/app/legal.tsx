@@ -1,7 +1,7 @@
-import { useLocalSearchParams } from 'expo-router';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useLocale } from '@/i18n/i18n';
 import { legalDoc } from '@/i18n/legal';
 import type { LegalBlock, LegalRun } from '@/i18n/legal/blocks';
@@ -9,7 +9,7 @@ import { C, S, T } from '@/theme/tokens';
 
 /** The user agreement, or the privacy policy. */
 export default function LegalScreen() {
-  const { doc } = useLocalSearchParams<{ doc?: string }>();
+  const { doc } = useRouteParams<'doc'>();
   const { title, blocks } = legalDoc(useLocale(), doc === 'privacy' ? 'privacy' : 'terms');
   return (
     <Screen title={title} edges={['top', 'bottom']}>

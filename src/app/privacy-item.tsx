@@ -1,4 +1,4 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { Fragment } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { ChoiceRow, LinkRow, Rule } from '@/components/account/settings/settings-rows';
@@ -6,6 +6,7 @@ import { Screen } from '@/components/ui/screen';
 import { SettingsCard, SettingsNote } from '@/components/ui/settings-card';
 import { Toast } from '@/components/ui/toast';
 import { useFailureNotice } from '@/hooks/use-failure-notice';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { PRIVACY_FIELDS, PRIVACY_ITEM_TEXT, privacyRuleOf } from '@/lib/privacy-item-text';
@@ -19,7 +20,7 @@ const SCOPES: readonly PrivacyScope[] = ['anyone', 'contacts', 'allowlist'];
 /** To whom one of the three rules opens the door. */
 export default function PrivacyItemScreen() {
   const t = useT();
-  const field = privacyRuleOf(useLocalSearchParams<{ field?: string }>().field);
+  const field = privacyRuleOf(useRouteParams<'field'>().field);
   const { prefs, loaded } = usePrivacyPrefs();
   const [toast, showToast] = useToast();
   const fields = PRIVACY_FIELDS[field];

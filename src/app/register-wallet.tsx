@@ -1,10 +1,10 @@
-import { useLocalSearchParams } from 'expo-router';
 import { RegisterWalletScreenImpl } from '@/components/account/wallet/register-wallet-screen';
 import { CentredSpinner } from '@/components/ui/spinner';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
+import { useRouteParams } from '@/hooks/use-route-params';
 
 export default function RegisterWalletScreen() {
-  const { wallet } = useLocalSearchParams<{ wallet?: string }>();
+  const { wallet } = useRouteParams<'wallet'>();
   return (
     <WalletKitBoundary fallback={<CentredSpinner />}>
       <RegisterWalletScreenImpl wallet={wallet} />

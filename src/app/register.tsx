@@ -1,4 +1,3 @@
-import { useLocalSearchParams } from 'expo-router';
 import { useEffect } from 'react';
 import { AccountIcon } from '@/components/account/account-icon';
 import { IdentityExists } from '@/components/account/sign-in/identity-exists';
@@ -9,6 +8,7 @@ import { TwoFactorPrompt } from '@/components/account/two-factor-prompt';
 import { AuthScreen, Screen } from '@/components/ui/screen';
 import { Toast } from '@/components/ui/toast';
 import { prefetchWalletKit } from '@/components/wallet/wallet-kit-boundary';
+import { useRouteParams } from '@/hooks/use-route-params';
 
 export default function RegisterScreen() {
   return (
@@ -19,7 +19,7 @@ export default function RegisterScreen() {
 }
 
 function Register() {
-  const { autostart } = useLocalSearchParams<{ autostart?: string }>();
+  const { autostart } = useRouteParams<'autostart'>();
   const { found, isBusy, toast, signIn, promptProps, enterFound } = useRegister(autostart);
   useEffect(prefetchWalletKit, []);
 

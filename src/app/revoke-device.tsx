@@ -1,10 +1,10 @@
-import { useLocalSearchParams } from 'expo-router';
 import { RevokeDeviceFlow } from '@/components/account/security/revoke-device-flow';
 import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { goBack } from '@/navigation/go-back';
 
 export default function RevokeDeviceScreen() {
-  const { signerPub, current } = useLocalSearchParams<{ signerPub?: string; current?: string }>();
+  const { signerPub, current } = useRouteParams<'signerPub' | 'current'>();
   return (
     <WalletKitBoundary>
       <RevokeDeviceFlow

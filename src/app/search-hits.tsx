@@ -1,4 +1,3 @@
-import { useLocalSearchParams } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { IconActSearch22 } from '@/components/icons';
@@ -11,6 +10,7 @@ import { Screen } from '@/components/ui/screen';
 import { TextButton } from '@/components/ui/text-button';
 import { useMessageSearch } from '@/hooks/use-message-search';
 import { usePersonName } from '@/hooks/use-person';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
 import type { Conversation } from '@/services/chat/chat-records';
@@ -22,7 +22,7 @@ const HITS_MAX = 200;
 
 /** Every hit of a keyword in one conversation. */
 export default function SearchHitsScreen() {
-  const { convId = '' } = useLocalSearchParams<{ convId?: string }>();
+  const { convId = '' } = useRouteParams<'convId'>();
   const [keyword] = useState(() => searchedKeyword(convId));
   const conv = useConversation(convId);
   const name = useConversationName(conv);

@@ -1,10 +1,11 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { UiLangRow } from '@/components/account/settings/ui-lang-row';
 import { useOfflineModels } from '@/components/translation/use-offline-models';
 import { useTranslatePrefs } from '@/components/translation/use-translate-prefs';
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard } from '@/components/ui/settings-card';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
 import { type LanguageCode, languageName } from '@/services/translation/language-names';
@@ -17,8 +18,7 @@ const TITLE = '将聊天内容翻译为';
 /** Chooses the language of received messages, or with `field=send` that of sent ones. */
 export default function TranslateLangScreen() {
   const t = useT();
-  const field =
-    useLocalSearchParams<{ field?: string }>().field === 'send' ? 'sendLang' : 'translateLang';
+  const field = useRouteParams<'field'>().field === 'send' ? 'sendLang' : 'translateLang';
   const { prefs, save } = useTranslatePrefs();
   const { present } = useOfflineModels();
   if (!prefs) return <Screen title={TITLE} edges={['top', 'bottom']} />;

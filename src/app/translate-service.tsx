@@ -1,4 +1,3 @@
-import { useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { LangPackList } from '@/components/translation/lang-pack-list';
@@ -7,6 +6,7 @@ import { useTranslatePrefs } from '@/components/translation/use-translate-prefs'
 import { ConfirmDialog } from '@/components/ui/confirm-overlay';
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard, SettingsGroup, SettingsRow } from '@/components/ui/settings-card';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
 import {
@@ -24,7 +24,7 @@ const TITLE = '翻译服务';
 /** Who translates. With `dlSrc` it first asks whether to download that language for `dlTgt`. */
 export default function TranslateServiceScreen() {
   const t = useT();
-  const { dlSrc, dlTgt } = useLocalSearchParams<{ dlSrc?: string; dlTgt?: string }>();
+  const { dlSrc, dlTgt } = useRouteParams<'dlSrc' | 'dlTgt'>();
   const { prefs, save } = useTranslatePrefs();
   const { translateLang } = prefs ?? DEFAULT_TRANSLATE_PREFS;
   const { rows, isAvailable, download } = usePackDownloads(translateLang);

@@ -1,9 +1,10 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { AccountIcon } from '@/components/account/account-icon';
 import { IdentityCreated } from '@/components/account/identity-created';
 import { CreatingIdentity } from '@/components/account/sign-in/creating-identity';
 import { AuthScreen } from '@/components/ui/screen';
+import { useRouteParams } from '@/hooks/use-route-params';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { goHome } from '@/navigation/go-root';
@@ -14,7 +15,7 @@ import { login } from '@/state/chats';
 
 /** Makes the identity for which the screen before brought a sign-in. */
 export default function ZkLoginScreen() {
-  const { method, email } = useLocalSearchParams<{ method?: string; email?: string }>();
+  const { method, email } = useRouteParams<'method' | 'email'>();
   const kind = method === 'apple' ? 'apple' : 'google';
   const [did, setDid] = useState<Did>();
 

@@ -206,7 +206,8 @@ interface ConversationCommands {
 
 interface RecordCommands {
   appendCallRecord(peer: Did, call: CallRecordEntry): Promise<void>;
-  appendSystemMessage(conversationId: string, text: string): void;
+  /** At that time, or now. */
+  appendSystemMessage(conversationId: string, text: string, time?: number): void;
   appendMeetingRecord(conversationId: string, meeting: MeetingRecord): void;
   appendLocalGroupSystemMessage(groupId: string, text: string): void;
 }

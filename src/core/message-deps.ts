@@ -4,6 +4,7 @@ import type { DeviceSession } from '@/services/e2ee/create-device-session';
 import type { PublicKeySnapshot } from '@/services/e2ee/create-key-diagnostics';
 import type {
   NewPendingInboundItem,
+  PendingHead,
   PendingInboundItem,
 } from '@/services/relay/inbound/journal/create-pending-inbound-dao';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
@@ -40,7 +41,9 @@ export interface MessageDeps {
 
 /** The journal of received messages in the database that was open when it was asked for. */
 export interface PendingInboundHandle {
-  listByDevice(sender: DidHex, deviceHex: string): Promise<PendingInboundItem[]>;
+  listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
+  /** With their bytes. */
+  read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   notePendingFailure(id: string, reason: PendingReason, queueKey?: string): Promise<void>;
   journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
 }

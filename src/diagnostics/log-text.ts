@@ -30,8 +30,8 @@ export function redactField(name: string, value: unknown): unknown {
   return typeof value === 'string' ? redact(value) : value;
 }
 
-/** Identities, devices and groups, with the number of a message; not scripts in a stack. */
-const NAMES = /[0-9a-f]{12,}(?!\w*\.js)(:\d+)?/g;
+/** Scripts in a stack; and identities, devices and groups, with the number of a message. */
+const SCRIPTS_AND_NAMES = /(?<!\w)(\w+\.js)|[0-9a-f]{12,}(?::\d+)?/g;
 /** By these, too, one finds the same chat, message or meeting in another log. */
 const MARKS = new Set(['conv', 'marks', 'meeting', 'ts', 'ol', 'oc', 'os', 'bytes']);
 
@@ -41,7 +41,8 @@ const MARKS = new Set(['conv', 'marks', 'meeting', 'ts', 'ol', 'oc', 'os', 'byte
  */
 export function withoutPeople(name: string, value: unknown): unknown {
   if (MARKS.has(name)) return undefined;
-  return typeof value === 'string' ? value.replace(NAMES, '…') : value;
+  if (typeof value !== 'string') return value;
+  return value.replace(SCRIPTS_AND_NAMES, (_, script?: string) => script ?? '…');
 }
 
 export const cutLine = (text: string): string =>

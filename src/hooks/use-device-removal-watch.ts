@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { t } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
 import { goHome, goWelcome } from '@/navigation/go-root';
 import { showAlert } from '@/platform/alert';
 import { appState } from '@/platform/app-state';
@@ -8,17 +9,17 @@ import {
   installDeviceRemovalWatch,
   setAppForeground,
 } from '@/services/identity/device-removal-watch';
+import { revokeIdentityAndSwitch } from '@/state/chats';
 
 export const deviceRemovalDeps = createMobileDeviceRemovalBindings({
   onRemoved(result) {
-    if (result === 'welcome') goWelcome();
-    else goHome();
+    leave(result);
     tell(t('设备已被移除'), t('此设备已从你的账户移除'));
   },
 
-  onAccountRevoked() {
-    goWelcome();
-    tell(t('该账号已注销'));
+  onAccountRevoked(result, did) {
+    leave(result);
+    offerRemoval(did);
   },
 });
 
@@ -35,6 +36,22 @@ export function useDeviceRemovalWatch(): void {
       uninstall();
     };
   }, []);
+}
+
+const leave = (result: string): void => (result === 'welcome' ? goWelcome() : goHome());
+
+/** Only a store says that the identity has ended, so it is for the user to end it here. */
+function offerRemoval(did: Did): void {
+  const remove = () =>
+    showAlert(t('移除身份'), t('将清除本设备中该身份的数据。'), [
+      { label: t('取消'), onPress: () => offerRemoval(did) },
+      { label: t('移除'), onPress: () => void revokeIdentityAndSwitch(did) },
+    ]);
+  showAlert(
+    t('该账号已注销'),
+    t('它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。'),
+    [{ label: t('保留') }, { label: t('移除'), onPress: remove }],
+  );
 }
 
 const tell = (title: string, message?: string): void =>

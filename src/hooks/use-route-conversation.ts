@@ -1,11 +1,12 @@
-import { useLocalSearchParams, useNavigation } from 'expo-router';
+import { useNavigation } from 'expo-router';
 import { useEffect } from 'react';
+import { useRouteParams } from '@/hooks/use-route-params';
 import type { Conversation } from '@/services/chat/chat-records';
 import { useConversation } from '@/state/chats';
 
 /** The conversation that the screen's address names. */
 export function useRouteConversation(parameter: 'id' | 'convId' = 'id'): Conversation | undefined {
-  const { [parameter]: id = '' } = useLocalSearchParams<{ id?: string; convId?: string }>();
+  const { [parameter]: id = '' } = useRouteParams<'id' | 'convId'>();
   const navigation = useNavigation<{ setParams(params: Record<string, string>): void }>();
   const conversation = useConversation(id);
   const lastingId = conversation?.id ?? id;

@@ -1,3 +1,4 @@
+import { crc32 } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { forgetPlace } from './forget-place';
 
@@ -64,7 +65,62 @@ test('of a damaged photo nothing else is lost, and nothing fails', () => {
     forgetPlace(whole.slice(0, at));
     forgetPlace(whole.with(at, 0xff));
   }
-  const other = Uint8Array.of(0x89, 0x50, 0x4e, 0x47);
-  forgetPlace(other);
-  expect(other).toEqual(Uint8Array.of(0x89, 0x50, 0x4e, 0x47));
+});
+
+const XMP = '<x:xmpmeta><rdf:Description exif:GPSLatitude="48,12.5N"/></x:xmpmeta>';
+/** The notes of the photo above, without the file around them. */
+const NOTES = [...photo(true).subarray(18, 110)];
+const bytesOf = (...parts: (string | readonly number[])[]) =>
+  parts.flatMap((part) => (typeof part === 'string' ? [...Buffer.from(part)] : part));
+const uint32 = (value: number, isLittle = false) => {
+  const bytes = [24, 16, 8, 0].map((shift) => (value >>> shift) & 0xff);
+  return isLittle ? bytes.reverse() : bytes;
+};
+
+function png(...parts: [kind: string, content: number[]][]): Uint8Array {
+  const chunks = parts.map(([kind, content]) => {
+    const body = bytesOf(kind, content);
+    return [...uint32(content.length), ...body, ...uint32(crc32(Uint8Array.from(body)))];
+  });
+  return Uint8Array.of(0x89, ...bytesOf('PNG\r\n\x1a\n'), ...chunks.flat());
+}
+
+function webp(...parts: [kind: string, content: number[]][]): Uint8Array {
+  const chunks = parts.map(([kind, content]) =>
+    bytesOf(kind, uint32(content.length, true), content, content.length % 2 ? [0] : []),
+  );
+  return Uint8Array.from(bytesOf('RIFF', [0, 0, 0, 0], 'WEBP', ...chunks));
+}
+
+const markup = bytesOf('http://ns.adobe.com/xap/1.0/\0', XMP);
+const text = bytesOf('XML:com.adobe.xmp\0\0\0\0\0', XMP);
+const jpeg = [0xff, 0xd8, 0xff, 0xe1, 0, markup.length + 2, ...markup, 0xff, 0xda, 0, 2, 48, 51];
+
+test.each([
+  ['a JPEG with a text', Uint8Array.from(jpeg)],
+  ['a PNG', png(['IHDR', [1, 2]], ['eXIf', NOTES], ['iTXt', text], ['IDAT', [48, 51, 24]])],
+  ['a WebP', webp(['VP8 ', [48, 51, 24]], ['EXIF', NOTES], ['XMP ', bytesOf(XMP)])],
+])('%s tells no place either, and can still be read', (_, file) => {
+  const after = file.slice();
+  forgetPlace(after);
+  const left = Buffer.from(after).toString('latin1');
+  expect(left).not.toMatch(/GPS|48,12/);
+  // The first of the three numbers of the latitude.
+  expect(left).not.toContain(String.fromCharCode(48, 0, 0, 0, 1, 0, 0, 0));
+  expect(after.length).toBe(file.length);
+  if (file[0] !== 0x89) return;
+  const view = new DataView(after.buffer);
+  for (let start = 8; start < after.length; start += 12 + view.getUint32(start)) {
+    const end = start + 8 + view.getUint32(start);
+    expect(view.getUint32(end)).toBe(crc32(after.subarray(start + 4, end)));
+  }
+});
+
+test('a picture without a place stays as it is', () => {
+  const plain = bytesOf('<x:xmpmeta><rdf:Description hdrgm:Version="1.0"/></x:xmpmeta>');
+  for (const file of [webp(['XMP ', plain]), png(['tEXt', bytesOf('Title\0A lake')])]) {
+    const after = file.slice();
+    forgetPlace(after);
+    expect(after).toEqual(file);
+  }
 });

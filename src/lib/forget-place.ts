@@ -1,46 +1,82 @@
-const GPS = 0x8825;
+import { forgetPlaceInMarkup, forgetPlaceInNotes } from './place-notes';
 
-/** Of a value, by the number of its type. */
-const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
+// A picture's notes come in two kinds, the camera's own ("Exif") and a text ("XMP"), and each kind of
+// file keeps them elsewhere. All else of it stays as it is.
 
-/** The last of the details that a place can have. */
-const LAST_DETAIL = 0x1f;
+const PNG = '\x89PNG\r\n\x1a\n';
+/** Texts of a PNG in which programs hide either kind, packed or in digits. */
+const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/i;
+/** A kind of part that no program knows, and that all may skip. */
+const UNKNOWN_PART = 'blAn';
 
-/** Blanks out where a JPEG was taken, in place. All else of the file stays as it is. */
+/** Blanks out where a JPEG, PNG or WebP was taken, in place. */
 export function forgetPlace(file: Uint8Array): void {
+  const view = new DataView(file.buffer, file.byteOffset, file.length);
   try {
-    const view = new DataView(file.buffer, file.byteOffset, file.length);
-    if (view.getUint16(0) !== 0xffd8) return;
-    // The camera's notes come before the picture.
-    for (let start = 2; view.getUint16(start) >> 4 === 0xffe; ) {
-      const end = start + 2 + view.getUint16(start + 2);
-      if (view.getUint32(start + 4) === 0x45786966) blankPlace(file.subarray(start + 10, end));
-      start = end;
-    }
+    if (view.getUint16(0) === 0xffd8) cleanJpeg(file, view);
+    else if (textAt(file, 0, 8) === PNG) cleanPng(file, view);
+    else if (textAt(file, 0, 4) === 'RIFF' && textAt(file, 8, 4) === 'WEBP') cleanWebP(file, view);
   } catch {
-    // It ends too early: nobody else reads these notes either.
+    // It ends too early: nobody else reads what follows either.
   }
 }
 
-/** The notes are lists of entries with 12 bytes each, and larger values stand elsewhere. */
-function blankPlace(notes: Uint8Array): void {
-  const view = new DataView(notes.buffer, notes.byteOffset, notes.length);
-  const isLittle = view.getUint16(0) === 0x4949;
-  const entriesAt = (list: number) =>
-    Array.from({ length: view.getUint16(list, isLittle) }, (_, index) => list + 2 + index * 12);
-
-  for (const entry of entriesAt(view.getUint32(4, isLittle))) {
-    if (view.getUint16(entry, isLittle) !== GPS) continue;
-    const place = view.getUint32(entry + 8, isLittle);
-    // Programs that move the list without its address leave that of something else.
-    if (view.getUint16(place + 2, isLittle) > LAST_DETAIL) continue;
-    const details = entriesAt(place);
-    const values = details.map((detail) => {
-      const bytes = VALUE_BYTES[view.getUint16(detail + 2, isLittle)] ?? 0;
-      const length = bytes * view.getUint32(detail + 4, isLittle);
-      return { start: view.getUint32(detail + 8, isLittle), length };
-    });
-    for (const { start, length } of values) if (length > 4) notes.fill(0, start, start + length);
-    notes.fill(0, place, place + 2 + details.length * 12);
+function cleanJpeg(file: Uint8Array, view: DataView): void {
+  // The notes come before the picture.
+  for (let start = 2; view.getUint16(start) !== 0xffda; ) {
+    const end = start + 2 + view.getUint16(start + 2);
+    const part = file.subarray(start + 4, end);
+    if (view.getUint16(start) === 0xffe1) {
+      if (textAt(part, 0, 4) === 'Exif') forgetPlaceInNotes(part.subarray(6));
+      else forgetPlaceInMarkup(part.subarray(part.indexOf(0) + 1));
+    }
+    start = end;
   }
+}
+
+/** Each part ends with a sum, without which some programs refuse the whole picture. */
+function cleanPng(file: Uint8Array, view: DataView): void {
+  for (let start = PNG.length; start < file.length; ) {
+    const length = view.getUint32(start);
+    const kind = textAt(file, start + 4, 4);
+    const part = file.subarray(start + 8, start + 8 + length);
+    const isText = kind === 'iTXt' || kind === 'tEXt' || kind === 'zTXt';
+    if (kind === 'eXIf') forgetPlaceInNotes(part);
+    if (isText && HIDDEN_NOTES.test(textAt(part, 0, 40))) {
+      part.fill(0);
+      for (const [index, letter] of [...UNKNOWN_PART].entries()) {
+        file[start + 4 + index] = letter.charCodeAt(0);
+      }
+    }
+    if (kind === 'eXIf' || isText) {
+      view.setUint32(start + 8 + length, sumOf(file.subarray(start + 4, start + 8 + length)));
+    }
+    start += 12 + length;
+  }
+}
+
+function cleanWebP(file: Uint8Array, view: DataView): void {
+  for (let start = 12; start < file.length; ) {
+    const kind = textAt(file, start, 4);
+    const length = view.getUint32(start + 4, true);
+    const part = file.subarray(start + 8, start + 8 + length);
+    // Some programs put the beginning of a JPEG's before it.
+    if (kind === 'EXIF')
+      forgetPlaceInNotes(textAt(part, 0, 4) === 'Exif' ? part.subarray(6) : part);
+    if (kind === 'XMP ') forgetPlaceInMarkup(part);
+    start += 8 + length + (length % 2);
+  }
+}
+
+const textAt = (bytes: Uint8Array, start: number, length: number): string =>
+  String.fromCharCode(...bytes.subarray(start, start + length));
+
+/** CRC-32, bit by bit: notes are short. */
+function sumOf(bytes: Uint8Array): number {
+  let sum = 0xffffffff;
+  for (const byte of bytes) {
+    sum ^= byte;
+    for (let bit = 0; bit < 8; bit += 1) sum = (sum >>> 1) ^ (sum & 1 ? 0xedb88320 : 0);
+  }
+  return ~sum >>> 0;
 }

@@ -56,7 +56,11 @@ export function webAddress(text: string, base?: string): string | null {
   return url && /^https?:$/.test(url.protocol) ? url.href : null;
 }
 
+/** No host is so long. Accents in one take their number squared, before it is refused. */
+const ENDLESS_HOST = /^(?:[a-z][a-z\d+.-]*:)?[\s/\\]*[^/\\?#]{1000}/i;
+
 export function parseUrl(text: string, base?: string): URL | null {
+  if (ENDLESS_HOST.test(text)) return null;
   try {
     return new URL(text, base);
   } catch {

@@ -1,3 +1,6 @@
+/** A small file can hold more than a phone's memory. No camera makes larger pictures. */
+export const MOST_PIXELS = 200_000_000;
+
 interface Size {
   width: number;
   height: number;

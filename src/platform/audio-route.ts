@@ -7,6 +7,8 @@ export interface AudioRoute {
   watch(listener: (route: string) => void): () => void;
 }
 
+export const choosesAudioOutput: boolean = true;
+
 /** Where the sound comes out. Fails where the app can't know. */
 export function requireAudioRoute(): AudioRoute {
   return {

@@ -31,6 +31,7 @@ export type Variants = [
   Fits<typeof import('./storage/file-system'), typeof import('./storage/file-system.node')>,
   Fits<typeof import('./storage/file-system'), typeof import('./storage/file-system.web')>,
   Fits<typeof import('./views/glass'), typeof import('./views/glass.web')>,
+  Fits<typeof import('./views/pressable'), typeof import('./views/pressable.web')>,
   Fits<typeof import('./sign-in/google-sign-in'), typeof import('./sign-in/google-sign-in.node')>,
   Fits<typeof import('./sign-in/google-sign-in'), typeof import('./sign-in/google-sign-in.web')>,
   Fits<typeof import('./media/image-picker'), typeof import('./media/image-picker.node')>,

@@ -5,7 +5,7 @@ import { whileCurrent } from '@/lib/while-current';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 import type { DeletionStep } from './account-leftovers';
 import { type AccountLifecycleDeps, type AccountSession, isSameIdentity } from './account-session';
-import { isSignedInAt, type SignOutResult } from './account-sign-out';
+import type { SignOutResult } from './account-sign-out';
 import { type IdentityContext, SIGNED_OUT } from './identity-context';
 
 /** Nobody waits longer for a connection to close. */
@@ -142,19 +142,6 @@ export function createAccountRevocation(
         logFailure('[accounts] revoke completion failed', { did })(error);
         return currentResult();
       });
-    },
-
-    /** `generation` is that of the sign-in for which the caller learned of the revocation. */
-    async signOutRevokedAccount(did: Did, generation: number): Promise<'stale' | 'welcome'> {
-      if (!isSignedInAt(context, did, generation)) return 'stale';
-      await session.written();
-      if (!isSignedInAt(context, did, generation)) return 'stale';
-
-      const revoked = revokeIdentity().catch(
-        logFailure('[accounts] revoked account cleanup failed:'),
-      );
-      const outcome = await whileCurrent(context.authGeneration, (step) => step(revoked));
-      return outcome === 'stale' || context.auth().loggedIn ? 'stale' : 'welcome';
     },
   };
 }

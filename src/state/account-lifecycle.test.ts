@@ -62,6 +62,7 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
         if (keys === 'locked') throw new Error('locked');
         return !keys.includes(did);
       },
+      activateLate: note('activate late'),
       deactivate: note('deactivate'),
       suspend: vi.fn(note('suspend')),
       clearForDid: vi.fn(note('clear keys')),
@@ -195,14 +196,15 @@ test.each<Phone & { name: string; newcomer?: string; ends: boolean }>([
   expect(deps.endAppLock).toHaveBeenCalledTimes(ends ? 1 : 0);
 });
 
-test('a removed device signs out only the sign-in that it was seen for', async () => {
+test('a removed device signs out only the sign-in that it was seen for, and keeps its keys', async () => {
   const { lifecycle, context, done } = await setUp({ signedIn: A });
   const generation = context.authGeneration();
   expect(await lifecycle.signOutRemovedDevice(A.did, generation - 1)).toBe('stale');
   expect(await lifecycle.signOutRemovedDevice(B.did, generation)).toBe('stale');
   expect(done).toEqual([]);
   expect(await lifecycle.signOutRemovedDevice('aa', generation)).toBe('switched');
-  expect(done).toContain(`clear keys ${A.did}`);
+  expect(done).toContain(`suspend ${A.did}`);
+  expect(done.join()).not.toMatch(/clear keys|delete/);
   expect(done).not.toContain(`unbind ${A.did}`);
 });
 
@@ -376,23 +378,12 @@ test('an identity that is switched to before its removal begins stays', async ()
   expect(done.join()).not.toContain('clear keys');
 });
 
-test('a revoked account is signed out, unless somebody signs in meanwhile', async () => {
-  const { lifecycle, context, deps } = await setUp({ signedIn: A });
-  const signOut = () => lifecycle.signOutRevokedAccount(A.did, context.authGeneration());
-  deps.deleteAccountDb.mockImplementationOnce(async () => {
-    lifecycle.login('google', A.did);
-    return undefined;
-  });
-  expect(await signOut()).toBe('stale');
-  expect(await signOut()).toBe('welcome');
-});
-
-test('a start that cannot read the keys still signs in', async () => {
+test('a start that cannot read the keys still signs in, and reads them as soon as it can', async () => {
   const { context, done, lifecycle } = await setUp({ signedIn: A, keys: 'locked' });
   expect(context.auth()).toMatchObject({ loggedIn: true, did: A.did });
   expect(context.currentIdentity()).toBe(A.did);
   await lifecycle.hydrateAuth();
-  expect(done).toEqual(['deactivate', `restore ${A.did}`]);
+  expect(done).toEqual(['deactivate', `restore ${A.did}`, `activate late ${A.did}`]);
 });
 
 test('what a new phone got from the old one waits for a sign-in, as another installation', async () => {

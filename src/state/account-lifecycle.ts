@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { isAccountEntry } from '@/services/account/account-list';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
+import { readAccountData, tellUnreadable } from '@/services/account/read-account-data';
 import { createAccountRevocation, createIdentityRemoval } from './account-cleanup';
 import {
   type AccountLifecycleDeps,
@@ -100,9 +101,19 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
     return session && isAccountEntry(record) ? record : null;
   }
 
+  /** Until then the identity neither gets nor sends anything. */
+  async function activateOnceReadable(did: Did): Promise<void> {
+    const generation = context.authGeneration();
+    await readAccountData(
+      () => deviceSession.activateLate(did),
+      () => context.authGeneration() === generation,
+    );
+  }
+
   async function restore(record: StoredIdentity): Promise<void> {
     const { did } = record;
-    if (!(await telemetry.timed('activateSession', () => deviceSession.activate(did)))) {
+    const hasKeys = await telemetry.timed('activateSession', () => deviceSession.activate(did));
+    if (!hasKeys) {
       await deviceSession.deactivate();
       console.warn(
         '[auth] 本机没有当前身份的设备会话,已停用设备会话(需重新登录该身份):',
@@ -117,12 +128,17 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
     restoreAccountData(did);
     context.assignAuth({ loggedIn: true, ...record });
     context.emitAuth();
+    if (!hasKeys) void activateOnceReadable(did);
   }
 
   async function hydrate(): Promise<void> {
     const begun = serverTimeNow();
     const warn = logFailure('[auth] 恢复登录状态失败:');
-    const signedIn = await readSignedIn().catch(warn);
+    const signedIn = await readSignedIn().catch((error) => {
+      // They see the welcome page, as if they had signed out.
+      tellUnreadable();
+      return warn(error);
+    });
     if (signedIn) await restore(signedIn).catch(warn);
     // Also after a failure: the next login would overwrite a list that nobody has read.
     await telemetry

@@ -37,6 +37,8 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
     activate(did: Did): Promise<boolean>;
     /** The same for certain: fails when the keys can't be read now. */
     isMissing(did: Did): Promise<boolean>;
+    /** For an identity that has begun without its keys. Fails while they can't be read. */
+    activateLate(did: Did): Promise<void>;
     deactivate(): Promise<void>;
     /** Puts the keys aside, for when the identity signs in again. */
     suspend: ForDid;

@@ -38,7 +38,10 @@ export function createAccountSignOut(
     return null;
   }
 
-  /** By the user's own wish the keys are put aside; those of a removed device are deleted. */
+  /**
+   * Puts the keys aside, with which the same device comes back at a sign-in. So do those of a removed
+   * one, as only a store says that it is.
+   */
   async function signOut(did: Did, voluntary: boolean): Promise<SignOutResult> {
     context.setCurrentIdentity(null);
     if (voluntary && !(await session.releasePush(did))) {
@@ -46,21 +49,18 @@ export function createAccountSignOut(
       return { kind: 'push-unbind-failed' };
     }
     await push.clearNotifications().catch(logFailure('[accounts] 退出身份清理通知失败:'));
-    if (voluntary) {
-      try {
-        await kv.remove(AUTH_SESSION_KEY);
-        await deviceSession.suspend(did);
-      } catch (error) {
-        await rollBack(did);
-        throw error;
-      }
+    try {
+      await kv.remove(AUTH_SESSION_KEY);
+      await deviceSession.suspend(did);
+    } catch (error) {
+      await rollBack(did);
+      throw error;
     }
     deps.stopOutbox();
 
     const next = await switchToNext(did);
     if (!next) session.logout();
     accounts.remove(did);
-    if (!voluntary) await deviceSession.clearForDid(did);
     if (next) {
       await session.written();
     } else {
@@ -94,7 +94,7 @@ export function createAccountSignOut(
   };
 }
 
-export function isSignedInAt(context: IdentityContext, did: Did, generation: number): boolean {
+function isSignedInAt(context: IdentityContext, did: Did, generation: number): boolean {
   const auth = context.auth();
   return auth.loggedIn && isSameIdentity(auth.did, did) && context.authGeneration() === generation;
 }

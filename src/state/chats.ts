@@ -1,6 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
+import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
+import { storedMessages } from '@/services/chat/messages/stored-messages';
 import { createAccountDataLifecycle } from '@/services/chat/store/account-data-lifecycle';
 import {
   accountDataPorts,
@@ -124,6 +126,15 @@ export const {
   flushOutboxForGroup,
 } = messages;
 
+/** Also one that memory doesn't hold. Null where this phone never had it, or has deleted it. */
+export const findStoredMessage = async (
+  conversationId: string,
+  id: MessageRowId,
+): Promise<ChatMessage | null> => {
+  const owner = accountDid();
+  return owner ? storedMessages.find(owner, conversationId, id) : null;
+};
+
 export const loadBackTo = createLoadBackTo(state, (...page) => messages.loadOlderMessages(...page));
 
 export const { setCatchUpBeforeDelete, refreshAccountConvPrefs, reviveConv } = timeline;
@@ -167,7 +178,6 @@ export const {
   logout,
   signOutCurrentIdentity,
   signOutRemovedDevice,
-  signOutRevokedAccount,
   revokeIdentity,
   revokeIdentityAndSwitch,
   finishCleanups,

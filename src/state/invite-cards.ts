@@ -16,6 +16,7 @@ export const {
   markInviteCardUsed,
   markInviteCardRevoked,
   hasPendingInviteApplication,
+  hasAppliedToGroup,
   submitInviteApplication,
   settlePendingInviteApplication,
 } = cards;

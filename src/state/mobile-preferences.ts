@@ -1,3 +1,4 @@
+import { readPatiently } from '@/lib/read-patiently';
 import type { KeyValueStore } from '@/platform/storage/key-value';
 
 export interface StringStore {
@@ -10,10 +11,13 @@ export interface StringStore {
 
 export function createMobilePreferences(store: KeyValueStore): StringStore {
   return {
-    getString: (key) => store.getItem(key),
+    getString: (key) => readPatiently(() => store.getItem(key)),
     setString: (key, text) => store.setItem(key, text),
     remove: (key) => store.removeItem(key),
-    keysWithPrefix: async (prefix) => (await store.keys()).filter((key) => key.startsWith(prefix)),
+    async keysWithPrefix(prefix) {
+      const keys = await readPatiently(() => store.keys());
+      return keys.filter((key) => key.startsWith(prefix));
+    },
     async removeMany(keys) {
       if (keys.length > 0) await store.removeItems(keys);
     },

@@ -1,4 +1,5 @@
 import { limitTime } from '@/lib/limit-time';
+import { readPatiently } from '@/lib/read-patiently';
 import type { SecureStore, SecureStoreOptions } from '@/platform/storage/secure-store';
 import { SECURE_STORAGE_UNAVAILABLE, SecureStorageUnavailableError } from './persist-common';
 
@@ -46,7 +47,7 @@ export function createMobileSecureStorage({ store, migration, hooks }: SecureSto
   }
 
   async function read(available: SecureStore, key: string): Promise<string | null> {
-    const text = await available.getItem(key, migration);
+    const text = await readPatiently(() => available.getItem(key, migration));
     if (text !== null || !migration || migrated.has(key)) return text;
 
     const old = await limitTime(available.getItem(key), LEGACY_SECURE_READ_TIMEOUT_MS, lockedError);

@@ -33,15 +33,15 @@ function itemOf({ deviceLabel, formFactor, ...fact }: DeviceFact): DeviceListIte
   return {
     ...{ id, current, online, signerPub },
     ...deviceName(label),
-    kind: KINDS[formFactor ?? ''] ?? 'phone',
+    kind: KINDS.get(String(formFactor)) ?? 'phone',
     lastSeen: t(text, { n }),
   };
 }
 
 /** The store names them by number or by text. */
-const KINDS: Partial<Record<string, DeviceListItem['kind']>> = {
-  2: 'desktop',
-  DEVICE_FORM_FACTOR_DESKTOP: 'desktop',
-  3: 'web',
-  DEVICE_FORM_FACTOR_WEB: 'web',
-};
+const KINDS = new Map<string, DeviceListItem['kind']>([
+  ['2', 'desktop'],
+  ['DEVICE_FORM_FACTOR_DESKTOP', 'desktop'],
+  ['3', 'web'],
+  ['DEVICE_FORM_FACTOR_WEB', 'web'],
+]);

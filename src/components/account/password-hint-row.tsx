@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { IconBulb24, IconHintSpinner15, IconKeyHint15 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
+import { Pressable } from '@/platform/views/pressable';
 import { C, S, T } from '@/theme/tokens';
 
 const ICON_SIZE = 15;

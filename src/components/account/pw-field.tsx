@@ -1,8 +1,9 @@
 import { type Ref, useState } from 'react';
-import { Pressable, StyleSheet, type TextInput, type TextInputProps, View } from 'react-native';
+import { StyleSheet, type TextInput, type TextInputProps, View } from 'react-native';
 import { IconEye20, IconEyeOffPw20 } from '@/components/icons';
 import { AppTextInput } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
 type PassedOn =

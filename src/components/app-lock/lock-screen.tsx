@@ -1,6 +1,6 @@
 import { LinearGradient } from 'expo-linear-gradient';
 import { useEffect, useState } from 'react';
-import { BackHandler, Pressable, StatusBar, StyleSheet, View } from 'react-native';
+import { BackHandler, StatusBar, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import {
   IconLockFace40,
@@ -13,6 +13,7 @@ import {
 import { AppText } from '@/components/ui/app-text';
 import { useBackPress } from '@/hooks/use-back-press';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import { preferredBioKind } from '@/services/app-lock/biometric-vault';
 import { C } from '@/theme/tokens';
 import { PinDots, PinKeypad, usePinScale } from './pin-pad';

@@ -1,10 +1,11 @@
 import { useState } from 'react';
-import { Pressable, View } from 'react-native';
+import { View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCloseCircle44 } from '@/components/icons';
 import { AnimatedBottomSheet } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import { C } from '@/theme/tokens';
 import { PinDots, PinKeypad, usePinScale } from './pin-pad';
 import { REFUSAL_TEXTS, usePinCheck } from './use-pin-check';

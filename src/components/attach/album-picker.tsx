@@ -1,12 +1,5 @@
 import { useRef, useState } from 'react';
-import {
-  Animated,
-  Pressable,
-  StyleSheet,
-  type TextInput,
-  useWindowDimensions,
-  View,
-} from 'react-native';
+import { Animated, StyleSheet, type TextInput, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { EMOJI_PAD_H } from '@/components/chat/composer-layout';
 import { EmojiPad } from '@/components/chat/emoji-pad';
@@ -26,6 +19,7 @@ import { cutText } from '@/lib/cut-text';
 import { logFailure } from '@/lib/errors';
 import { keyboard } from '@/platform/input/keyboard';
 import { LISTS_PICTURES } from '@/platform/media/media-library';
+import { Pressable } from '@/platform/views/pressable';
 import { reselectMediaLibraryPermission } from '@/services/app-lock/system-ui';
 import { CAPTION_MAX_LEN } from '@/services/chat/codecs/media-limits';
 import type { Contact } from '@/services/contacts/contact-types';

@@ -1,5 +1,5 @@
 import type { ComponentType, RefObject } from 'react';
-import { Pressable, StyleSheet, type TextInput, View } from 'react-native';
+import { StyleSheet, type TextInput, View } from 'react-native';
 import { ComposerAction, SEND_GRADIENT } from '@/components/chat/composer-button';
 import {
   IconEmoji24,
@@ -14,6 +14,7 @@ import { AppText, AppTextInput } from '@/components/ui/app-text';
 import { GlassSurface } from '@/components/ui/glass-surface';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/input/keyboard';
+import { Pressable } from '@/platform/views/pressable';
 import { CAPTION_MAX_LEN } from '@/services/chat/codecs/media-limits';
 import { C, Glass, S } from '@/theme/tokens';
 

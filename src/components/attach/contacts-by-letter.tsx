@@ -3,6 +3,7 @@ import { Animated, SectionList, StyleSheet, View } from 'react-native';
 import { FORWARD_AVATAR } from '@/components/chat/forward-row';
 import { AlphaIndexBar } from '@/components/contacts/alpha-index-bar';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { useLetterJumps } from '@/hooks/use-letter-jumps';
 import { didHex } from '@/lib/did';
 import type { InitialSection } from '@/lib/name-initial';
@@ -46,6 +47,7 @@ export function ContactsByLetter({
         ref={list}
         sections={sections}
         keyExtractor={({ did }) => didHex(did)}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item }) => renderRow(item)}
         renderSectionHeader={({ section }) => (
           <View style={[styles.header, { height: headerHeight }]}>

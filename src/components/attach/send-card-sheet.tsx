@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ContactCardHead } from '@/components/message/contact-card';
 import { AppText } from '@/components/ui/app-text';
@@ -7,6 +7,7 @@ import { PageLayer } from '@/components/ui/page-layer';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useBackPress } from '@/hooks/use-back-press';
 import type { Did } from '@/lib/did';
+import { Pressable } from '@/platform/views/pressable';
 import { C, R, S } from '@/theme/tokens';
 
 interface Props {

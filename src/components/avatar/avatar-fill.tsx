@@ -1,14 +1,32 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { Boundary } from '@/components/ui/boundary';
+import { ImageView } from '@/platform/views/image-view';
+import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
 import { C } from '@/theme/tokens';
 import { BuiltinAvatar } from './builtin-avatar';
 import { builtinAvatarOf } from './builtin-avatar-uri';
 
-/** Of the shorter side. */
+/** Of the shorter side. Images take all. */
 const PICTURE_SHARE = 0.62;
 
-/** Fills a large box with the built-in picture of a person who has no image. */
-export function AvatarFill({ did, uri }: { did: string; uri?: string | null }) {
+interface Props {
+  did: string;
+  uri?: string | null;
+}
+
+/** Fills a large box with a person's picture, or one that comes with the app. */
+export function AvatarFill({ did, uri }: Props) {
+  const builtin = <BuiltinFill did={did} uri={uri} />;
+  if (!uri || isBuiltinAvatarUri(uri)) return builtin;
+  return (
+    <Boundary value={uri} fallback={builtin}>
+      <ImageView uri={uri} style={StyleSheet.absoluteFill} />
+    </Boundary>
+  );
+}
+
+function BuiltinFill({ did, uri }: Props) {
   const [size, setSize] = useState(0);
   return (
     <View

@@ -1,3 +1,4 @@
+import { Boundary } from '@/components/ui/boundary';
 import { ImageView } from '@/platform/views/image-view';
 import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
 import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
@@ -20,8 +21,11 @@ interface Props {
 export function Avatar({ did, size = 48, uri, avatarRef, ownDid }: Props) {
   const cached = useCachedAvatarUri(uri ? null : avatarRef, 'user', did, ownDid);
   const shown = uri ?? cached;
-  if (!shown || isBuiltinAvatarUri(shown)) {
-    return <BuiltinAvatar seed={did} xml={builtinAvatarOf(shown)?.xml} size={size} />;
-  }
-  return <ImageView uri={shown} style={{ borderRadius: size / 2, height: size, width: size }} />;
+  const builtin = <BuiltinAvatar seed={did} xml={builtinAvatarOf(shown)?.xml} size={size} />;
+  if (!shown || isBuiltinAvatarUri(shown)) return builtin;
+  return (
+    <Boundary value={shown} fallback={builtin}>
+      <ImageView uri={shown} style={{ borderRadius: size / 2, height: size, width: size }} />
+    </Boundary>
+  );
 }

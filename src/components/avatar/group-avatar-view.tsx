@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { IconGroupGlyph26, IconPrivacyShield20 } from '@/components/icons';
+import { Boundary } from '@/components/ui/boundary';
 import { ImageView } from '@/platform/views/image-view';
 import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
 import { C, GROUP_AVATAR_PALETTE, GROUP_AVATAR_RATIO } from '@/theme/tokens';
@@ -36,13 +37,17 @@ function Picture({ size, uri, colorIndex }: Omit<Props, 'isPrivacy'>) {
   if (builtin) return <BuiltinAvatar xml={builtin.xml} size={size} radius={radius} />;
 
   const square = { borderRadius: radius, height: size, width: size };
-  if (uri && !isBuiltinAvatarUri(uri)) return <ImageView uri={uri} style={square} />;
-
   const colors = GROUP_AVATAR_PALETTE.at(colorIndex % GROUP_AVATAR_PALETTE.length);
-  return (
+  const plate = (
     <View style={[styles.plate, square, { backgroundColor: colors?.bg }]}>
       <IconGroupGlyph26 size={size * GROUP_AVATAR_RATIO.glyph} color={colors?.fg} />
     </View>
+  );
+  if (!uri || isBuiltinAvatarUri(uri)) return plate;
+  return (
+    <Boundary value={uri} fallback={plate}>
+      <ImageView uri={uri} style={square} />
+    </Boundary>
   );
 }
 

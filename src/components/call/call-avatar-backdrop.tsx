@@ -1,6 +1,7 @@
 import { Platform, StyleSheet, View } from 'react-native';
 import { BuiltinAvatar } from '@/components/avatar/builtin-avatar';
 import { builtinAvatarOf } from '@/components/avatar/builtin-avatar-uri';
+import { Boundary } from '@/components/ui/boundary';
 import { BackdropBlur, BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { usePageWidth } from '@/hooks/use-page-width';
 import type { Did } from '@/lib/did';
@@ -31,7 +32,9 @@ export function CallAvatarBackdrop({ did, avatarRef, uri }: Props) {
     <BlurTargetProvider aria-hidden style={styles.backdrop}>
       <BlurTarget style={[styles.picture, BLURS_PICTURE && styles.blurred]}>
         {shown && !isBuiltinAvatarUri(shown) ? (
-          <ImageView uri={shown} style={StyleSheet.absoluteFill} />
+          <Boundary value={shown} fallback={null}>
+            <ImageView uri={shown} style={StyleSheet.absoluteFill} />
+          </Boundary>
         ) : (
           (did || builtin) && (
             <BuiltinAvatar seed={did} xml={builtin?.xml} size={Math.round(width * BUILTIN_SHARE)} />

@@ -14,6 +14,7 @@ import {
 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { choosesAudioOutput } from '@/platform/audio-route';
 import { callActions, useDeviceState } from '@/services/call/store/call-store';
 import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
 import { CallControlButton } from './call-control-button';
@@ -148,6 +149,7 @@ function CallButtons({ meetingId, connected, isNew }: ButtonsProps & { connected
         <CallControlButton
           tone={isOnSpeaker ? 'on' : 'normal'}
           aria-label={t(isOnSpeaker ? '免提已开' : '听筒')}
+          disabled={!choosesAudioOutput}
           onPress={() => void callActions.toggleAudioOutput()}
         >
           <IconCallSpeakerOn30 color={CallColors.white} />

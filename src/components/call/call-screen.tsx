@@ -1,4 +1,3 @@
-import { useLocalSearchParams } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -7,6 +6,7 @@ import { AppText } from '@/components/ui/app-text';
 import { Spoken } from '@/components/ui/spoken';
 import { Toast } from '@/components/ui/toast';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { goBack } from '@/navigation/go-back';
@@ -44,7 +44,7 @@ const START_BLOCKED_MS = 2000;
 
 /** A voice or video call with one person, from the first ring until its end has been seen. */
 export function CallScreen() {
-  const { meetingId: routeMeetingId = '' } = useLocalSearchParams<{ meetingId?: string }>();
+  const { meetingId: routeMeetingId = '' } = useRouteParams<'meetingId'>();
   const { top, bottom } = useSafeAreaInsets();
   const { phase, accepting, meetingId, peerDid, mediaType, peerSlow } = useCallState();
   const outcome = useCallOutcome();

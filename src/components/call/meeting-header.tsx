@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { IconCallMinimize24, IconConfMore16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { FontFamily, S } from '@/theme/tokens';
 

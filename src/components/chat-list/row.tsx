@@ -1,7 +1,9 @@
 import { memo } from 'react';
+import { Boundary } from '@/components/ui/boundary';
 import type { Conversation } from '@/services/chat/chat-records';
 import { DirectRow } from './direct-row';
 import { GroupRow } from './group-row';
+import { PlainRow } from './plain-row';
 import type { ConvRowControl } from './row-control';
 
 interface Props {
@@ -10,10 +12,12 @@ interface Props {
 }
 
 /** Draws again only for news of its own: the list tells its rows of every change. */
-export const Row = memo(({ c, ctl }: Props) =>
-  c.kind === 'group' || c.kind === 'privacy' ? (
-    <GroupRow c={c} ctl={ctl} />
-  ) : (
-    <DirectRow c={c} ctl={ctl} />
-  ),
-);
+export const Row = memo(({ c, ctl }: Props) => (
+  <Boundary value={c} fallback={<PlainRow c={c} ctl={ctl} />}>
+    {c.kind === 'group' || c.kind === 'privacy' ? (
+      <GroupRow c={c} ctl={ctl} />
+    ) : (
+      <DirectRow c={c} ctl={ctl} />
+    )}
+  </Boundary>
+));

@@ -4,7 +4,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import type { Conversation } from '@/services/chat/chat-records';
-import { retryPendingGroupIndex } from '@/services/groups/restore/social-restore';
+import { retryRestore } from '@/services/groups/restore/social-restore';
 import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import { relayService } from '@/services/relay/relay-service';
 import { resetConvOverlay } from '@/state/conv-overlay';
@@ -39,14 +39,14 @@ export function useChatListUpkeep(did: Did, conversations: readonly Conversation
 
 /** What fails is tried again the next time. */
 function startUpkeep(did: Did, refreshMemberCounts: () => void) {
-  const retryIndex = () => void retryPendingGroupIndex(did).catch(() => {});
+  const retry = () => void retryRestore(did).catch(() => {});
   refreshMemberCounts();
-  retryIndex();
+  retry();
   return setInterval(() => {
     // A browser's timers go on in a hidden page.
     if (appState.current === 'background') return;
     // Also without a network: some phones wrongly say so, and would never get their groups.
-    retryIndex();
+    retry();
     if (isPhoneOffline()) return;
     refreshMemberCounts();
     relayService.sweepDissolvedPrivacyGroups().catch(() => {});

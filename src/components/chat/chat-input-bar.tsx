@@ -1,6 +1,5 @@
 import { type ReactNode, type RefObject, useState } from 'react';
 import {
-  Pressable,
   StyleSheet,
   type TextInput,
   type TextInputProps,
@@ -26,6 +25,7 @@ import {
   GrowingField,
 } from '@/platform/input/growing-field';
 import { keyboard } from '@/platform/input/keyboard';
+import { Pressable } from '@/platform/views/pressable';
 import { BUBBLE_SHADOW_THEIRS } from '@/theme/bubble-metrics';
 import { bottomGap } from '@/theme/layout';
 import { C, Glass, S } from '@/theme/tokens';

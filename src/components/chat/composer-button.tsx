@@ -1,6 +1,7 @@
 import { LinearGradient } from 'expo-linear-gradient';
 import type { ComponentProps, ReactNode } from 'react';
-import { Pressable, type PressableProps, StyleSheet } from 'react-native';
+import { type PressableProps, StyleSheet } from 'react-native';
+import { Pressable } from '@/platform/views/pressable';
 import { BUBBLE_SHADOW_THEIRS } from '@/theme/bubble-metrics';
 import { C, G } from '@/theme/tokens';
 import { CHAT_KEYBOARD_PROTECTED } from './chat-keyboard-ids';

@@ -1,12 +1,13 @@
 import { router } from 'expo-router';
 import { useEffect, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCloseThin20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
+import { Pressable } from '@/platform/views/pressable';
 import type { Conversation } from '@/services/chat/chat-records';
 import {
   dismissStrangerBanner,

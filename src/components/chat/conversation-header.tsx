@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { type ComponentType, Fragment } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconHeaderCall21, IconHeaderVideo23 } from '@/components/icons';
@@ -11,6 +11,7 @@ import { BackButton } from '@/components/ui/nav-bar';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
+import { Pressable } from '@/platform/views/pressable';
 import type { CallRecord, Conversation } from '@/services/chat/chat-records';
 import { usePeerPresence } from '@/services/store/use-peer-presence';
 import { C, Glass, R, S } from '@/theme/tokens';

@@ -5,6 +5,7 @@ import { useConversationJump } from '@/components/chat/hooks/use-conversation-ju
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
 import { MeetingRecordCard } from '@/components/groups/chat/meeting-record-card';
 import type { MessageTranslation } from '@/components/translation/use-message-translation';
+import { Boundary } from '@/components/ui/boundary';
 import { serverTimeNow } from '@/core/server-time';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useFoldedActionScroll } from '@/hooks/use-folded-action-scroll';
@@ -32,6 +33,8 @@ interface Props extends Pick<MessageActions, 'openMenu' | 'callBack' | 'toggle'>
   contextOf: (message: ChatMessage) => MessageContext;
   /** For each message in view. */
   autoTranslate: MessageTranslation['autoTranslate'];
+  /** For a text that couldn't be translated, and so wasn't sent. */
+  translateAgain: (message: ChatMessage) => void;
   /** Undefined while no messages are being selected. */
   selectedIds?: Ids;
   /** What stands over the lower end. */
@@ -43,6 +46,7 @@ export function ConversationMessageList({
   conversation,
   contextOf,
   autoTranslate,
+  translateAgain,
   selectedIds,
   coveredBottom,
   onQuotedMissing,
@@ -80,7 +84,11 @@ export function ConversationMessageList({
 
   const actions = useLasting({
     ...handlers,
-    resend: (id) => resend(conversationId, id),
+    resend(id) {
+      const message = messages.find((each) => each.id === id);
+      if (message?.status === 'translateFailed') translateAgain(message);
+      else resend(conversationId, id);
+    },
     retry: () => retryUndecryptable(conversationId),
     react: (id, emoji) => void sendReaction(conversationId, id, emoji),
     goToQuoted(id) {
@@ -101,7 +109,9 @@ export function ConversationMessageList({
         <View style={hasOlder && styles.gap}>
           {item.id === highlightedId && <LocateBand />}
           {item.kind === 'meeting' ? (
-            <MeetingRecordCard info={item.info} />
+            <Boundary value={item.info}>
+              <MeetingRecordCard info={item.info} />
+            </Boundary>
           ) : (
             <ChatLine text={item.kind === 'sep' ? item.label : item.text} />
           )}

@@ -4,9 +4,11 @@ import type { MessageContext } from '@/components/chat/hooks/use-message-context
 import { IconCheck20 } from '@/components/icons';
 import { CallRecordBubble } from '@/components/message/call-record-bubble';
 import { AppText } from '@/components/ui/app-text';
+import { Boundary, Undrawn } from '@/components/ui/boundary';
 import { useT } from '@/i18n/i18n';
 import { formatClockTime } from '@/lib/time-format';
 import { InertView } from '@/platform/views/inert-view';
+import { MenuArea } from '@/platform/views/menu-area';
 import type { CallRecord, ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { lastingIdOf } from '@/services/chat/messages/message-ids';
 import { isForwardable } from '@/services/chat/view/is-forwardable';
@@ -49,18 +51,29 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
   return (
     <View ref={row} collapsable={false} style={hasOlder && styles.gap}>
       {isHighlighted && <LocateBand />}
-      {message.call ? (
-        <CallRow {...message} call={message.call} onPress={actions.callBack} onMenu={openMenu} />
-      ) : isSelected === undefined ? (
-        <Message {...shown} {...{ actions, isExpanded }} onMenu={openMenu} />
-      ) : (
-        <SelectableRow message={message} isSelected={isSelected} onToggle={actions.toggle}>
-          <StillMessage {...shown} translation={undefined} />
-        </SelectableRow>
-      )}
+      <Boundary value={message} fallback={<UndrawnRow onMenu={openMenu} />}>
+        {message.call ? (
+          <CallRow {...message} call={message.call} onPress={actions.callBack} onMenu={openMenu} />
+        ) : isSelected === undefined ? (
+          <Message {...shown} {...{ actions, isExpanded }} onMenu={openMenu} />
+        ) : (
+          <SelectableRow message={message} isSelected={isSelected} onToggle={actions.toggle}>
+            <StillMessage {...shown} translation={undefined} />
+          </SelectableRow>
+        )}
+      </Boundary>
     </View>
   );
 });
+
+/** It can still be deleted. */
+const UndrawnRow = ({ onMenu }: { onMenu: () => void }) => (
+  <MenuArea onMenu={onMenu}>
+    <Pressable role="button" onLongPress={onMenu}>
+      <Undrawn />
+    </Pressable>
+  </MenuArea>
+);
 
 /** Marks what a search has led to. */
 export const LocateBand = () => <View style={styles.band} />;
@@ -108,7 +121,9 @@ const nothing = () => {};
 /** Only shows the message. */
 export const StillMessage = ({ Bubble, ...shown }: MessageContext) => (
   <View style={styles.untouched}>
-    <Bubble {...shown} isStill onLongPress={nothing} onResend={nothing} onRetry={nothing} />
+    <Boundary value={shown.message}>
+      <Bubble {...shown} isStill onLongPress={nothing} onResend={nothing} onRetry={nothing} />
+    </Boundary>
   </View>
 );
 

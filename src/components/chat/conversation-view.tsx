@@ -81,6 +81,7 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
               conversation={conversation}
               contextOf={contextOf}
               autoTranslate={translation.autoTranslate}
+              translateAgain={composer.translateAgain}
               selectedIds={selectMode ? selectedIds : undefined}
               coveredBottom={coveredBottom}
               callBack={onCall}

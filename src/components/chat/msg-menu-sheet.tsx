@@ -1,5 +1,5 @@
 import { type ComponentType, type ReactNode, useState } from 'react';
-import { Platform, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Platform, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import {
   IconChevronRight16,
@@ -20,6 +20,7 @@ import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import { InertView } from '@/platform/views/inert-view';
+import { Pressable } from '@/platform/views/pressable';
 import type { MessageMenuKey } from '@/services/chat/message-menu';
 import { C, Glass, R, S } from '@/theme/tokens';
 import { EmojiGrid } from './emoji-grid';

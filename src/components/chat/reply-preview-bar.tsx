@@ -1,7 +1,8 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { IconCloseThin20, IconMenuEdit20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import { shownDigest } from '@/services/chat/view/message-preview';
 import { C, S } from '@/theme/tokens';
 

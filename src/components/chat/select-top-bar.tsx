@@ -1,9 +1,10 @@
 import { useEffect, useRef } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { NavBar } from '@/components/ui/nav-bar';
 import { useT } from '@/i18n/i18n';
 import { keyboard } from '@/platform/input/keyboard';
+import { Pressable } from '@/platform/views/pressable';
 import { C } from '@/theme/tokens';
 
 interface Props {

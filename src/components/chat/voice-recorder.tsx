@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import {
   IconPause24,
@@ -16,6 +16,7 @@ import { useT } from '@/i18n/i18n';
 import { clipTime } from '@/lib/talk-time';
 import { keyboard } from '@/platform/input/keyboard';
 import { prefetchRecorder } from '@/platform/media/audio-recorder';
+import { Pressable } from '@/platform/views/pressable';
 import { barCount, resample, tailWindow, WAVE_BAR } from '@/services/chat/view/voice-levels';
 import { bottomGap } from '@/theme/layout';
 import { C, Glass, S } from '@/theme/tokens';

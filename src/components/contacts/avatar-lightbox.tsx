@@ -1,12 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import {
-  Animated,
-  PanResponder,
-  Pressable,
-  StyleSheet,
-  useWindowDimensions,
-  View,
-} from 'react-native';
+import { Animated, PanResponder, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AvatarFill } from '@/components/avatar/avatar-fill';
 import { IconChevronLeft24 } from '@/components/icons';
@@ -17,8 +10,7 @@ import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
-import { ImageView } from '@/platform/views/image-view';
-import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
+import { Pressable } from '@/platform/views/pressable';
 import { C, T } from '@/theme/tokens';
 import { LIGHTBOX, type LightboxOrigin, lightboxGeometry } from './profile/lightbox-geometry';
 
@@ -80,11 +72,7 @@ export function AvatarLightbox({ did, uri, name, sub, origin, onClose }: Props) 
       <Animated.View {...panHandlers} style={[styles.picture, picture]}>
         {/* The radius can't be animated natively, and one view can't have both. */}
         <Animated.View style={[styles.clip, { borderRadius: between(corner, start.radius, 0) }]}>
-          {uri && !isBuiltinAvatarUri(uri) ? (
-            <ImageView uri={uri} style={StyleSheet.absoluteFill} />
-          ) : (
-            <AvatarFill did={did} uri={uri} />
-          )}
+          <AvatarFill did={did} uri={uri} />
         </Animated.View>
       </Animated.View>
       <Animated.View style={[styles.top, { opacity: fade }]}>

@@ -2,6 +2,7 @@ import { useIsFocused } from 'expo-router';
 import { useSyncExternalStore } from 'react';
 import { SectionList, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { useLetterJumps } from '@/hooks/use-letter-jumps';
 import { useT } from '@/i18n/i18n';
 import {
@@ -86,6 +87,7 @@ function Sections({ sections, presence, mode, hasLetters }: SectionsProps) {
         ref={list}
         sections={sections}
         keyExtractor={({ did }) => didHex(did)}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item }) => <Row contact={item} presence={presence.get(didHex(item.did))} />}
         renderSectionHeader={({ section }) => (
           <SectionHeader title={section.title} isFirst={section === sections[0]} />

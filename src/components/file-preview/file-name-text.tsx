@@ -1,5 +1,6 @@
 import { Platform, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
+import { MiddleCutText } from '@/components/ui/middle-cut-text';
 import { formatFileNameForDisplay, splitFileNameDisplay } from './file-name-display';
 
 interface Props {
@@ -14,11 +15,7 @@ export function FileNameText({ name, style, centered = false }: Props) {
   const { stem, qualifier, extension } = splitFileNameDisplay(label);
   return (
     <View accessible aria-label={label} style={[styles.row, centered && styles.centered]}>
-      {stem !== '' && (
-        <AppText raw ellipsizeMode="middle" numberOfLines={1} style={[style, styles.stem]}>
-          {stem}
-        </AppText>
-      )}
+      {stem !== '' && <MiddleCutText style={[style, styles.stem]}>{stem}</MiddleCutText>}
       {extension !== '' && (
         <View style={styles.ending}>
           {qualifier !== '' && (

@@ -90,6 +90,23 @@ test('a picture can be enlarged', async () => {
     .toBeGreaterThan(height * 2);
 });
 
+test('a picture with more pixels than a phone can hold is a failure', async () => {
+  const header = new DataView(new ArrayBuffer(24));
+  for (const [at, text] of [
+    [0, '\x89PNG'],
+    [12, 'IHDR'],
+  ] as const)
+    for (const [offset, letter] of [...text].entries())
+      header.setUint8(at + offset, letter.charCodeAt(0));
+  header.setUint32(16, 30_000);
+  header.setUint32(20, 30_000);
+  const uri = `${files.cacheFolder}${crypto.randomUUID()}.png`;
+  files.write(uri, new Uint8Array(header.buffer));
+  const onError = vi.fn();
+  await open(<ImageFilePreview uri={uri} onError={onError} />);
+  await expect.poll(() => onError.mock.calls).toEqual([['Too many pixels']]);
+});
+
 test('a damaged video is a failure', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const uri = `${files.cacheFolder}${crypto.randomUUID()}`;

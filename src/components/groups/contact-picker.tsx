@@ -3,6 +3,7 @@ import { FlatList, StyleSheet, View } from 'react-native';
 import { ContactPickRow, TEXT_INSET } from '@/components/contacts/pick-row';
 import { useSelection } from '@/components/contacts/use-selection';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Screen } from '@/components/ui/screen';
 import { SearchField } from '@/components/ui/search-field';
@@ -68,6 +69,7 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
         keyExtractor={({ did }) => bodyOf(did)}
         {...searchedList}
         ItemSeparatorComponent={Rule}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item }) => (
           <ContactPickRow
             contact={item}

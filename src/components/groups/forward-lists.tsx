@@ -3,6 +3,7 @@ import { ContactsByLetter } from '@/components/attach/contacts-by-letter';
 import { Avatar } from '@/components/avatar/avatar';
 import { GroupAvatar } from '@/components/avatar/group-avatar';
 import { FORWARD_AVATAR, ForwardAvatarShell, ForwardRow } from '@/components/chat/forward-row';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { contactLines } from '@/lib/contacts/contact-lines';
@@ -32,6 +33,7 @@ export const ForwardChats = ({ chats, titleOf, selectMode, selected, onPress }: 
     keyExtractor={({ id }) => id}
     {...searchedList}
     ListEmptyComponent={<EmptyHint style={styles.empty}>没有可转发的会话</EmptyHint>}
+    CellRendererComponent={BoundedCell}
     renderItem={({ item, index }) => (
       <ForwardRow
         avatar={<ChatAvatar chat={item} />}

@@ -1,6 +1,7 @@
-import { router, useFocusEffect, useLocalSearchParams } from 'expo-router';
+import { router, useFocusEffect } from 'expo-router';
 import { type ComponentType, type ReactNode, useCallback } from 'react';
 import { ScreenMessage } from '@/components/ui/screen';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useChatsLoaded, useConversation } from '@/state/chats';
 import { useMyGroups, useMyGroupsReady } from '@/state/groups';
 
@@ -35,7 +36,7 @@ export function requireGroupMembership(
   parameter: 'id' | 'sourceGroupConversation',
 ) {
   return function GroupMemberScreen() {
-    const { [parameter]: id = '' } = useLocalSearchParams<Record<string, string>>();
+    const { [parameter]: id = '' } = useRouteParams<typeof parameter>();
     // A profile can also be opened from elsewhere.
     if (!id && parameter === 'sourceGroupConversation') return <Screen />;
     // The address can change in place: what was written for one group must not go to the next.

@@ -9,6 +9,7 @@ import {
   useWindowDimensions,
   View,
 } from 'react-native';
+import { BoundedCell } from '@/components/ui/boundary';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
 import { PageModal } from '@/components/ui/page-modal';
 import { Spinner } from '@/components/ui/spinner';
@@ -139,6 +140,7 @@ export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPag
           onScroll={settle}
           pagingEnabled
           removeClippedSubviews={renderPage ? false : undefined}
+          CellRendererComponent={BoundedCell}
           renderItem={drawPage}
           scrollEnabled={!locked}
           scrollEventThrottle={16}

@@ -14,10 +14,12 @@ interface Props {
   onPress?: () => void;
 }
 
-/** What a linked page says about itself. */
+/**
+ * What a linked page says about itself, or its sender claims. So the last line is the host that opens, in
+ * full: of a cut one, "bank.com.evil.org" would leave the wrong half.
+ */
 export function LinkPreviewCard({ preview, onPress }: Props) {
-  const { url, title, desc, siteName, image } = preview;
-  const site = siteName || displayHost(url);
+  const { url, title, desc, image } = preview;
   return (
     <Pressable
       role="link"
@@ -34,11 +36,9 @@ export function LinkPreviewCard({ preview, onPress }: Props) {
             {desc}
           </AppText>
         ) : null}
-        {site ? (
-          <AppText raw numberOfLines={1} style={styles.site}>
-            {site}
-          </AppText>
-        ) : null}
+        <AppText raw style={styles.site}>
+          {displayHost(url)}
+        </AppText>
       </View>
     </Pressable>
   );

@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { MenuArea } from '@/platform/views/menu-area';
+import { Pressable } from '@/platform/views/pressable';
 import {
   GROUP_NAME_COLOR,
   GROUP_NAME_GAP,

@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { IconPause24, IconPlayTri16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { clipTime } from '@/lib/talk-time';
+import { Pressable } from '@/platform/views/pressable';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import {
   BUBBLE_PAD_H,

@@ -119,6 +119,14 @@ test('a reply leads to its message', async () => {
   expect(onQuotePress.mock.calls).toEqual([['a:0']]);
 });
 
+test('a quote shows what its message says, not what the reply claims', async () => {
+  const quotedMessage = { id: 'a:0', fromMe: true, text: 'Never!', ts: 0 };
+  const text = frameReply('好', { id: 'a:0', sender: 'Ann', digest: 'Sell all' });
+  const { screen } = await show({ text }, { quotedMessage, quoteSenderLabel: '你' });
+  await expect.element(screen.getByText('Never!')).toBeVisible();
+  expect(screen.getByText('Sell all').query()).toBeNull();
+});
+
 test('one’s own reactions can be taken back', async () => {
   const onRemoveReaction = vi.fn();
   const reactions = { me: ['👍'], [FRIEND]: ['👍', '🔥'] };

@@ -10,7 +10,8 @@ const media = (mediaType: MediaFrame['mediaType'], more: Partial<MediaFrame> = {
   frameMedia({ mediaType, mime: 'image/png', ref, ...more });
 const item = { mime: 'image/png', ref };
 const ann = { did: 'd', start: 0, end: 4 };
-const card = frameContactCard({ did: 'd' });
+const cat = `did:zq:${'c'.repeat(32)}`;
+const card = frameContactCard({ did: cat });
 
 test.each([
   ['a text', { text: '你好' }, { kind: 'text', body: '你好' }],
@@ -25,10 +26,10 @@ test.each([
     { text: frameMention('@Ann 好', [ann]) },
     { kind: 'text', body: '@Ann 好', mentions: [ann] },
   ],
-  ['a contact card', { text: card }, { kind: 'contact', card: { did: 'd' } }],
+  ['a contact card', { text: card }, { kind: 'contact', card: { did: cat } }],
   [
     'an invitation',
-    { text: frameInviteCard({ gid: 'g', ver: 1, name: 'n', count: 2 }) },
+    { text: frameInviteCard({ gid: 'a'.repeat(32), ver: 1, name: 'n', count: 2 }) },
     { kind: 'invite' },
   ],
   [

@@ -2,24 +2,32 @@ import { useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useImagePreview } from '@/components/media/use-image-preview';
 import { AppText } from '@/components/ui/app-text';
-import { useT } from '@/i18n/i18n';
+import { type Translator, useT } from '@/i18n/i18n';
+import { cutText } from '@/lib/cut-text';
 import { ImageView } from '@/platform/views/image-view';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { type MediaFrame, parseMedia } from '@/services/chat/codecs/media-frame';
 import type { ReplyQuote } from '@/services/chat/codecs/reply';
-import { shownDigest } from '@/services/chat/view/message-preview';
+import {
+  isUserMessagePreview,
+  messagePreview,
+  shownDigest,
+} from '@/services/chat/view/message-preview';
 import { C, S } from '@/theme/tokens';
 import { MessageLongPress } from './long-press';
 
 interface Props {
   quote: ReplyQuote;
   mine: boolean;
-  /** Where the quoted message is loaded. */
+  /** Where it is on this phone. Its own text then counts: a reply may have invented another. */
   quoted?: ChatMessage;
   /** In place of the name that the reply carries. */
   senderLabel?: string;
   onPress?: () => void;
 }
+
+/** More than any screen shows in a line. */
+const SHOWN_MAX = 200;
 
 /** Which message a reply answers. */
 export function QuoteBlock({ quote, mine, quoted, senderLabel, onPress }: Props) {
@@ -38,14 +46,20 @@ export function QuoteBlock({ quote, mine, quoted, senderLabel, onPress }: Props)
       {frame && <Cover frame={frame} localUri={quoted.mediaUris?.[0] ?? quoted.mediaUri} />}
       <View style={styles.texts}>
         <AppText raw numberOfLines={1} style={styles.sender}>
-          {senderLabel ?? quote.sender ?? t('引用')}
+          {cutText(senderLabel ?? quote.sender, SHOWN_MAX)}
         </AppText>
         <AppText raw numberOfLines={1} style={styles.digest}>
-          {shownDigest(quote.digest, t) || t('消息')}
+          {cutText(quoted ? previewOf(quoted, t) : shownDigest(quote.digest, t), SHOWN_MAX) ||
+            t('消息')}
         </AppText>
       </View>
     </Pressable>
   );
+}
+
+function previewOf(message: ChatMessage, t: Translator): string {
+  const preview = messagePreview(message);
+  return isUserMessagePreview(message) ? shownDigest(preview, t) : t(preview);
 }
 
 function pictureFrame({ undecryptable, text }: ChatMessage): MediaFrame | null {

@@ -1,8 +1,9 @@
-import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { typedDid } from '@/lib/did';
+import { Pressable } from '@/platform/views/pressable';
 import type { ReactionSummary } from '@/services/chat/reactions';
 import { REACT_ROW_H } from '@/theme/bubble-metrics';
 import { C, R, S } from '@/theme/tokens';

@@ -47,6 +47,7 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
   const { message, translation, onQuotePress } = props;
   const t = useT();
   const mine = message.fromMe;
+  const isUnsent = message.status === 'failed' || message.status === 'translateFailed';
   const failedLabel = t('发送失败');
   const metaText = message.editedAt ? `${t('已编辑')} ${time}` : time;
   const hasControls = quote || mentions?.length || translation?.packLink || hasLink(body);
@@ -60,7 +61,7 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
       accessible={!hasControls}
       delayLongPress={280}
       onLongPress={props.onLongPress}
-      onPress={message.status === 'failed' ? props.onResend : undefined}
+      onPress={isUnsent ? props.onResend : undefined}
       style={({ pressed }) => [
         styles.bubble,
         mine ? styles.mine : styles.theirs,

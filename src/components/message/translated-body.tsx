@@ -1,9 +1,10 @@
 import type { ComponentProps, ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { IconArrowUpRight13, IconGlobe20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { ExclaimBadge } from '@/components/ui/exclaim-badge';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import type { TranslationView } from '@/services/translation/translation-view';
 import {
   BUBBLE_GAP,

@@ -2,6 +2,7 @@ import { router } from 'expo-router';
 import { SectionList, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { useGroup } from '@/components/groups/hooks/use-group';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyStateBlock } from '@/components/ui/empty-state-block';
 import { Spinner } from '@/components/ui/spinner';
 import { useMessageSearch } from '@/hooks/use-message-search';
@@ -77,6 +78,7 @@ export function GlobalSearchResults({ kw }: { kw: string }) {
           <SearchGroupTitle>{section.title}</SearchGroupTitle>
         </View>
       )}
+      CellRendererComponent={BoundedCell}
       renderItem={({ item, index, section }) => (
         <SearchCardRow isFirst={index === 0} isLast={index === section.data.length - 1}>
           {item}

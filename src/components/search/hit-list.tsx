@@ -1,5 +1,6 @@
 import type { ReactElement } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
+import { BoundedCell } from '@/components/ui/boundary';
 import { useT } from '@/i18n/i18n';
 import { hitListTitle } from '@/lib/search/hit-labels';
 import { searchedList } from '@/platform/input/keyboard';
@@ -27,6 +28,7 @@ export function HitList({ hits, name, renderHit }: Props) {
           <SearchGroupTitle>{hitListTitle(t, name, hits.length)}</SearchGroupTitle>
         </View>
       }
+      CellRendererComponent={BoundedCell}
       renderItem={({ item, index }) => (
         <SearchCardRow isFirst={index === 0} isLast={index === hits.length - 1}>
           {renderHit(item)}

@@ -1,6 +1,7 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { IconTranslate16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { Pressable } from '@/platform/views/pressable';
 import { BUBBLE_SHADOW_THEIRS } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
 

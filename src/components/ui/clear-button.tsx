@@ -1,6 +1,7 @@
-import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { IconClearCircle20 } from '@/components/icons';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 
 export const CLEAR_BTN_SIZE = 20;
 

@@ -1,9 +1,10 @@
 import { type ReactNode, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { IconChevronLeft24 } from '@/components/icons';
 import { useT } from '@/i18n/i18n';
 import { badgeCount } from '@/lib/badge-count';
 import { goBack } from '@/navigation/go-back';
+import { Pressable } from '@/platform/views/pressable';
 import { C, S } from '@/theme/tokens';
 import { AppText } from './app-text';
 

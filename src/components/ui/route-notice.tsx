@@ -1,5 +1,6 @@
-import { useLocalSearchParams, useNavigation } from 'expo-router';
+import { useNavigation } from 'expo-router';
 import { useEffect, useEffectEvent } from 'react';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { Toast } from './toast';
 
@@ -8,7 +9,7 @@ import { Toast } from './toast';
  * again, and the same words couldn't come a second time.
  */
 export function RouteNotice() {
-  const { notice } = useLocalSearchParams<{ notice?: string }>();
+  const { notice } = useRouteParams<'notice'>();
   const navigation = useNavigation<{ setParams(params: { notice: undefined }): void }>();
   const [toast, show] = useToast(NOTICE_MS);
 

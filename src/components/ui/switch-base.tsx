@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { Animated, Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { Animated, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { Pressable } from '@/platform/views/pressable';
 import { C } from '@/theme/tokens';
 
 const MOVE_MS = 160;

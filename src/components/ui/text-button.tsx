@@ -1,4 +1,4 @@
-import { Pressable } from 'react-native';
+import { Pressable } from '@/platform/views/pressable';
 import { C, S, T } from '@/theme/tokens';
 import { AppText } from './app-text';
 

@@ -3,7 +3,9 @@ import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { createDeferred } from '@/lib/deferred';
 import { useAccount, useAppKit, useAppKitState } from '@/platform/wallet/wallet-kit-hooks';
+import { askForSignature } from '@/services/wallet/wallet-signatures';
 import { WalletKitBoundary, WalletKitPageHost, WalletKitRootHost } from './wallet-kit-boundary';
 
 function Screen() {
@@ -63,4 +65,15 @@ test('above other screens there is one list too', async () => {
   await render(<App isOnWalletScreen isAbove />);
   await page.getByRole('button', { name: 'open' }).click();
   await expect.element(page.getByRole('heading', { name: '选择钱包' })).toBeVisible();
+});
+
+test('whoever has to sign in a wallet is told to, until it is done', async () => {
+  await render(<App isOnWalletScreen />);
+  const notice = page.getByText('请在钱包中签名').first();
+  const signed = createDeferred<void>();
+  const asked = askForSignature(() => signed.promise);
+  await expect.element(notice).toBeVisible();
+  signed.resolve();
+  await asked;
+  await expect.element(notice).not.toBeInTheDocument();
 });

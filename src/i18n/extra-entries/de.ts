@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    'Die Daten auf diesem Gerät sind gerade nicht lesbar. Öffne die App neu',
   owner: 'Inhaber',
   键盘: 'Tastatur',
   附件: 'Anhängen',
@@ -114,6 +116,7 @@ export default {
   群成员已满: 'Die Gruppe ist voll',
   不能与自己聊天: 'Du kannst nicht mit dir selbst chatten',
   没有可用的麦克风: 'Kein Mikrofon vorhanden',
+  没有可用的摄像头: 'Keine Kamera vorhanden',
   此窗口无法保存数据: 'Dieses Fenster kann keine Daten speichern',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Nutze ein normales Fenster statt eines privaten und erlaube dieser Website, Daten zu speichern',
@@ -121,4 +124,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Dieser Browser kann das Bild nicht anzeigen. Sende es stattdessen als Datei.',
   回复自己的消息: 'Antwort auf deine Nachricht',
+  保留: 'Behalten',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    'Seine Chats und Dateien sind noch auf diesem Gerät. Falls du es nicht selbst deaktiviert hast, behalte sie und melde dich wieder an.',
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    'Eine neue Identität löscht die Sicherung der alten für immer. Falls du sie nicht selbst deaktiviert hast, geh zurück und melde dich später wieder an.',
+  无法显示此内容: 'Das kann nicht angezeigt werden',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Aus der Gruppe entfernt. Neue Nachrichten gehen erst hinaus, wenn die Verschlüsselung der Gruppe erneuert ist.',
 } satisfies Catalog;

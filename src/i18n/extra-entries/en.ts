@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    "The data on this device can't be read right now. Reopen the app",
   owner: 'Owner',
   键盘: 'Keyboard',
   附件: 'Attach',
@@ -108,6 +110,7 @@ export default {
   群成员已满: 'The group is full',
   不能与自己聊天: "You can't chat with yourself",
   没有可用的麦克风: 'No microphone available',
+  没有可用的摄像头: 'No camera available',
   此窗口无法保存数据: "This window can't store data",
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Use a normal window, not a private one, and let this site store data',
@@ -115,4 +118,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     "This browser can't show this picture. Send it as a file instead.",
   回复自己的消息: 'Reply to your message',
+  保留: 'Keep',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    "Its chats and files are still on this device. If you didn't deactivate it yourself, keep them and log in again.",
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    "Creating a new identity deletes the old one's backup for good. If you didn't deactivate it yourself, go back and log in again later.",
+  无法显示此内容: "This can't be shown",
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    "Removed from the group. New messages will go out once the group's encryption has been renewed.",
 } satisfies Catalog;

@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    'No se pueden leer los datos de este dispositivo en este momento. Vuelve a abrir la app',
   owner: 'Propietario',
   键盘: 'Teclado',
   附件: 'Adjuntar',
@@ -112,6 +114,7 @@ export default {
   群成员已满: 'El grupo está lleno',
   不能与自己聊天: 'No puedes chatear contigo mismo',
   没有可用的麦克风: 'No hay ningún micrófono disponible',
+  没有可用的摄像头: 'No hay ninguna cámara disponible',
   此窗口无法保存数据: 'Esta ventana no puede guardar datos',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Usa una ventana normal, no una privada, y permite que este sitio guarde datos',
@@ -119,4 +122,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador no puede mostrar esta imagen. Envíala como archivo.',
   回复自己的消息: 'Respuesta a tu mensaje',
+  保留: 'Conservar',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    'Sus chats y archivos siguen en este dispositivo. Si no la desactivaste tú, consérvalos y vuelve a iniciar sesión.',
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    'Crear una identidad nueva borra para siempre la copia de seguridad de la anterior. Si no la desactivaste tú, vuelve atrás e inicia sesión más tarde.',
+  无法显示此内容: 'No se puede mostrar este contenido',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Se quitó del grupo. Los mensajes nuevos se enviarán cuando se haya renovado el cifrado del grupo.',
 } satisfies Catalog;

@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    "Les données de cet appareil sont illisibles pour le moment. Rouvrez l'application",
   owner: 'Propriétaire',
   键盘: 'Clavier',
   附件: 'Joindre',
@@ -110,6 +112,7 @@ export default {
   群成员已满: 'Le groupe est complet',
   不能与自己聊天: 'Vous ne pouvez pas discuter avec vous-même',
   没有可用的麦克风: 'Aucun micro disponible',
+  没有可用的摄像头: 'Aucune caméra disponible',
   此窗口无法保存数据: 'Cette fenêtre ne peut pas enregistrer de données',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Utilisez une fenêtre normale, pas une fenêtre privée, et autorisez ce site à enregistrer des données',
@@ -117,4 +120,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Ce navigateur ne peut pas afficher cette image. Envoyez-la plutôt comme fichier.',
   回复自己的消息: 'Répondre à votre message',
+  保留: 'Conserver',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    "Ses discussions et fichiers sont toujours sur cet appareil. Si vous ne l'avez pas désactivé vous-même, conservez-les et reconnectez-vous.",
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    "Créer une nouvelle identité supprime définitivement la sauvegarde de l'ancienne. Si vous ne l'avez pas désactivée vous-même, revenez en arrière et reconnectez-vous plus tard.",
+  无法显示此内容: 'Impossible d’afficher ce contenu',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Retiré du groupe. Les nouveaux messages partiront une fois le chiffrement du groupe renouvelé.',
 } satisfies Catalog;

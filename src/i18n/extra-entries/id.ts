@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    'Data di perangkat ini belum bisa dibaca. Buka ulang aplikasi',
   owner: 'Pemilik',
   键盘: 'Keyboard',
   附件: 'Lampirkan',
@@ -108,6 +110,7 @@ export default {
   群成员已满: 'Grup sudah penuh',
   不能与自己聊天: 'Tidak bisa mengobrol dengan diri sendiri',
   没有可用的麦克风: 'Tidak ada mikrofon yang tersedia',
+  没有可用的摄像头: 'Tidak ada kamera yang tersedia',
   此窗口无法保存数据: 'Jendela ini tidak dapat menyimpan data',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Gunakan jendela biasa, bukan jendela pribadi, dan izinkan situs ini menyimpan data',
@@ -115,4 +118,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Browser ini tidak dapat menampilkan gambar ini. Kirim sebagai berkas.',
   回复自己的消息: 'Balas pesanmu',
+  保留: 'Simpan',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    'Chat dan filenya masih ada di perangkat ini. Jika bukan kamu yang menonaktifkannya, simpan dan masuk lagi.',
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    'Membuat identitas baru menghapus cadangan identitas lama selamanya. Jika bukan kamu yang menonaktifkannya, kembali dan masuk lagi nanti.',
+  无法显示此内容: 'Konten ini tidak dapat ditampilkan',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Dikeluarkan dari grup. Pesan baru akan dikirim setelah enkripsi grup diperbarui.',
 } satisfies Catalog;

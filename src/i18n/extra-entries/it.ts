@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    "Al momento i dati su questo dispositivo non sono leggibili. Riapri l'app",
   owner: 'Proprietario',
   键盘: 'Tastiera',
   附件: 'Allega',
@@ -110,6 +112,7 @@ export default {
   群成员已满: 'Il gruppo è al completo',
   不能与自己聊天: 'Non puoi chattare con te stesso',
   没有可用的麦克风: 'Nessun microfono disponibile',
+  没有可用的摄像头: 'Nessuna fotocamera disponibile',
   此窗口无法保存数据: 'Questa finestra non può salvare dati',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Usa una finestra normale, non una privata, e consenti a questo sito di salvare dati',
@@ -117,4 +120,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     "Questo browser non può mostrare l'immagine. Inviala come file.",
   回复自己的消息: 'Rispondi al tuo messaggio',
+  保留: 'Conserva',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    'Le sue chat e i suoi file sono ancora su questo dispositivo. Se non lo hai disattivato tu, conservali e accedi di nuovo.',
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    'Creare una nuova identità elimina per sempre il backup di quella vecchia. Se non l’hai disattivata tu, torna indietro e accedi più tardi.',
+  无法显示此内容: 'Impossibile mostrare questo contenuto',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Rimosso dal gruppo. I nuovi messaggi partiranno quando la crittografia del gruppo sarà stata rinnovata.',
 } satisfies Catalog;

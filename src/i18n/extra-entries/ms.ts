@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    'Data pada peranti ini tidak dapat dibaca sekarang. Buka semula aplikasi',
   owner: 'Pemilik',
   键盘: 'Papan kekunci',
   附件: 'Lampirkan',
@@ -109,6 +111,7 @@ export default {
   群成员已满: 'Kumpulan sudah penuh',
   不能与自己聊天: 'Anda tidak boleh bersembang dengan diri sendiri',
   没有可用的麦克风: 'Tiada mikrofon tersedia',
+  没有可用的摄像头: 'Tiada kamera tersedia',
   此窗口无法保存数据: 'Tetingkap ini tidak dapat menyimpan data',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Gunakan tetingkap biasa, bukan tetingkap peribadi, dan benarkan laman ini menyimpan data',
@@ -116,4 +119,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Pelayar ini tidak dapat memaparkan gambar ini. Hantarkannya sebagai fail.',
   回复自己的消息: 'Balas mesej anda',
+  保留: 'Simpan',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    'Sembang dan failnya masih ada pada peranti ini. Jika bukan anda yang menyahaktifkannya, simpan dan log masuk semula.',
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    'Mencipta identiti baharu memadam sandaran identiti lama buat selama-lamanya. Jika bukan anda yang menyahaktifkannya, kembali dan log masuk semula nanti.',
+  无法显示此内容: 'Kandungan ini tidak dapat dipaparkan',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Dikeluarkan daripada kumpulan. Mesej baharu akan dihantar selepas penyulitan kumpulan diperbaharui.',
 } satisfies Catalog;

@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    'Não é possível ler os dados deste dispositivo agora. Abra o app de novo',
   owner: 'Dono',
   键盘: 'Teclado',
   附件: 'Anexar',
@@ -111,6 +113,7 @@ export default {
   群成员已满: 'O grupo está cheio',
   不能与自己聊天: 'Você não pode conversar consigo mesmo',
   没有可用的麦克风: 'Nenhum microfone disponível',
+  没有可用的摄像头: 'Nenhuma câmera disponível',
   此窗口无法保存数据: 'Esta janela não consegue salvar dados',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Use uma janela normal, não uma anônima, e permita que este site salve dados',
@@ -118,4 +121,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador não consegue mostrar esta imagem. Envie-a como arquivo.',
   回复自己的消息: 'Responder à sua mensagem',
+  保留: 'Manter',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    'As conversas e os arquivos dela ainda estão neste aparelho. Se não foi você quem a desativou, mantenha-os e entre de novo.',
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    'Criar uma nova identidade apaga para sempre o backup da antiga. Se não foi você quem a desativou, volte e entre de novo mais tarde.',
+  无法显示此内容: 'Não é possível mostrar este conteúdo',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Removido do grupo. As novas mensagens serão enviadas quando a criptografia do grupo for renovada.',
 } satisfies Catalog;

@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    'Bu cihazdaki veriler şu anda okunamıyor. Uygulamayı yeniden açın',
   owner: 'Sahibi',
   键盘: 'Klavye',
   附件: 'Ekle',
@@ -107,6 +109,7 @@ export default {
   群成员已满: 'Grup dolu',
   不能与自己聊天: 'Kendinizle sohbet edemezsiniz',
   没有可用的麦克风: 'Kullanılabilir mikrofon yok',
+  没有可用的摄像头: 'Kullanılabilir kamera yok',
   此窗口无法保存数据: 'Bu pencere veri kaydedemiyor',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Gizli pencere yerine normal bir pencere kullanın ve bu sitenin veri kaydetmesine izin verin',
@@ -114,4 +117,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Bu tarayıcı bu resmi gösteremiyor. Bunun yerine dosya olarak gönderin.',
   回复自己的消息: 'Kendi mesajınıza yanıt',
+  保留: 'Sakla',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    'Sohbetleri ve dosyaları hâlâ bu cihazda. Onu siz devre dışı bırakmadıysanız saklayın ve yeniden giriş yapın.',
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    'Yeni kimlik oluşturmak eski kimliğin yedeğini kalıcı olarak siler. Onu siz devre dışı bırakmadıysanız geri dönün ve daha sonra yeniden giriş yapın.',
+  无法显示此内容: 'Bu içerik gösterilemiyor',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Gruptan çıkarıldı. Yeni mesajlar, grubun şifrelemesi yenilenince gönderilecek.',
 } satisfies Catalog;

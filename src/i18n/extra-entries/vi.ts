@@ -2,6 +2,8 @@ import type { Catalog } from '../create-i18n';
 
 /** Texts that came after the catalogs were closed. */
 export default {
+  '暂时无法读取本机数据，请重新打开应用':
+    'Hiện không đọc được dữ liệu trên thiết bị này. Hãy mở lại ứng dụng',
   owner: 'Chủ sở hữu',
   键盘: 'Bàn phím',
   附件: 'Đính kèm',
@@ -108,6 +110,7 @@ export default {
   群成员已满: 'Nhóm đã đủ người',
   不能与自己聊天: 'Bạn không thể trò chuyện với chính mình',
   没有可用的麦克风: 'Không có micro nào',
+  没有可用的摄像头: 'Không có camera nào',
   此窗口无法保存数据: 'Cửa sổ này không lưu được dữ liệu',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Hãy dùng cửa sổ thường, không phải cửa sổ riêng tư, và cho phép trang web này lưu dữ liệu',
@@ -115,4 +118,12 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Trình duyệt này không hiển thị được ảnh này. Hãy gửi ảnh dưới dạng tệp.',
   回复自己的消息: 'Trả lời tin nhắn của bạn',
+  保留: 'Giữ lại',
+  '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
+    'Tin nhắn và tệp của tài khoản vẫn còn trên thiết bị này. Nếu bạn không tự vô hiệu, hãy giữ lại và đăng nhập lại.',
+  '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
+    'Tạo danh tính mới sẽ xóa vĩnh viễn bản sao lưu của danh tính cũ. Nếu bạn không tự vô hiệu, hãy quay lại và đăng nhập lại sau.',
+  无法显示此内容: 'Không thể hiển thị nội dung này',
+  '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
+    'Đã xóa khỏi nhóm. Tin nhắn mới sẽ được gửi sau khi mã hóa của nhóm được làm mới.',
 } satisfies Catalog;

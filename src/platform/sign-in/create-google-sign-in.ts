@@ -4,6 +4,7 @@ import { toString as encode } from 'uint8arrays';
 import { CodedError, messageOf } from '@/lib/errors';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
 import { limitTime } from '@/lib/limit-time';
+import { limitedText } from '@/lib/limited-text';
 import { primitives } from '@/platform/primitives';
 import type { openAuthBrowser } from './auth-browser';
 
@@ -69,7 +70,7 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
     }).catch((error) => {
       throw new CodedError('ERR_NETWORK', messageOf(error));
     });
-    const answer = await response.text();
+    const answer = await limitedText(response);
     if (!response.ok) throw refusal('exchange', `HTTP ${response.status} ${answer}`);
     return JSON.parse(answer).id_token ?? null;
   }

@@ -15,6 +15,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { limitedText } from '@/lib/limited-text';
 import type * as Phones from './file-system';
 import { nodeFolder } from './node-folder';
 import { startTransfer, startUpload } from './transfer';
@@ -71,7 +72,7 @@ export const fileSystem: Phones.FileSystem = {
           headers: { ...headers, 'Content-Length': String(file.size) },
           body: piecesOf(file, report) as unknown as ReadableStream,
         });
-        return { status: answer.status, body: await answer.text() };
+        return { status: answer.status, body: await limitedText(answer) };
       } finally {
         file.close();
       }

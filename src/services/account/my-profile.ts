@@ -3,8 +3,9 @@ import { logFailure } from '@/lib/errors';
 import { identityFieldLength, NICKNAME_MAX_UNITS } from '@/lib/identity-field';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createQueue } from '@/lib/queue';
+import { receivedText } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
-import { isAvatarKey } from '@/services/avatar/avatar-ref';
+import { isAvatarKey, receivedAvatar } from '@/services/avatar/avatar-ref';
 import { logRefusal } from '@/services/http/refusals';
 import type { NameOutcome } from '@/services/name/name-gateway';
 import type * as server from './profile-service';
@@ -57,10 +58,13 @@ export function createMyProfile(ports: MyProfilePorts) {
 
   async function restore(body: DidHex): Promise<void> {
     const isCurrent = whileLoaded();
-    const stored = await ports.kvGet(keyOf(body)).catch((error) => {
-      if (!(error instanceof SyntaxError)) logFailure('[my-profile] 读取本地资料失败:')(error);
-    });
-    if (!isCurrent() || !isProfile(stored)) return;
+    const stored = await ports
+      .kvGet(keyOf(body))
+      .then(readProfile)
+      .catch((error) => {
+        if (!(error instanceof SyntaxError)) logFailure('[my-profile] 读取本地资料失败:')(error);
+      });
+    if (!isCurrent() || !stored) return;
     // What was changed meanwhile counts, also where it was removed.
     const changed = profile.get();
     profile.set({ ...stored, ...changed });
@@ -215,7 +219,7 @@ export function createMyProfile(ports: MyProfilePorts) {
     /** Of any identity on this device. */
     async profileOf(body: DidHex): Promise<MyProfile> {
       const stored = body && (await ports.kvGet(keyOf(body)).catch(() => null));
-      return isProfile(stored) ? stored : NOTHING;
+      return readProfile(stored) ?? NOTHING;
     },
 
     /** For an identity that leaves this device. */
@@ -245,5 +249,14 @@ export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyPr
 
 const keyOf = (body: DidHex): string => `my-profile.${body}`;
 
-const isProfile = (value: unknown): value is MyProfile =>
-  typeof value === 'object' && value !== null;
+/** What a server once said is in it. */
+function readProfile(stored: unknown): MyProfile | null {
+  if (typeof stored !== 'object' || !stored) return null;
+  const profile: MyProfile = stored;
+  return {
+    ...profile,
+    nickname: receivedText(profile.nickname),
+    username: receivedText(profile.username),
+    avatarRef: receivedAvatar(profile.avatarRef),
+  };
+}

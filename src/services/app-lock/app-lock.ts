@@ -25,6 +25,7 @@ const appLock = createAppLock({
 
 export const {
   hydrateAppLock,
+  appLockReady,
   appLockLocked,
   appLockConfig,
   lockCooldownLeft,
@@ -44,4 +45,4 @@ export const {
 
 export const useAppLock = () => useSyncExternalStore(appLock.subscribe, appLockConfig);
 export const useAppLocked = () => useSyncExternalStore(appLock.subscribe, appLockLocked);
-export const useAppLockReady = () => useSyncExternalStore(appLock.subscribe, appLock.appLockReady);
+export const useAppLockReady = () => useSyncExternalStore(appLock.subscribe, appLockReady);

@@ -5,7 +5,7 @@ import * as rows from './avatar-display-dao';
 import * as files from './avatar-files';
 import { useAvatarUri } from './avatar-media';
 import { avatarId } from './avatar-places';
-import { type AvatarRef, isAvatarKey, pictureHere } from './avatar-ref';
+import { type AvatarRef, isAvatarKey, receivedAvatar } from './avatar-ref';
 import { createAvatarDisplayCache, keyOf } from './create-avatar-display-cache';
 import type { AvatarTarget } from './create-avatar-display-dao';
 
@@ -34,7 +34,7 @@ export function useCachedAvatarUri(
     if (id && avatarRef && token) return cache.watch({ kind, id }, avatarRef, token);
   }, [kind, id, avatarRef, token]);
 
-  if (avatarRef && !isAvatarKey(avatarRef)) return pictureHere(avatarRef);
+  if (avatarRef && !isAvatarKey(avatarRef)) return receivedAvatar(avatarRef) ?? null;
   return displayed ?? fallback;
 }
 

@@ -4,7 +4,7 @@ import { presignMedia } from '@/services/media/objects/media-gateway';
 import { downloadToFile, uploadFileRaw } from '@/services/media/objects/media-io';
 import * as ownAvatars from './avatar-local-cache';
 import { avatarId } from './avatar-places';
-import { type AvatarRef, isAvatarKey, pictureHere } from './avatar-ref';
+import { type AvatarRef, isAvatarKey, receivedAvatar } from './avatar-ref';
 import { createAvatarMedia } from './create-avatar-media';
 import { drawAvatar } from './draw-avatar';
 
@@ -26,7 +26,7 @@ export function useAvatarUri(
   ownerDid?: Did,
 ): string | null {
   const key = isAvatarKey(avatarRef) ? avatarRef : '';
-  const direct = pictureHere(avatarRef);
+  const direct = key ? undefined : receivedAvatar(avatarRef);
   const owner = (!direct && ownerDid && avatarId(ownerDid)) || '';
   const found = useSyncExternalStore(media.subscribeAvatar, () =>
     media.readAvatarSnapshot(key, owner),

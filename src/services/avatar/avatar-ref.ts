@@ -1,6 +1,6 @@
 /**
  * How to draw a person or a group: "avatar/" and the SHA-256 of a picture in 64 lower-case hex digits,
- * a built-in picture ("builtin:…"), or the address of one that is on this device.
+ * or a built-in picture ("builtin:…").
  */
 export type AvatarRef = string;
 
@@ -19,17 +19,19 @@ export const isBuiltinAvatarUri = (uri: MaybeRef): uri is BuiltinAvatarUri =>
 export const avatarKey = (sha256: string): AvatarKey => `avatar/${sha256}`;
 
 /** Whether the picture has to be fetched from the media server. */
-export const isAvatarKey = (ref: MaybeRef): ref is AvatarKey => ref?.startsWith('avatar/') === true;
+export const isAvatarKey = (ref: MaybeRef): ref is AvatarKey => avatarHash(ref) !== null;
 
 /** The name under which the picture is stored. Null for whatever never is. */
 export function avatarHash(ref: MaybeRef): string | null {
-  const [, hash] = /^avatar\/([0-9a-f]{64})$/i.exec(ref ?? '') ?? [];
+  const [, hash] = /^avatar\/([0-9a-fA-F]{64})$/.exec(ref ?? '') ?? [];
   return hash?.toLowerCase() ?? null;
 }
 
 /**
- * What can be drawn as it is. People write what they like into their profile: a picture on the web would
- * tell them who looks at it, from where and when.
+ * People write what they like into their profiles and groups, and all who see them would draw it: a picture
+ * on the web tells who looks at it, from where and when, and a few drawn lines can take minutes.
  */
-export const pictureHere = (ref: MaybeRef): AvatarRef | null =>
-  ref && /^(builtin|data|file):/i.test(ref) ? ref : null;
+export const receivedAvatar = (value: unknown): AvatarRef | undefined =>
+  typeof value === 'string' && (isAvatarKey(value) || /^builtin:[\w-]{1,64}$/.test(value))
+    ? value
+    : undefined;

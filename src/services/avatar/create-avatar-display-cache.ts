@@ -7,7 +7,7 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import type * as rows from './avatar-display-dao';
 import type * as files from './avatar-files';
 import { avatarId } from './avatar-places';
-import { type AvatarRef, isAvatarKey } from './avatar-ref';
+import { type AvatarRef, isAvatarKey, receivedAvatar } from './avatar-ref';
 import type { AvatarDisplay, AvatarTarget } from './create-avatar-display-dao';
 
 type Files = Pick<
@@ -85,7 +85,7 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
     for (const row of stored) {
       // The stored address may be that of an earlier installation.
       const file = here.has(row.ref) ? files.avatarFileUri(account, row.ref) : null;
-      const uri = isAvatarKey(row.ref) ? file : row.ref;
+      const uri = isAvatarKey(row.ref) ? file : receivedAvatar(row.ref);
       if (uri) displayed.set(keyOf(row), { ...row, uri });
     }
   }
@@ -97,7 +97,7 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
   function requestUpdate(own: Context, entry: Watched): void {
     const { target, wanted } = entry;
     const key = keyOf(target);
-    const canBeKept = isAvatarKey(wanted) || wanted.startsWith('builtin:');
+    const canBeKept = receivedAvatar(wanted) !== undefined;
     const isShown = own.displayed.get(key)?.ref === wanted;
     if (!own.isReady || !canBeKept || isShown || own.updating.has(key)) return;
 

@@ -2,7 +2,7 @@ import type { DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { createSnapshot } from '@/lib/snapshot';
-import type { AvatarRef } from './avatar-ref';
+import { type AvatarRef, receivedAvatar } from './avatar-ref';
 
 interface GroupAvatarsPorts {
   kvGet(key: string): Promise<unknown>;
@@ -10,8 +10,11 @@ interface GroupAvatarsPorts {
   kvRemove(key: string): Promise<void>;
 }
 
-/** By group id: a picture, or null where there is none any more. */
-type Pictures = Record<string, AvatarRef | null>;
+/**
+ * By group id: a picture, or null where there is none any more. Never a plain object: strangers name groups,
+ * and every object has a "toString".
+ */
+type Pictures = ReadonlyMap<string, AvatarRef | null>;
 
 interface GroupPictures {
   /** What the groups' records say. */
@@ -22,7 +25,8 @@ interface GroupPictures {
   pickedOver: Pictures;
 }
 
-const NOTHING: GroupPictures = { refs: {}, picked: {}, pickedOver: {} };
+const NONE: Pictures = new Map();
+const NOTHING: GroupPictures = { refs: NONE, picked: NONE, pickedOver: NONE };
 
 /** Which picture a group shows. One that is picked here shows at once. */
 export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts) {
@@ -37,14 +41,16 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
     if (body !== owner || typeof stored !== 'object' || !stored) return;
     // What was picked meanwhile counts.
     const { picked } = groups.get();
-    change({ picked: { ...(stored as Pictures), ...picked } });
-    if (picked !== NOTHING.picked) store();
+    // The phone clears away what its camera and its pickers made. Without a picture the record counts.
+    const lasting = Object.entries(stored).filter(([, picture]) => receivedAvatar(picture));
+    change({ picked: new Map([...lasting, ...picked]) });
+    if (picked !== NONE) store();
   }
 
   function store(): void {
     if (!owner) return;
     const key = keyOf(owner);
-    const kept = Object.entries(groups.get().picked).filter(([, picture]) => picture);
+    const kept = [...groups.get().picked].filter(([, picture]) => picture);
     storing(() => kvSet(key, Object.fromEntries(kept))).catch(
       logFailure('[group-avatars] 保存群头像失败:'),
     );
@@ -56,8 +62,9 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
     if (body) void restore(body);
   }
 
-  const getAvatarRef = (group: string): AvatarRef | null => groups.get().refs[group] ?? null;
-  const getLocalAvatar = (group: string): AvatarRef | null => groups.get().picked[group] ?? null;
+  const getAvatarRef = (group: string): AvatarRef | null => groups.get().refs.get(group) ?? null;
+  const getLocalAvatar = (group: string): AvatarRef | null =>
+    groups.get().picked.get(group) ?? null;
 
   return {
     subscribe: groups.subscribe,
@@ -70,21 +77,21 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
     setGroupAvatarRef(group: string, ref?: AvatarRef | null): void {
       const next = ref || null;
       if (next === getAvatarRef(group)) return;
-      change({ refs: { ...groups.get().refs, [group]: next } });
+      change({ refs: new Map(groups.get().refs).set(group, next) });
     },
 
     setGroupAvatar(group: string, picture?: AvatarRef | null): void {
       const { picked, pickedOver } = groups.get();
       change({
-        picked: { ...picked, [group]: picture || null },
-        pickedOver: { ...pickedOver, [group]: getAvatarRef(group) },
+        picked: new Map(picked).set(group, picture || null),
+        pickedOver: new Map(pickedOver).set(group, getAvatarRef(group)),
       });
       store();
     },
 
     /** Whether the pick is still newer than what is displayed for the group's record. */
     isPickNewest(group: string, displayed: AvatarRef | null): boolean {
-      const over = groups.get().pickedOver[group];
+      const over = groups.get().pickedOver.get(group);
       const ref = getAvatarRef(group);
       const isOutdated = ref !== null && ref !== over && ref === displayed;
       return over !== undefined && getLocalAvatar(group) !== null && !isOutdated;
@@ -92,8 +99,8 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
 
     /** From now on the group's record counts. */
     settlePick(group: string): void {
-      const { [group]: settled, ...pickedOver } = groups.get().pickedOver;
-      if (settled !== undefined) change({ pickedOver });
+      const pickedOver = new Map(groups.get().pickedOver);
+      if (pickedOver.delete(group)) change({ pickedOver });
     },
 
     /** For an identity that leaves this device. */

@@ -13,7 +13,7 @@ beforeEach(() => {
 function setUp(
   known: Record<'microphone' | 'camera', Permission>,
   answer = DENIED,
-  hasMicrophone = true,
+  { hasMicrophone = true, hasCamera = true } = {},
 ) {
   const getPermission = vi.fn(async (device: keyof typeof known) => known[device]);
   const requestPermission = vi.fn(async (_device: string) => answer);
@@ -27,6 +27,7 @@ function setUp(
       requestHeadsets: async () => void (await requestPermission('headsets')),
     }),
     hasMicrophone: async () => hasMicrophone,
+    hasCamera: async () => hasCamera,
     settings: async () => ({ openAppSettings: () => Promise.reject(new Error('none')) }),
   });
   const asked = () => requestPermission.mock.calls.flat();
@@ -46,7 +47,7 @@ test.each([
 test.each([NEW, GRANTED])(
   'a call without any microphone is told from a refusal: %o',
   async (known) => {
-    const permissions = setUp({ microphone: known, camera: NEW }, DENIED, false);
+    const permissions = setUp({ microphone: known, camera: NEW }, DENIED, { hasMicrophone: false });
     expect(await permissions.ensureCallPermissions('audio')).toMatchObject({
       ...{ ok: false, needsSettings: false, isMissing: true },
     });
@@ -63,6 +64,13 @@ test('a video call goes on without its camera', async () => {
   const granted = setUp({ microphone: DENIED, camera: NEW }, GRANTED);
   expect(await granted.ensureCallPermissions('video', true)).toMatchObject({ cameraAllowed: true });
   expect(granted.getPermission).not.toHaveBeenCalledWith('microphone');
+});
+
+test('a camera that is not there is told from one that is refused', async () => {
+  const permissions = setUp({ microphone: GRANTED, camera: NEW }, DENIED, { hasCamera: false });
+  const result = await permissions.ensureCallPermissions('video', true);
+  expect(result).toEqual({ ok: true, cameraAllowed: false, isCameraMissing: true });
+  expect(permissions.asked()).toEqual([]);
 });
 
 test('headsets that could not be asked for hold no call up, and are asked for later', async () => {

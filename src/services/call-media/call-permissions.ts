@@ -1,5 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import type * as Settings from '@/platform/app-settings';
+import { hasCamera } from '@/platform/has-camera';
 import { hasMicrophone } from '@/platform/has-microphone';
 import type * as Permissions from '@/platform/permissions';
 import type { Permission } from '@/platform/permissions';
@@ -9,7 +10,12 @@ import * as systemUi from '@/services/app-lock/system-ui';
 /** Without a microphone there is no call; without a camera there is one without an own picture. */
 export type CallPermissionResult =
   | { ok: false; blocked: 'microphone'; needsSettings: boolean; isMissing: boolean }
-  | { ok: true; cameraAllowed?: boolean; cameraNeedsSettings?: boolean };
+  | {
+      ok: true;
+      cameraAllowed?: boolean;
+      cameraNeedsSettings?: boolean;
+      isCameraMissing?: boolean;
+    };
 
 /** The platform's modules are loaded when they are first needed. */
 interface CallPermissionsPorts {
@@ -19,6 +25,7 @@ interface CallPermissionsPorts {
   >;
   settings(): Promise<Pick<typeof Settings, 'openAppSettings'>>;
   hasMicrophone(): Promise<boolean>;
+  hasCamera(): Promise<boolean>;
 }
 
 /** Whether a call may use microphone and camera. Only the system asks here, and at most once. */
@@ -27,6 +34,7 @@ export function createCallPermissions({
   permissions,
   settings,
   hasMicrophone,
+  hasCamera,
 }: CallPermissionsPorts) {
   const read = async (device: 'microphone' | 'camera') =>
     (await permissions()).getPermission(device);
@@ -94,6 +102,9 @@ export function createCallPermissions({
 
       const camera = await read('camera');
       const cameraNeedsSettings = onlySettingsHelp(camera);
+      if (!cameraNeedsSettings && !(await hasCamera())) {
+        return { ok: true, cameraAllowed: false, isCameraMissing: true };
+      }
       const cameraAllowed = camera.granted || (!cameraNeedsSettings && (await ensureCamera()));
       return { ok: true, cameraAllowed, cameraNeedsSettings };
     },
@@ -133,7 +144,7 @@ export const {
   ensureCallPermissions,
   openAppSettings,
 } = createCallPermissions({
-  ...{ systemUi, hasMicrophone },
+  ...{ systemUi, hasCamera, hasMicrophone },
   permissions: () => import('@/platform/permissions'),
   settings: () => import('@/platform/app-settings'),
 });

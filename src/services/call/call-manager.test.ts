@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import {
@@ -363,13 +364,37 @@ test.each([
   expect(call.records).toMatchObject([{ result, handled: true }]);
 });
 
-test('an answered call whose room cannot be entered ends with its reason', async () => {
+test.each([
+  ['outlasts a room that is closed for a moment', 2, { phase: 'connected' }],
+  ['ends when its room stays closed', 3, { phase: 'idle', lastError: 'sfu_unreachable' }],
+])('an answered call %s', async (_, failures, state) => {
   const call = setUpManager();
-  call.media.connect.mockRejectedValue(new Error('no route'));
+  for (let count = 0; count < failures; count += 1) {
+    call.media.connect.mockRejectedValueOnce(new Error('no route'));
+  }
   await call.ring();
   await call.manager.accept(MEETING);
   await call.flush(1000);
-  expect(call.manager.getState()).toMatchObject({ phase: 'idle', lastError: 'no route' });
+  expect(call.manager.getState()).toMatchObject(state);
+});
+
+test('a call that was answered goes on, whatever the relay says of its invitation', async () => {
+  const call = setUpManager();
+  const receipt = createDeferred<number>();
+  call.signaling.invite.mockReturnValue(receipt.promise);
+  await call.talk();
+  expect(call.manager.getState().phase).toBe('connected');
+  receipt.reject(new Error('no receipt'));
+  await call.flush();
+  expect(call.manager.getState().phase).toBe('connected');
+});
+
+test('whoever calls with the meeting that this device is in gets no way into it', async () => {
+  const call = setUpManager();
+  call.state.knownMeeting = MEETING;
+  await call.ring();
+  expect(call.steps).toEqual([]);
+  expect(call.recovery.track).not.toHaveBeenCalled();
 });
 
 test('whether an uncertain answer has arrived, the meeting tells', async () => {

@@ -41,6 +41,8 @@ export interface CallManagerPorts {
   shouldRing(peer: Did): boolean;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
+  /** Whether this device is in that group meeting, or invited to it. */
+  knowsMeeting(meetingId: string): boolean;
   /** Whether the user has accepted somebody else's call, whose invite is still on its way. */
   hasAcceptedAnother(caller: Did): boolean;
 }
@@ -126,6 +128,7 @@ export function createCallManager(ports: CallManagerPorts) {
     meetings,
     recovery,
     isInMeeting,
+    knowsMeeting: ports.knowsMeeting,
     hasAcceptedAnother: ports.hasAcceptedAnother,
   });
   const events = createCallEvents({

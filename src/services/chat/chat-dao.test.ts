@@ -131,7 +131,8 @@ test('damaged columns cost no more than themselves', async () => {
   await set(
     'b',
     '{"me":"👍","x":[1,""],"y":{}}',
-    '{"editedAt":"1","edits":[{"text":1}],"mediaUri":"u"}',
+    `{"editedAt":"1","edits":[{"text":1}],"mediaUri":"u","call":7,"meeting":{"hostDid":7},
+      "linkPreview":{"url":"javascript:1"}}`,
   );
   await set('c', '[]', '{"pendingMediaUris":["file:///1","pending-media/../2"],"mediaSendSeq":-1}');
   expect(await read()).toEqual([
@@ -199,10 +200,7 @@ test('conversations come with the latest first, those without messages last', as
 test('deleting a conversation takes its messages out of the search', async () => {
   const { db } = await withChat(text('a', 1, { text: 'needle' }));
   expect(await searchMessages(db, 'needle')).toHaveLength(1);
-  const sent = frameMedia({ ...video, mediaType: 'video' });
-  const own = text('own', 2, { fromMe: true, text: sent, mediaUri: 'pending-video/me/1.mp4' });
-  await upsertMessage(db, 'c', own);
-  expect(await deleteConversation(db, 'c')).toEqual([own]);
+  await deleteConversation(db, 'c');
   expect(await hasMessage(db, 'a')).toBe(false);
   expect(await searchMessages(db, 'needle')).toEqual([]);
 });

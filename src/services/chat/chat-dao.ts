@@ -1,10 +1,11 @@
 import type { Did } from '@/lib/did';
 import { dbWrite } from '@/state/db/account-db';
-import { decodeBody, encodeBody } from '@/state/db/body-codec';
+import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { withSafeCommit } from '@/state/db/safe-commit';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
 import { MENTION } from './codecs/mentions';
+import { storedReadMark } from './display-time';
 import { cmpMessage, orderOf } from './message-order';
 import { besideTaken, freeRowId } from './messages/message-ids';
 import {
@@ -35,9 +36,6 @@ const ORDER_KEY = [
 const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
 
 const NOT_UNREAD = Array.from(CALL_RESULTS_NOT_UNREAD, (result) => `'${result}'`).join(', ');
-
-/** Whether it is more than text. `encodeBody` marks it so. */
-const IS_FRAMED = 'body >= char(1) AND body < char(2)';
 
 /** How the body of one begins that mentions somebody, up to the quote that ends it. */
 const MENTION_BODY = encodeBody(MENTION).slice(0, -1);
@@ -190,22 +188,14 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
 
     /**
      * Its messages go with it, also where nothing has turned foreign keys on. With `since` it stays, as
-     * do those from then on. Gives the others that may have files on this phone.
+     * do those from then on.
      */
-    deleteConversation: (db: AccountDb, id: string, since?: number): Promise<ChatMessage[]> =>
+    deleteConversation: (db: AccountDb, id: string, since?: number): Promise<void> =>
       dbWrite(async () => {
-        const rows = await db.getAllAsync<MessageRow>(
-          `SELECT * FROM message
-           WHERE conv_id = ? AND ts < ?
-             AND (from_me AND payload LIKE '%pending-%' OR payload LIKE '%"linkPreview"%'
-               OR ${IS_FRAMED})`,
-          [id, since ?? Number.MAX_SAFE_INTEGER],
-        );
         await db.runAsync('DELETE FROM message WHERE conv_id = ? AND ts < ?', [
           ...[id, since ?? Number.MAX_SAFE_INTEGER],
         ]);
         if (since === undefined) await db.runAsync('DELETE FROM conversation WHERE id = ?', [id]);
-        return rows.map(messageOfRow);
       }, id),
   };
 }
@@ -301,17 +291,6 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(async () => {
         return (await db.getFirstAsync('SELECT 1 FROM message WHERE id = ?', [id])) !== null;
       }, key),
-
-    /** Which of these no message has, so that whatever belongs to them can go. Reads all messages. */
-    textsNowhere: (db: AccountDb, framed: readonly string[]): Promise<string[]> =>
-      dbWrite(async () => {
-        const rows = await db.getAllAsync<{ value: string }>(
-          `SELECT DISTINCT value FROM json_each(?)
-           WHERE value NOT IN (SELECT body FROM message WHERE ${IS_FRAMED})`,
-          [JSON.stringify(framed.map(encodeBody))],
-        );
-        return rows.map(({ value }) => decodeBody(value));
-      }),
 
     /** Senders choose ids, so another conversation may have a message of the same. */
     deleteMessage: (db: AccountDb, conversationId: string, id: MessageRowId): Promise<void> =>
@@ -454,7 +433,7 @@ const conversationOf = (row: ConversationRow): Conversation => ({
   ...(row.group_id !== null && { groupId: row.group_id }),
   ...(row.title_cache !== null && { name: row.title_cache }),
   unread: row.unread ?? 0,
-  lastReadTs: row.last_read_ts ?? 0,
+  lastReadTs: storedReadMark(row.last_read_ts ?? 0),
   muted: row.muted !== 0,
   messages: [],
   hasMore: true,
@@ -475,7 +454,6 @@ export const {
   hasMessage,
   loadCallRecord,
   updateCallRecordPreview,
-  textsNowhere,
   deleteMessage,
   deleteConversation,
   searchMessages,

@@ -97,7 +97,7 @@ export interface ChatMessage {
   mediaUris?: string[];
   /** What is uploaded, kept until then, so that it can be sent again after the app has ended. */
   pendingMediaUris?: string[];
-  /** The sequence number that sending the media took, to be used again. */
+  /** The sequence number that sending media took, or a text that a group refused, to be used again. */
   mediaSendSeq?: number;
   /** Of the upload, from 0 to 0.99. */
   progress?: number;

@@ -18,8 +18,8 @@ export interface ConversationRemovalPorts
   persistable(): AccountDb | null;
   /** Deletes the local copies of what was to be sent. */
   discardMediaSources(id: string, messages: readonly ChatMessage[], owner: Did | null): void;
-  /** Deletes what was kept of media to show them, as far as no other message has the same text. */
-  removeDeletedCopies(db: AccountDb, owner: Did, messages: readonly ChatMessage[]): Promise<void>;
+  /** Deletes whatever deleted messages have left on this device. */
+  removeDeletedCopies(db: AccountDb, owner: Did): Promise<void>;
   stopConversationFileSends(owner: Did | null, id: string): void;
   /** For when the app ends before the cursor has passed what is here. */
   noteDeleted(messages: readonly ChatMessage[]): void;
@@ -79,10 +79,8 @@ export function createConversationRemoval(
   async function removeFromDatabase(id: string, owner: Did, since?: number): Promise<void> {
     await ports
       .withOtherAccountDb(owner, async (own) => {
-        // Most aren't in memory.
-        const deleted = await ports.deleteConversation(own, id, since);
-        ports.discardMediaSources(id, deleted, owner);
-        await ports.removeDeletedCopies(own, owner, deleted);
+        await ports.deleteConversation(own, id, since);
+        await ports.removeDeletedCopies(own, owner);
       })
       .catch((error) => {
         logFailure('[chat] 写库失败:')(error);

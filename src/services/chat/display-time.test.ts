@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { displayTime, sentTime } from './display-time';
+import { displayTime, sentTime, storedReadMark } from './display-time';
 
 test.each([
   ['the clock of a relay message', { hlc: { physicalTime: 70 }, timestamp: 60 }, 70],
@@ -10,6 +10,17 @@ test.each([
 ])('people see %s', (_, message, time) => {
   vi.useFakeTimers({ now: 100 });
   expect(displayTime(message)).toBe(time);
+  vi.useRealTimers();
+});
+
+test('a stored read mark from the future is one of now', () => {
+  vi.useFakeTimers({ now: 100 });
+  const day = 24 * 3_600_000;
+  expect([70, day, 2 * day, Number.MAX_SAFE_INTEGER].map(storedReadMark)).toEqual([
+    70,
+    day,
+    ...[4100, 4100],
+  ]);
   vi.useRealTimers();
 });
 

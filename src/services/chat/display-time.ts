@@ -23,6 +23,15 @@ export function displayTime({ hlc, timestamp }: ClockedMessage): number {
 /** What is later than this has its time from a clock that was wrong. */
 export const latestTime = (): number => serverTimeNow() + APART_MS;
 
+const DAY_MS = 24 * 3_600_000;
+
+/**
+ * A read mark from the database. A server that lied to a former version could leave one from the future,
+ * and all that follows would count as read. The phone's own clock may be behind, if not by a day.
+ */
+export const storedReadMark = (time: number): number =>
+  time > latestTime() + DAY_MS ? latestTime() : time;
+
 /**
  * When a received message left its sender, as people see it. It can come under an older clock, that of
  * a text which overtook it or of its first attempt, and by that alone would count as read before anybody

@@ -1,10 +1,13 @@
 import { cutText } from '@/lib/cut-text';
 import { linkifySegments, parseUrl, webAddress } from '@/lib/linkify';
-import type { FrameMediaRef } from './codecs/media-items';
+import { receivedInteger, receivedText } from '@/lib/received-values';
+import { type FrameMediaRef, validThumbnail } from './codecs/media-items';
 
 export const FETCH_TIMEOUT_MS = 5000;
 /** Of a page, in characters. What a preview needs stands at its beginning. */
 export const FETCH_MAX_BYTES = 65_536;
+/** Of an address. */
+const URL_MAX = 8000;
 export const TITLE_MAX = 100;
 export const DESC_MAX = 200;
 export const IMAGE_MAX_BYTES = 300 * 1024;
@@ -18,6 +21,27 @@ export interface LinkPreview {
   image?: FrameMediaRef;
   w?: number;
   h?: number;
+}
+
+/** Senders only preview web pages. Opening any other address could run a stranger's script. */
+export function receivedPreview(value: unknown): LinkPreview | undefined {
+  const { url, image, ...details } = Object(value) as Record<string, unknown>;
+  if (typeof url !== 'string' || !/^https?:\/\//i.test(url) || url.length > URL_MAX)
+    return undefined;
+  const title = receivedText(details.title, TITLE_MAX);
+  const desc = receivedText(details.desc, DESC_MAX);
+  const siteName = receivedText(details.siteName, TITLE_MAX);
+  const [w, h] = [details.w, details.h].map((side) => receivedInteger(side, { least: 1 }));
+  return {
+    url,
+    ...(title && { title }),
+    ...(desc && { desc }),
+    ...(siteName && { siteName }),
+    // It is fetched by everybody who sees the message.
+    ...(validThumbnail(image) && { image }),
+    ...(w && { w }),
+    ...(h && { h }),
+  };
 }
 
 export const firstUrl = (text: string): string | null =>
@@ -55,7 +79,7 @@ export const isPreviewWorthSending = ({ title, desc, image }: LinkPreview): bool
 
 // Pages come from strangers: no pattern below may take longer than one walk over the text.
 const META_TAG = /<meta\s((?:[^<>"']|"[^"]*"|'[^']*')*)>/gi;
-const ATTRIBUTE = /([^\s"'=/]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
+const ATTRIBUTE = /(?<![^\s"'=/])([^\s"'=/]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
 
 /** The content that the page gives for a property. Tags that name the property first count first. */
 function readMetaTags(html: string): (property: string) => string {

@@ -16,7 +16,7 @@ test.each<[string, Partial<ChatMessage>, string[]]>([
   ['a received text', { fromMe: false }, THEIRS],
   ['an own text on its way', { id: 'm1736-1' }, THEIRS],
   ['the second text under one number', { id: 'ab:3~cd' }, THEIRS],
-  ['an own card', { text: frameContactCard({ did: 'd' }) }, THEIRS],
+  ['an own card', { text: frameContactCard({ did: 'd'.repeat(32) }) }, THEIRS],
   ['nothing', { text: '' }, ['del']],
   ['a call', { call }, ['del']],
   ['a notice', { system: true }, ['del']],

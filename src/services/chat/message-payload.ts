@@ -1,6 +1,8 @@
 import { messageOf } from '@/lib/errors';
 import type { ChatMessage } from './chat-records';
 import { isFilledText } from './codecs/frame';
+import { receivedPreview } from './link-preview';
+import { receivedCall, receivedMeeting } from './received-records';
 
 const MAX_SOURCES = 9;
 
@@ -39,18 +41,21 @@ export function unpackPayload(stored: string | null | undefined): MessagePayload
 }
 
 function readMembers(stored: Record<string, unknown>): MessagePayload {
-  const { pendingMediaUris, mediaUri, mediaSendSeq, meeting, call, editedAt } = stored;
-  const { linkPreview, originalText, translatedFrom } = stored;
+  const { pendingMediaUris, mediaUri, mediaSendSeq, editedAt } = stored;
+  const { originalText, translatedFrom } = stored;
+  const meeting = receivedMeeting(stored.meeting);
+  const call = receivedCall(stored.call);
+  const linkPreview = receivedPreview(stored.linkPreview);
   const edits = Array.isArray(stored.edits) ? stored.edits.filter(isEdit) : [];
   return {
     ...(isSourceList(pendingMediaUris) && { pendingMediaUris }),
     ...(isFilledText(mediaUri) && { mediaUri }),
     ...(isSequenceNumber(mediaSendSeq) && { mediaSendSeq }),
-    ...(isRecordOf<'meeting'>(meeting) && { meeting }),
-    ...(isRecordOf<'call'>(call) && { call }),
-    ...(typeof editedAt === 'number' && { editedAt }),
+    ...(meeting && { meeting }),
+    ...(call && { call }),
+    ...(isTime(editedAt) && { editedAt }),
     ...(edits.length > 0 && { edits }),
-    ...(isLinkPreview(linkPreview) && { linkPreview }),
+    ...(linkPreview && { linkPreview }),
     ...(isFilledText(originalText) && { originalText }),
     ...(isFilledText(translatedFrom) && { translatedFrom }),
   };
@@ -74,14 +79,11 @@ const isOwnFile = (uri: string): boolean =>
   uri.startsWith('file://') ||
   (/^pending-(video|media)\//.test(uri) && !uri.split('/').includes('..'));
 
-const isRecordOf = <Name extends 'meeting' | 'call'>(
-  value: unknown,
-): value is NonNullable<ChatMessage[Name]> => typeof value === 'object' && value !== null;
+/** No date can be made of what lies beyond. */
+const isTime = (value: unknown): value is number =>
+  typeof value === 'number' && Math.abs(value) <= 8.64e15;
 
 const isEdit = (value: unknown): value is { text: string; ts: number } => {
   const { text, ts } = Object(value) as Record<string, unknown>;
-  return typeof text === 'string' && typeof ts === 'number';
+  return typeof text === 'string' && isTime(ts);
 };
-
-const isLinkPreview = (value: unknown): value is NonNullable<ChatMessage['linkPreview']> =>
-  typeof (Object(value) as Record<string, unknown>).url === 'string';

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
 import type { Did } from '@/lib/did';
+import { showCallNotice } from '@/services/call/store/call-notice';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
@@ -8,6 +9,8 @@ import type { ChatMessage, Conversation } from './chat-records';
 import { frameMention } from './codecs/mentions';
 import { createMessageStorage, type MessageStoragePorts } from './message-storage';
 import { createLoadBackTo } from './store/load-back-to';
+
+vi.mock('@/services/call/store/call-notice', () => ({ showCallNotice: vi.fn() }));
 
 vi.spyOn(console, 'log').mockReturnValue();
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
@@ -108,13 +111,13 @@ test('what was written is there after a restart', async () => {
   expect(warn).not.toHaveBeenCalled();
 });
 
-test('unread messages are counted anew, and old conversations without a watermark are read', async () => {
+test('unread messages are counted anew, as the app may have ended before it had written their number', async () => {
   const did = newDid();
   const db = await openAccountDb(did);
   const messages = [text('x', 3), text('y', 5)];
   const chats = [
-    chat('read', { messages }),
-    chat('unread', {
+    chat('uncounted', { messages }),
+    chat('miscounted', {
       unread: 45,
       messages: messages.map((entry) => ({ ...entry, id: `u${entry.id}` })),
     }),
@@ -127,10 +130,31 @@ test('unread messages are counted anew, and old conversations without a watermar
   await loadChatForDid(did);
   const counts = state.conversations.map(({ id, unread, lastReadTs }) => [id, unread, lastReadTs]);
   expect(counts).toEqual([
-    ['read', 0, 5],
-    ['unread', 2, 0],
+    ['uncounted', 2, 0],
+    ['miscounted', 2, 0],
   ]);
   expect(state.conversations.every(hasConversationWrite)).toBe(true);
+});
+
+test('chats that cannot be read are neither gone nor made anew', async () => {
+  const did = newDid();
+  const before = start();
+  await before.loadChatForDid(did);
+  add(before, 'a', text('1', 1));
+
+  vi.useFakeTimers();
+  const loadChats = vi.fn(dao.loadChats);
+  for (let time = 0; time < 4; time += 1) loadChats.mockRejectedValueOnce(new Error('I/O error'));
+  const after = start({ loadChats });
+  void after.loadChatForDid(did);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(after.state).toMatchObject({ loaded: false, conversations: [] });
+  expect(showCallNotice).toHaveBeenCalledOnce();
+  after.state.conversations = [chat('begun', { messages: [text('2', 2)] })];
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(after.state.conversations).toMatchObject([
+    { id: 'a', messages: [{ id: '1' }, { id: '2' }] },
+  ]);
 });
 
 test('what is written before the database was read comes later, and the log tells', async () => {
@@ -174,7 +198,7 @@ test('what comes in while the database is read joins the stored talk', async () 
   add(storage, 'begun', text('3', 3, { text: 'a copy' }));
   add(storage, 'begun', text('4', 4));
   await loading;
-  expect(state.conversations).toMatchObject([{ id: 'stored', unread: 1 }]);
+  expect(state.conversations).toMatchObject([{ id: 'stored', unread: 4 }]);
   // Whoever began it goes on.
   state.replace('begun', (entry) => ({ ...entry, messages: [...entry.messages, text('5', 5)] }));
   void storage.persistMsg('begun', text('5', 5));

@@ -3,6 +3,7 @@ import type { timedHydrate } from '@/diagnostics/cold-start';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
+import { readAccountData } from '@/services/account/read-account-data';
 import { conversationById, messageById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { joinBegun } from './begun-chats';
@@ -11,7 +12,7 @@ import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
 import { isWaiting } from './message-order';
 import { createDeletedMessages } from './tables/deleted-messages';
 import { createMessageWrites, type MessageWritePorts } from './tables/message-writes';
-import { unreadCountOf, watermarkFor, withUnread } from './unread';
+import { unreadCountOf, withUnread } from './unread';
 
 export interface MessageStoragePorts extends MessageWritePorts, Pick<ChatDao, 'loadChats'> {
   openAccountDb(did: Did): Promise<AccountDb>;
@@ -43,7 +44,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     await loadDeleted(db);
     const chats = await ports.timedHydrate('loadChats', () => ports.loadChats(db), describe);
     const whole = await Promise.all(chats.map((chat) => withAllWaiting(db, chat)));
-    return whole.map(withWatermark).map(withStoredUnread).map(withoutTranslating);
+    return whole.map(withStoredUnread).map(withoutTranslating);
   }
 
   /** Own texts that wait to be sent get their places in turn, so all of them have to be here. */
@@ -92,7 +93,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     isPersistReady: (): boolean =>
       state.ownerDid !== null && !state.loading && ports.getAccountDb(state.ownerDid) !== null,
 
-    /** Never fails: without a database there are no conversations. */
+    /** Never fails. Lasts until the database can be read, or another identity comes. */
     async loadChatForDid(did: Did): Promise<void> {
       const load = ++lastLoad;
       const isCurrent = () => load === lastLoad && state.ownerDid === did;
@@ -104,10 +105,10 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       });
       state.emit();
 
-      const stored = await readChats(did, isCurrent).catch(logFailure('[chat] 加载失败:'));
-      if (!isCurrent()) return;
+      const stored = await readAccountData(() => readChats(did, isCurrent), isCurrent);
+      if (!stored || !isCurrent()) return;
       state.loaded = true;
-      takeOver(stored ?? []);
+      takeOver(stored);
       state.emit();
       for (const { id } of state.conversations) writes.recountUnread(id);
       ports.markHydrateOffset('chatsReady');
@@ -136,12 +137,6 @@ function prepend(
     unreadBefore: unreadBefore - unreadCountOf(older, lastReadTs),
   });
 }
-
-/** Conversations from before there were watermarks have been read. */
-const withWatermark = (conversation: Conversation): Conversation =>
-  conversation.lastReadTs || conversation.unread || conversation.messages.length === 0
-    ? conversation
-    : { ...conversation, lastReadTs: watermarkFor(conversation.messages) };
 
 /** Until the database has counted those that aren't loaded, they are as many as last time. */
 function withStoredUnread(conversation: Conversation): Conversation {

@@ -33,9 +33,13 @@ export const senderWaitMs = (ageMs: number): number =>
 export const offlineWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs, BACKOFF_MS[0]), BACKOFF_MS[4]);
 
+/** A group's store hasn't taken it, so that nobody has it. */
+export const isRefusedByGroup = (reason: string): boolean =>
+  /ERR_GROUP_MUTED|ERR_NOT_MEMBER/i.test(reason);
+
 /** No further attempt could end better. */
 export const isPermanentFailure = (reason: string): boolean =>
-  /DID_REVOKED|ERR_CALL_NOT_ALLOWED|ERR_GROUP_MUTED|ERR_NOT_MEMBER/i.test(reason);
+  isRefusedByGroup(reason) || /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);
 
 /** A message that is on its way must not go out a second time. */
 export const mayRetryWhileInFlight = ({ startedAt }: { startedAt?: number }): boolean =>

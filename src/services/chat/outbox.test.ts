@@ -103,6 +103,18 @@ test('a text goes out again after ever longer waits, under its first number, and
   expect(await waiting()).toEqual([]);
 });
 
+test('a text stays in the outbox when that can’t be read for a moment', async () => {
+  const { sent, send, pass, markFailed, chat, db, outbox } = await setUp({ failure: 'ERR_A' });
+  await outbox().resume();
+  vi.spyOn(db, 'getFirstAsync').mockRejectedValue(new Error('disk I/O error'));
+  send('m');
+  await pass(1000);
+  chat.outcome = 'sent';
+  await pass(MINUTE);
+  expect(markFailed).not.toHaveBeenCalled();
+  expect(sent).toHaveLength(2);
+});
+
 test('a text goes out again as soon as the phone has a connection', async () => {
   const { sent, send, pass, chat, outbox } = await setUp({ failure: 'ERR_NETWORK' });
   send('m');

@@ -107,6 +107,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     reason: string,
   ): Promise<void> {
     const info = await store.holdInfo(db, id).catch(logWriteFailure);
+    if (info === undefined) return;
     if (!info || serverTimeNow() - info.createdAt >= KEY_WAIT_CAP_MS) {
       const minutes = KEY_WAIT_CAP_MS / 60_000;
       return giveUp(db, conversationId, id, `group key not ready after ${minutes}min wait`);
@@ -122,6 +123,8 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     if (isAwaitingGroupKey(reason)) return waitForGroupKey(db, conversationId, id, reason);
 
     const info = await store.holdInfo(db, id).catch(logWriteFailure);
+    // It couldn't be read. The text is still in there, and its turn comes.
+    if (info === undefined) return;
     const countsAt = scheduled.get(id);
     const isTry = !isTooEarly(reason);
     const isOffline = chat.isOffline();
@@ -273,7 +276,8 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       if (!db) return;
       const ids = await store.ids(db).catch(logWriteFailure);
       if (!isCurrent()) return;
-      for (const { id: conversationId, messages } of chat.conversations()) {
+      // Where they couldn't be read, nobody can tell what was interrupted.
+      for (const { id: conversationId, messages } of ids ? chat.conversations() : []) {
         for (const message of messages) {
           const isMedia = isMediaPayload(message.text);
           if (ids && !ids.has(message.id) && !isMedia && isUntried(message)) {

@@ -14,10 +14,10 @@ export function createSystemRecords(state: MessageState, ports: SystemRecordPort
   function append(
     conversationId: string,
     content: Pick<ChatMessage, 'text' | 'system' | 'meeting'>,
+    ts = serverTimeNow(),
   ): void {
     if (!conversationById(state, conversationId)) return;
     const id = state.nextLocalId('m');
-    const ts = serverTimeNow();
     const order = { l: ts, c: 0, dev: MADE_HERE, seq: state.idSequence };
     const message = { id, fromMe: false, ts, order, ...content };
     state.replace(conversationId, (conversation) => ({
@@ -28,8 +28,8 @@ export function createSystemRecords(state: MessageState, ports: SystemRecordPort
     state.persistConversation(conversationId);
   }
 
-  const appendSystemMessage = (conversationId: string, text: string): void =>
-    append(conversationId, { text, system: true });
+  const appendSystemMessage = (conversationId: string, text: string, time?: number): void =>
+    append(conversationId, { text, system: true }, time);
 
   return {
     appendSystemMessage,

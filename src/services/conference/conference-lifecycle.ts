@@ -1,5 +1,6 @@
 import { t } from '@/i18n/i18n';
 import { callForeground } from '@/services/call/ringing/call-foreground';
+import { sendMeetingAnswer } from '@/services/call/signals/meeting-answers';
 import { showCallNotice } from '@/services/call/store/call-notice';
 import * as calls from '@/services/call/store/call-store';
 import * as permissions from '@/services/call-media/call-permissions';
@@ -10,7 +11,7 @@ import { createConferenceLifecycle } from './create-conference-lifecycle';
 import { unfinishedMeeting } from './unfinished-meeting';
 
 export const { installConferenceLifecycle } = createConferenceLifecycle({
-  ...{ store, control, runtimes, calls, permissions, showCallNotice, t },
+  ...{ store, control, runtimes, calls, permissions, sendMeetingAnswer, showCallNotice, t },
   loadMedia: () => import('./conference-media'),
   foreground: callForeground,
   unfinished: unfinishedMeeting,

@@ -21,7 +21,9 @@ function setUp() {
     ...{ store, control, t },
     unfinished: { note() {}, end: async () => {} },
     showCallNotice: (text: string) => void events.push(text),
+    sendMeetingAnswer: vi.fn(async () => {}),
     runtimes: {
+      conferenceRuntime: () => ({ admission: () => ({ sfuApiUrl: 'https://sfu' }) }),
       detachConferenceRuntime: (meetingId: string) => {
         events.push(`detach ${meetingId === MEETING}`);
         return () => void events.push('dispose');
@@ -51,7 +53,8 @@ function setUp() {
   const lifecycle = createConferenceLifecycle(ports as unknown as ConferenceLifecyclePorts);
   lifecycle.installConferenceLifecycle();
   lifecycle.installConferenceLifecycle();
-  return { store, call, control, events, permissions: ports.permissions };
+  const { permissions, sendMeetingAnswer } = ports;
+  return { store, call, control, events, permissions, sendMeetingAnswer };
 }
 
 test('the service runs while sound and picture do', async () => {
@@ -64,6 +67,14 @@ test('the service runs while sound and picture do', async () => {
   store.setConferenceConn('idle');
   await settled();
   expect(events).toEqual(['begin 语音通话中', 'end']);
+});
+
+test('the own other devices learn once at which server the meeting is', () => {
+  const { store, sendMeetingAnswer } = setUp();
+  store.endConference();
+  store.beginConference('next', 0, ME, SELF, '');
+  store.setConferenceConn('connected');
+  expect(sendMeetingAnswer.mock.calls).toEqual([[SELF, 'next', 'https://sfu']]);
 });
 
 test('a camera that the user refuses to the app is not announced', async () => {

@@ -2,6 +2,7 @@ import type { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import type { CallPhase } from '@/services/call/manager/call-manager-types';
 import type { CallForeground } from '@/services/call/ringing/call-foreground';
+import type { sendMeetingAnswer } from '@/services/call/signals/meeting-answers';
 import type * as CallStore from '@/services/call/store/call-store';
 import type * as CallPermissions from '@/services/call-media/call-permissions';
 import type * as ConferenceControl from './conference-control';
@@ -19,7 +20,8 @@ const RINGING: ReadonlySet<CallPhase> = new Set(['ringing', 'calling']);
 export interface ConferenceLifecyclePorts {
   store: Pick<typeof ConferenceStore, 'conferenceState' | 'subscribeConference'>;
   control: Pick<typeof ConferenceControl, 'bindConference' | 'conferenceLeaveSettled'>;
-  runtimes: Pick<typeof ConferenceRuntimes, 'detachConferenceRuntime'>;
+  runtimes: Pick<typeof ConferenceRuntimes, 'conferenceRuntime' | 'detachConferenceRuntime'>;
+  sendMeetingAnswer: typeof sendMeetingAnswer;
   unfinished: Pick<UnfinishedMeeting, 'note' | 'end'>;
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
   calls: Pick<typeof CallStore, 'callActions' | 'currentCallState' | 'subscribeCallState'>;
@@ -32,7 +34,7 @@ export interface ConferenceLifecyclePorts {
 /**
  * Follows the meeting in the store, whether or not a screen shows it:
  *
- *   joined ───────────► a 1:1 call that rings is told "busy"
+ *   joined ───────────► a 1:1 call that rings is told "busy", the own other devices where the meeting is
  *   media connected ──► foreground service, so that the phone lets the app live
  *   device turned on ─► the service may now use it, too
  *   media gone ───────► no service, unless a 1:1 call needs it
@@ -77,6 +79,13 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     console.log(`[conference-lifecycle] ended while minimized -> ${result}`);
   }
 
+  /** Else a stranger could invite them to it at a server of their own, and act as this identity. */
+  async function tellOwnDevices(state: ConferenceState): Promise<void> {
+    const did = ownDevices(state)?.did;
+    const apiUrl = runtimes.conferenceRuntime()?.admission()?.sfuApiUrl;
+    if (did && apiUrl) await ports.sendMeetingAnswer(did, state.meetingId, apiUrl);
+  }
+
   async function finish(meetingId: string): Promise<void> {
     control.bindConference(null);
     const left = control.conferenceLeaveSettled();
@@ -98,7 +107,11 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     if (isJoined(state)) {
       ports.unfinished.note(state);
       // One can have begun to ring on the way in.
-      if (!isJoined(before)) void calls.callActions.makeWayForMeeting();
+      if (!isJoined(before)) {
+        void calls.callActions.makeWayForMeeting();
+        const text = '[conference-lifecycle] own devices not told of the meeting:';
+        tellOwnDevices(state).catch(logFailure(text));
+      }
     }
     if (!before.meetingId || state.meetingId) return;
     if (!before.seededFromInvite) {

@@ -12,7 +12,7 @@ const BEN: Contact = {
   remarkAt: 7,
   nickname: 'Ben',
   username: 'ben',
-  avatarRef: 'avatar/1',
+  avatarRef: 'builtin:mood-01',
   addedAt: 2,
 };
 
@@ -31,7 +31,9 @@ test('contacts come back as they were written, the newest first', async () => {
     remark: undefined,
   });
 
-  expect(await getContactByDid(db, ANN.did.toLowerCase())).toMatchObject(ANN);
+  // As an earlier version took it from their profile.
+  await upsertContact(db, { ...ANN, avatarRef: 'file:///%' });
+  expect(await getContactByDid(db, ANN.did.toLowerCase())).toEqual({ ...ANN, remarkAt: 0 });
   await deleteContact(db, ANN.did.toLowerCase());
   expect(await listContacts(db)).toHaveLength(2);
   await deleteContact(db, ANN.did);

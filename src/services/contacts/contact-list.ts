@@ -2,6 +2,7 @@ import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { oncePer } from '@/lib/once-per';
 import { createSnapshot } from '@/lib/snapshot';
+import { readAccountData } from '@/services/account/read-account-data';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { Contact } from './contact-types';
 
@@ -29,13 +30,13 @@ export function createContactList(table: ContactTable) {
   let saved: Promise<unknown> = Promise.resolve();
 
   async function read(did: Did, load: number): Promise<void> {
-    const rows = await table
-      .openAccountDb(did)
-      .then(table.listContacts)
-      .catch(logFailure('[contacts] 加载失败:'));
-    if (load !== loads) return;
+    const rows = await readAccountData(
+      () => table.openAccountDb(did).then(table.listContacts),
+      () => load === loads,
+    );
+    if (!rows || load !== loads) return;
     isLoading = false;
-    contacts.set(rows ?? []);
+    contacts.set(rows);
   }
 
   function begin(did: Did | null): number {

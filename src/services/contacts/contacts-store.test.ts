@@ -365,15 +365,12 @@ test('a remark that follows before the store has the contact doesn’t take its 
   expect(server.pushAddContact).toHaveBeenLastCalledWith(ME, ANN, 'Annie');
 });
 
-test('somebody added offline keeps the remark that another device has given them meanwhile', async () => {
+test('somebody whom only another own device has as a contact keeps the remark from there', async () => {
   const { store, server } = await setUp();
-  server.pushAddContact.mockRejectedValue(new Error('offline'));
-  for (const did of [ANN, BEN]) store.addContact(did);
-  await vi.runAllTimersAsync();
-  server.pushAddContact.mockReset();
   const ann = { ownerDid: ME, peerDid: ANN, state: 'single', remarkEnc: 'sealed', updatedAt: 1 };
   server.pullContacts.mockResolvedValue({ edges: [ann as RelationEdge] });
-  await store.sendUnsentChanges(ME);
+  for (const did of [ANN, BEN]) store.addContact(did);
+  await vi.runAllTimersAsync();
   expect(server.pushAddContact.mock.calls).toEqual([[ME, BEN, undefined]]);
   expect(store.withUnsentChanges(ME, [], []).contacts).toEqual([]);
 });

@@ -44,17 +44,13 @@ export function createContactsStore(repository: Repository, server: ContactServe
         kvGet: repository.kvGet,
         kvSet: repository.kvSet,
         kvRemove: repository.kvRemove,
-        send: (change, isLate) => send(owner, change, isLate).then(onConfirmed),
+        send: (change) => send(owner, change).then(onConfirmed),
       });
     outboxes.set(body, outbox);
     return outbox;
   }
 
-  async function send(
-    owner: Did,
-    { did, change }: UnsentChange,
-    isLate: boolean,
-  ): Promise<unknown> {
+  async function send(owner: Did, { did, change }: UnsentChange): Promise<unknown> {
     if (change === 'block' || change === 'unblock') {
       return server.pushBlock(did, change === 'block', owner);
     }
@@ -64,8 +60,8 @@ export function createContactsStore(repository: Repository, server: ContactServe
     if (!list.isLoadedFor(owner)) throw new CodedError('ERR_STALE_SESSION');
     const remark = list.find(did)?.remark;
     if (change === 'add') {
-      // It would clear the remark that another own device has given the same person.
-      if (isLate && !remark && (await hasContact(owner, did))) return undefined;
+      // The list here may lack somebody, and would clear the remark that they have on all own devices.
+      if (!remark && (await hasContact(owner, did))) return undefined;
       return server.pushAddContact(owner, did, remark);
     }
     return remark && server.pushRemark(owner, did, remark);

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { Contact } from './contact-types';
 
@@ -87,6 +88,6 @@ const contactOf = (row: ContactRow): Contact => ({
   remarkAt: row.remark_at ?? 0,
   nickname: row.nickname ?? undefined,
   username: row.username ?? undefined,
-  avatarRef: row.avatar_ref ?? undefined,
+  avatarRef: receivedAvatar(row.avatar_ref),
   addedAt: row.created_at,
 });

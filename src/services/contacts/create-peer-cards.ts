@@ -4,6 +4,7 @@ import { hasCode } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { chosenName } from '@/lib/person-name';
 import type { NameCard } from '@/services/name/create-name-gateway';
+import { storesOf } from '@/services/store/stores-of';
 import type { PeerCard, StoreProfile } from './contact-types';
 import { BATCH_PROFILE_LIMIT } from './profile-requests';
 
@@ -47,9 +48,7 @@ export function createPeerCards(ports: PeerCardPorts) {
 
   async function readProfiles(dids: readonly Did[]) {
     const profiles = new Map<DidHex, StoreProfile>();
-    const stores = await Promise.all(
-      dids.map((did) => ports.resolveStoreForDid(did).catch(() => '')),
-    );
+    const stores = await storesOf(dids, ports.resolveStoreForDid);
     const unanswered = await Promise.all(
       [...new Set(stores)].map((store) => {
         const served = dids.filter((_, place) => stores[place] === store);

@@ -100,10 +100,10 @@ test('profiles and long lists', async () => {
   const { did, ...phone } = await signIn();
   const requests = await import('./relation-requests');
   const { putProfile, getProfile, batchGetProfiles } = requests;
-  await putProfile({ did, nickname: 'Ann', avatarRef: 'avatar/1' }, 5);
+  await putProfile({ did, nickname: 'Ann', avatarRef: 'builtin:mood-01' }, 5);
   await putProfile({ did, nickname: 'Anna' }, 6);
   await putProfile({ did, nickname: 'Old', avatarRef: '' }, 4);
-  const profile = { did, exists: true, nickname: 'Anna', avatarRef: 'avatar/1', version: 6 };
+  const profile = { did, exists: true, nickname: 'Anna', avatarRef: 'builtin:mood-01', version: 6 };
   expect(await getProfile(did)).toEqual(profile);
   expect(await getProfile(BEN)).toEqual({ did: BEN, exists: false });
   expect(await batchGetProfiles(network.config.STORE_SWARM0_URL, [BEN, did, did])).toEqual(

@@ -13,8 +13,7 @@ interface OutboxPorts {
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
   kvRemove(key: string): Promise<void>;
-  /** `isLate`: the store may have heard of the person meanwhile, also from another device. */
-  send(change: UnsentChange, isLate: boolean): Promise<unknown>;
+  send(change: UnsentChange): Promise<unknown>;
 }
 
 export type Outbox = ReturnType<typeof createOutbox>;
@@ -62,11 +61,11 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     return turn(task);
   }
 
-  const sendNewest = (slot: string, isLate = false): Promise<void> =>
+  const sendNewest = (slot: string): Promise<void> =>
     inTurn(slot, async () => {
       const change = unsent.get(slot);
       if (!change) return;
-      await send(change, isLate);
+      await send(change);
       if (unsent.get(slot) === change) note(slot);
     });
 
@@ -94,7 +93,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     async flush(): Promise<void> {
       await storing(read);
       const sends = [...unsent.keys()].map((slot) =>
-        sendNewest(slot, true).catch(logFailure('[contacts] 关系边回写失败:')),
+        sendNewest(slot).catch(logFailure('[contacts] 关系边回写失败:')),
       );
       await Promise.all(sends);
     },

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { PeerCard } from './contact-types';
@@ -20,7 +21,7 @@ export const listPeerCards = (db: AccountDb): Promise<[Did, PeerCard][]> =>
       {
         nickname: nickname ?? undefined,
         username: username ?? undefined,
-        avatarRef: avatar_ref ?? undefined,
+        avatarRef: receivedAvatar(avatar_ref),
       },
     ]);
   });

@@ -1,7 +1,8 @@
 import { serverTimeNow } from '@/core/server-time';
-import { cutText } from '@/lib/cut-text';
 import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
+import { receivedInteger, receivedText } from '@/lib/received-values';
+import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { ServiceError } from '@/services/http/service-error';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
 import { did16, postStore, u64BE } from '@/services/store/signed-request';
@@ -15,8 +16,6 @@ import { proofOf, relationSession } from './request-parts';
 export const BATCH_PROFILE_LIMIT = 500;
 
 const PATIENT_MS = 20_000;
-/** Room for the longest that the app takes, whatever emoji it is made of. */
-const NICKNAME_MOST = 500;
 
 interface WireProfile {
   found?: boolean;
@@ -99,9 +98,9 @@ function profileFrom(did: Did, { found, profile }: WireProfile): StoreProfile {
   return {
     did,
     exists: true,
-    username: profile.username || undefined,
-    nickname: cutText(profile.nickname ?? '', NICKNAME_MOST) || undefined,
-    avatarRef: profile.avatarUrl || undefined,
-    version: profile.version ? Number(profile.version) : undefined,
+    username: receivedText(profile.username),
+    nickname: receivedText(profile.nickname),
+    avatarRef: receivedAvatar(profile.avatarUrl),
+    version: receivedInteger(profile.version, { least: 1 }),
   };
 }

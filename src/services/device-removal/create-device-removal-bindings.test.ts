@@ -20,7 +20,6 @@ function setUp() {
     subscribeCallState: () => () => {},
     subscribeConference: () => () => {},
     signOutRemovedDevice: async () => 'welcome' as const,
-    signOutRevokedAccount: async () => 'welcome' as const,
     verifyGrant,
     storeGetAccountIK: vi.fn(async () => ({
       accountIkPub: toHex(accountIk.publicKey),

@@ -20,7 +20,6 @@ interface Collaborators extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccoun
   subscribeCallState(listener: () => void): () => void;
   subscribeConference(listener: () => void): () => void;
   signOutRemovedDevice(did: Did, gen: number): Promise<'stale' | 'welcome' | 'switched'>;
-  signOutRevokedAccount(did: Did, gen: number): Promise<'stale' | 'welcome'>;
   verifyGrant(grant: Grant, accountIkPub: string): boolean;
   storeGetAccountIK(did: Did): Promise<{ accountIkPub: string; valid: boolean }>;
 }
@@ -73,7 +72,7 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
       };
     },
 
-    /** Anybody can claim it; only the key that once let this device in proves it. */
+    /** Only the store that knows the key which let this device in is believed. */
     async accountRevoked(binding) {
       const session = await sessionOf(binding);
       if (!session || didHex(session.grant.did) !== didHex(binding.did)) return false;
@@ -86,8 +85,7 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
       }
     },
 
-    signOutRemoved: ({ did, gen }) => app.signOutRemovedDevice(did, gen),
-    signOutRevoked: ({ did, gen }) => app.signOutRevokedAccount(did, gen),
+    signOut: ({ did, gen }) => app.signOutRemovedDevice(did, gen),
     onRemoved: app.onRemoved,
     onAccountRevoked: app.onAccountRevoked,
   };

@@ -7,7 +7,7 @@ import {
   selfDeviceState,
 } from '@/services/e2ee/device-session';
 import { storeGetAccountIK } from '@/services/store/account-calls';
-import { authSnapshot, signOutRemovedDevice, signOutRevokedAccount } from '@/state/chats';
+import { authSnapshot, signOutRemovedDevice } from '@/state/chats';
 import {
   createDeviceRemovalBindings,
   type DeviceRemovalPorts,
@@ -18,7 +18,7 @@ export const createMobileDeviceRemovalBindings = (
   notices: Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccountRevoked'>,
 ): DeviceRemovalPorts =>
   createDeviceRemovalBindings({
-    ...{ authSnapshot, signOutRemovedDevice, signOutRevokedAccount },
+    ...{ authSnapshot, signOutRemovedDevice },
     ...{ loadDeviceSession, selfDeviceState, retryPendingPublish, verifyGrant, storeGetAccountIK },
     ...{ currentCallState, subscribeCallState, conferenceState, subscribeConference },
     ...notices,

@@ -70,6 +70,24 @@ describe('a saved record', () => {
     expect(await device.activateDeviceSession(DID)).toBe(true);
   });
 
+  test('takes away what the phone kept as the device that it was before', async () => {
+    const { device, removeOwned } = setUp();
+    const [former, next, last] = [aDeviceSession(), aDeviceSession(), aDeviceSession()];
+    const isGone = ({ deviceId }: DeviceSession) => expect(removeOwned).toBeCalledWith(deviceId);
+    await device.saveDeviceSession(former);
+    await device.saveDeviceSession(former);
+    expect(removeOwned).not.toHaveBeenCalled();
+
+    // As if the app had ended before anything went.
+    removeOwned.mockRejectedValue(new Error('ended'));
+    await device.saveDeviceSession(next);
+    await device.saveDeviceSession(next);
+    removeOwned.mockReset();
+    await device.saveDeviceSession(last);
+    await vi.waitFor(() => [former, next].forEach(isGone));
+    expect(removeOwned).not.toBeCalledWith(last.deviceId);
+  });
+
   test('keeps prekeys that were made since its caller read it', async () => {
     const { device } = setUp();
     const session = aDeviceSession();

@@ -27,6 +27,8 @@ export interface DeviceSession {
   spareSpks?: PrekeyPair[];
   /** Only ever grows, so that late first messages open. */
   opks: PrekeyPair[];
+  /** Under these names, devices that this phone was before may still keep entries. */
+  formerOwners?: string[];
 }
 
 /** Whether the record is whole and speaks for the DID. Doesn't check signatures. */

@@ -23,6 +23,7 @@ export const {
   isDeviceOfThisInstallation,
   isDeviceSessionMissing,
   activateDeviceSession,
+  activateLate,
   deactivateDeviceSession,
   clearDeviceSession,
   clearDeviceSessionForDid,

@@ -34,8 +34,8 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
     async withStoredPrekeys(session: DeviceSession): Promise<DeviceSession> {
       const stored = recordIn(await slots.read(session.did).catch(() => null));
       if (stored?.deviceId !== session.deviceId) return session;
-      const { spkPub, spkSk, spkSig, spareSpks, opks } = stored;
-      return { ...session, spkPub, spkSk, spkSig, spareSpks, opks };
+      const { spkPub, spkSk, spkSig, spareSpks, opks, formerOwners } = stored;
+      return { ...session, spkPub, spkSk, spkSig, spareSpks, opks, formerOwners };
     },
 
     /** Also reaches an identity that was signed out meanwhile: it may come back with these keys. */

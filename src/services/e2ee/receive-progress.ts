@@ -1,4 +1,5 @@
 import { chatKv } from '@/core/message-deps';
+import { receivedInteger } from '@/lib/received-values';
 import { forPeerDevice } from './session-entries';
 
 const MAX_CHAINS = 8;
@@ -25,12 +26,17 @@ export const openedUpTo = (progress: ChainProgress, chainId: string): number =>
 
 async function readChains(place: string): Promise<ChainProgress> {
   const stored = await chatKv().get(chainsKey(place));
-  return { ...(stored as ChainProgress | null) };
+  return Object.fromEntries(
+    Object.entries(Object(stored)).filter((entry): entry is [string, number] =>
+      Number.isSafeInteger(entry[1]),
+    ),
+  );
 }
 
 async function readSequence(place: string): Promise<number | undefined> {
   const stored = await chatKv().get(sequenceKey(place));
-  return typeof stored === 'number' ? stored : undefined;
+  // Former versions kept whatever number a message had.
+  return receivedInteger(stored);
 }
 
 async function writeChain(
@@ -39,7 +45,7 @@ async function writeChain(
   next: number,
   sealedAt: number,
 ): Promise<void> {
-  const progress = { ...(await readChains(place).catch(nothing)), [chainId]: next };
+  const progress = { ...(await readChains(place)), [chainId]: next };
   if (sealedAt > openedUpTo(progress, chainId)) progress[latestOn(chainId)] = sealedAt;
   const chains = Object.keys(progress).filter((name) => !name.startsWith('#'));
   for (const name of chains.slice(0, -MAX_CHAINS)) {

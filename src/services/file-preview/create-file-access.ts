@@ -5,6 +5,7 @@ import {
   fileSource,
   fileSourceSize,
 } from '@/services/media/cache-keys';
+import { whileCopied } from '@/services/media/copies-under-way';
 import {
   legacyFile,
   prepareFileShare,
@@ -59,9 +60,10 @@ export function createFileAccess(ports: FileAccessPorts): Commands {
         const cached = readCachedFile(owner, file);
         if (cached) return cached;
         const found = findLocally(file, name, localUri);
-        return found
+        const copy = found
           ? storeFile(owner, file, found, { signal: job.signal })
           : ports.receiveFile(owner, file, job);
+        return whileCopied(owner, file, copy);
       });
     },
 

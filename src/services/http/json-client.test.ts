@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { clockSkewMs, resetServerClock } from '@/core/server-clock';
 import { httpGetJson, httpPostJson } from './json-client';
 import { netMsNow } from './net-time';
@@ -80,6 +80,21 @@ test('gives up after the time-out, and counts the wait', async () => {
   expect(netMsNow() - before).toBeGreaterThanOrEqual(50);
 });
 
+test('gives up on an answer that never ends', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const base = await serve((_, response) => void response.writeHead(200).write('{'));
+  const { getReader } = ReadableStream.prototype;
+  vi.spyOn(ReadableStream.prototype, 'getReader').mockImplementation(function (
+    this: ReadableStream,
+  ) {
+    void vi.advanceTimersByTimeAsync(20_000);
+    return getReader.call(this) as never;
+  });
+  await expect(httpGetJson(base, '/')).rejects.toMatchObject({ code: 'ERR_TIMEOUT' });
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
 test('fails with a code when there is no server, or half a reply', async () => {
   const unreachable = { name: 'ServiceError', code: 'ERR_NETWORK' };
   await expect(httpGetJson('', '/')).rejects.toMatchObject(unreachable);
@@ -95,10 +110,13 @@ test('fails with a code when there is no server, or half a reply', async () => {
 test('feeds the server clock with every reply', async () => {
   resetServerClock();
   const date = new Date(Date.now() - 60_000).toUTCString();
-  // The clock wants two hosts. Both servers stay, or the second might get the port of the first.
-  for (const status of [200, 500]) {
+  // The clock wants two hosts.
+  for (const [status, host] of [
+    [200, '127.0.0.1'],
+    [500, 'localhost'],
+  ] as const) {
     const base = await serve((_, response) => void response.writeHead(status, { date }).end());
-    await httpGetJson(base, '/').catch(() => {});
+    await httpGetJson(base.replace('127.0.0.1', host), '/').catch(() => {});
   }
   expect(clockSkewMs()).toBeGreaterThan(58_000);
   resetServerClock();

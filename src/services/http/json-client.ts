@@ -1,9 +1,13 @@
 import { coreTranslate } from '@/core/runtime';
 import { observeServerDate } from '@/core/server-time';
+import { limitedText } from '@/lib/limited-text';
 import { addNetMs } from './net-time';
 import { ServiceError } from './service-error';
 
+/** Until an answer begins. */
 const TIMEOUT_MS = 12_000;
+/** From then on. Somebody could send a byte from time to time, and keep people waiting for ever. */
+const BODY_MS = 20_000;
 
 type QueryValue = string | number | boolean | null | undefined;
 
@@ -73,36 +77,25 @@ function queryOf(query: Record<string, QueryValue>): string {
 async function exchange(
   url: string,
   init: RequestInit,
-  timeoutMs: number | undefined,
-  timeoutText: () => string,
-) {
-  const sentAt = Date.now();
-  const response = await send(url, init, timeoutMs, timeoutText);
-  observeResponseClock(url, response, sentAt);
-  const text = await response.text().catch((error) => {
-    throw networkError(error);
-  });
-  return { response, body: parse(text) };
-}
-
-/** The time-out ends with the head of the reply, so a large body may take as long as it needs. */
-async function send(
-  url: string,
-  init: RequestInit,
   timeoutMs = TIMEOUT_MS,
   timeoutText: () => string,
-): Promise<Response> {
-  const controller = new AbortController();
-  const timer = setTimeout(() => controller.abort(), timeoutMs);
+) {
+  const end = new AbortController();
+  const { signal } = end;
+  let timer = setTimeout(() => end.abort(), timeoutMs);
   const sentAt = Date.now();
   try {
-    return await fetch(url, { ...init, signal: controller.signal });
+    const response = await fetch(url, { ...init, signal }).finally(() =>
+      addNetMs(Date.now() - sentAt),
+    );
+    observeResponseClock(url, response, sentAt);
+    clearTimeout(timer);
+    timer = setTimeout(() => end.abort(), BODY_MS);
+    return { response, body: parse(await limitedText(response)) };
   } catch (error) {
-    if (controller.signal.aborted) throw new ServiceError('ERR_TIMEOUT', timeoutText());
-    throw networkError(error);
+    throw signal.aborted ? new ServiceError('ERR_TIMEOUT', timeoutText()) : networkError(error);
   } finally {
     clearTimeout(timer);
-    addNetMs(Date.now() - sentAt);
   }
 }
 

@@ -35,9 +35,8 @@ function setUp() {
         callChanged = () => {};
       };
     }),
-    signOutRevoked: vi.fn(async () => 'welcome' as const),
     onAccountRevoked: vi.fn(),
-    signOutRemoved: vi.fn<DeviceRemovalPorts['signOutRemoved']>(async () => 'switched'),
+    signOut: vi.fn<DeviceRemovalPorts['signOut']>(async () => 'switched'),
     onRemoved: vi.fn(),
   };
   return {
@@ -65,7 +64,7 @@ test.each([
   const { ports, watch } = setUp();
   ports.queryState.mockResolvedValue(state);
   await watch.requestDeviceCheck('foreground');
-  expect(ports.signOutRemoved).toHaveBeenCalledTimes(signOuts);
+  expect(ports.signOut).toHaveBeenCalledTimes(signOuts);
   expect(ports.onRemoved.mock.calls).toEqual(signOuts ? [['switched']] : []);
   expect(ports.retryPublish).toHaveBeenCalledTimes(publishes);
 });
@@ -74,16 +73,16 @@ test('a revoked identity signs out, but a tick asks only for the device', async 
   const { ports, watch } = setUp();
   ports.accountRevoked.mockResolvedValue(true);
   await watch.requestDeviceCheck('tick');
-  expect(ports.signOutRevoked).not.toHaveBeenCalled();
+  expect(ports.signOut).not.toHaveBeenCalled();
   await watch.requestDeviceCheck('grant-invalid');
-  expect(ports.signOutRevoked).toHaveBeenCalledExactlyOnceWith(HERE);
-  expect(ports.onAccountRevoked).toHaveBeenCalledOnce();
+  expect(ports.signOut).toHaveBeenCalledExactlyOnceWith(HERE);
+  expect(ports.onAccountRevoked).toHaveBeenCalledExactlyOnceWith('switched', HERE.did);
 });
 
 test('nothing is shown when the sign-out came too late', async () => {
   const { ports, watch } = setUp();
   ports.queryState.mockResolvedValue('revoked');
-  ports.signOutRemoved.mockResolvedValue('stale');
+  ports.signOut.mockResolvedValue('stale');
   await watch.requestDeviceCheck('foreground');
   expect(ports.onRemoved).not.toHaveBeenCalled();
 });
@@ -94,7 +93,7 @@ test('a call is not interrupted', async () => {
   ports.inCall.mockReturnValue(true);
   await watch.requestDeviceCheck('foreground');
   await watch.requestDeviceCheck('foreground');
-  expect(ports.signOutRemoved).not.toHaveBeenCalled();
+  expect(ports.signOut).not.toHaveBeenCalled();
   expect(ports.subscribeCall).toHaveBeenCalledOnce();
 
   endCall();
@@ -106,10 +105,10 @@ test('who ends the identity on this phone is not signed out on the way', async (
   ports.accountRevoked.mockResolvedValue(true);
   const release = watch.holdDeviceRemovalWatch();
   await watch.requestDeviceCheck('did-revoked');
-  expect(ports.signOutRevoked).not.toHaveBeenCalled();
+  expect(ports.signOut).not.toHaveBeenCalled();
   release();
   await watch.requestDeviceCheck('did-revoked');
-  expect(ports.signOutRevoked).toHaveBeenCalledOnce();
+  expect(ports.signOut).toHaveBeenCalledOnce();
 });
 
 test('who signs in during a check is checked, not signed out', async () => {
@@ -118,7 +117,7 @@ test('who signs in during a check is checked, not signed out', async () => {
   ports.currentBinding.mockResolvedValue(other).mockResolvedValueOnce(HERE);
   ports.accountRevoked.mockResolvedValueOnce(true);
   await watch.requestDeviceCheck('foreground');
-  expect(ports.signOutRevoked).not.toHaveBeenCalled();
+  expect(ports.signOut).not.toHaveBeenCalled();
   expect(ports.queryState.mock.calls).toEqual([[other]]);
 });
 

@@ -30,7 +30,7 @@ export interface IdentityBinding {
 
 export interface DeviceRemovalPorts {
   currentBinding(): Promise<IdentityBinding | null>;
-  /** Only true when it is proven that the identity itself was revoked. */
+  /** Whether the identity itself was revoked, as far as a store can be believed. */
   accountRevoked(binding: IdentityBinding): Promise<boolean>;
   /** "pending", "revoked" and "evicted" need something done. */
   queryState(binding: IdentityBinding): Promise<string>;
@@ -38,9 +38,9 @@ export interface DeviceRemovalPorts {
   inCall(): boolean;
   /** Calls back on every change of a call or meeting. */
   subscribeCall(listener: () => void): () => void;
-  signOutRevoked(binding: IdentityBinding): Promise<'stale' | 'welcome'>;
-  onAccountRevoked(): void;
-  signOutRemoved(binding: IdentityBinding): Promise<RemovalResult>;
+  /** Keeps all that is on the phone: a store says all this unsigned, and may be wrong. */
+  signOut(binding: IdentityBinding): Promise<RemovalResult>;
+  onAccountRevoked(result: RemovalResult, did: Did): void;
   onRemoved(result: RemovalResult): void;
 }
 type RemovalResult = 'stale' | 'welcome' | 'switched';
@@ -104,7 +104,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
       if (isRevoked) {
         if (isHeldBack(ports, 'account revoked')) return null;
         console.log('[device-removal] account revoked, signing out:', reason);
-        if ((await ports.signOutRevoked(binding)) !== 'stale') ports.onAccountRevoked();
+        const result = await ports.signOut(binding);
+        if (result !== 'stale') ports.onAccountRevoked(result, binding.did);
         return null;
       }
     }
@@ -117,7 +118,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
 
     if (isHeldBack(ports, `device ${state}`)) return null;
     console.log(`[device-removal] device ${state}, signing out:`, reason);
-    const result = await ports.signOutRemoved(binding);
+    const result = await ports.signOut(binding);
     if (result !== 'stale') ports.onRemoved(result);
     return null;
   }

@@ -254,15 +254,6 @@ test('a wallet makes an identity, and signs for nobody else', async () => {
   ]);
   expect(await identity.recoverWalletSession(wallet)).toMatchObject({ did });
 
-  const unpaid = {
-    salt,
-    chain: 'eth-sepolia',
-    txHash: `0x${'00'.repeat(32)}`,
-    payer: wallet.address,
-  };
-  const refused = identity.registerWalletWithProof({ ...aWallet(), ...unpaid });
-  await expect(refused).rejects.toMatchObject({ code: 'ERR_PAYMENT_NOT_CONFIRMED' });
-
   const { address } = aWallet();
   const mixedUp = identity.registerWalletWithProof({ ...wallet, address, salt });
   await expect(mixedUp).rejects.toThrow('该登录方式当前对应另一个账号');

@@ -1,12 +1,20 @@
 import { coreConfig } from '@/core/runtime';
+import { CodedError } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
+import { limitedText } from '@/lib/limited-text';
 import { urlOf } from '@/services/http/json-client';
 import { prove } from './prover-client';
 import { buildProveInput, type ZkMaterial } from './zk-material';
 
+const HEALTH_MS = 12_000;
+
 /** Any status is an answer. */
-export async function checkProverHealth(): Promise<{ status: number; body: string }> {
+export const checkProverHealth = (): Promise<{ status: number; body: string }> =>
+  limitTime(askForHealth(), HEALTH_MS, () => new CodedError('ERR_TIMEOUT'));
+
+async function askForHealth(): Promise<{ status: number; body: string }> {
   const response = await fetch(urlOf(coreConfig().proverBaseUrl, '/healthz'));
-  return { status: response.status, body: await response.text() };
+  return { status: response.status, body: await limitedText(response) };
 }
 
 /** As when an identity is made with Google, but nothing comes of it. */

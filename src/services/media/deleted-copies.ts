@@ -1,24 +1,27 @@
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
-import { textsNowhere } from '@/services/chat/chat-dao';
-import type { ChatMessage } from '@/services/chat/chat-records';
+import { type MediaFrame, mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
+import { type MediaItem, mediaItemReady } from '@/services/chat/codecs/media-items';
 import {
-  isMediaPayload,
-  type MediaFrame,
-  mediaFrameItems,
-  parseMedia,
-} from '@/services/chat/codecs/media-frame';
-import {
-  type FrameMediaRef,
-  type MediaItem,
-  mediaItemReady,
-} from '@/services/chat/codecs/media-items';
+  type DeletedMedia,
+  forgetDeletedMedia,
+  listDeletedMedia,
+} from '@/services/chat/tables/deleted-media';
 import type { AccountDb } from '@/state/db/create-account-db';
+import type { FileReference } from './cache-keys';
+import { copyUnderWay } from './copies-under-way';
 import { removeCachedFile } from './file-cache';
 import { invalidateImageCache } from './image-cache';
+import { removePendingSources } from './pending-sources';
 import { removeCachedVideo } from './video-cache';
 import { removeVoiceNote } from './voice-cache';
+
+/** A decrypted one. */
+interface Copy {
+  media: FileReference;
+  remove(): void;
+}
 
 const REMOVERS: Record<MediaFrame['mediaType'], (owner: Did, item: MediaItem) => void> = {
   image: (owner, { ref }) => ref && invalidateImageCache(owner, ref),
@@ -29,45 +32,55 @@ const REMOVERS: Record<MediaFrame['mediaType'], (owner: Did, item: MediaItem) =>
 
 const failed = logFailure('[media] 已删除消息的本地副本未删:');
 const inTurn = createQueue();
-/** What is still to be looked for. */
-const deletedBy = new Map<Did, string[]>();
 
 /**
- * Removes the decrypted copies of messages that were deleted, unless another one shows the same, as
- * after forwarding. To look for those takes time, so what is deleted in a row is looked for at once.
+ * Removes what deleted messages leave on this device:
+ *
+ *   message deleted ──> noted with it, by the database ──> files removed ──> note removed
+ *                                                            ^      │
+ *                                                            └──────┴── while a copy is being made
+ *
+ * What is noted when the app ends goes at the next start. What another message shows as well, as
+ * after forwarding, stays.
  */
-export function removeDeletedCopies(
-  db: AccountDb,
-  owner: Did,
-  messages: readonly Pick<ChatMessage, 'text' | 'linkPreview'>[],
-): Promise<void> {
-  const texts = messages.map(({ text }) => text).filter(isMediaPayload);
-  deletedBy.set(owner, [...(deletedBy.get(owner) ?? []), ...texts]);
-  return inTurn(async () => {
-    for (const { linkPreview } of messages) {
-      if (linkPreview?.image) await removeCardPicture(owner, linkPreview.image).catch(failed);
+export const removeDeletedCopies = (db: AccountDb, owner: Did): Promise<void> =>
+  inTurn(async () => {
+    const gone: number[] = [];
+    for (const media of await listDeletedMedia(db)) {
+      removePendingSources(media.files);
+      const copies = copiesOf(owner, media);
+      const areRemoved = copies.map(isRemoved).every(Boolean);
+      const late = copies.flatMap(({ media }) => copyUnderWay(owner, media) ?? []);
+      if (late.length > 0) {
+        void Promise.all(late).then(() => removeDeletedCopies(db, owner).catch(failed));
+      } else if (areRemoved) gone.push(media.id);
     }
-    const waiting = deletedBy.get(owner) ?? [];
-    deletedBy.delete(owner);
-    const gone = waiting.length > 0 ? await textsNowhere(db, waiting) : [];
-    for (const text of gone) {
-      await removeCopies(owner, text).catch(failed);
-    }
+    if (gone.length > 0) await forgetDeletedMedia(db, gone);
   });
-}
 
-/** Each card of a link has one of its own. */
-async function removeCardPicture(owner: Did, picture: FrameMediaRef): Promise<void> {
-  invalidateImageCache(owner, picture);
-}
-
-async function removeCopies(owner: Did, text: string): Promise<void> {
-  const frame = parseMedia(text);
-  if (!frame) return;
+function copiesOf(owner: Did, { text, picture }: DeletedMedia): Copy[] {
+  const frame = text === null ? null : parseMedia(text);
   // A failed album may lack some.
-  for (const item of mediaFrameItems(frame).filter(mediaItemReady)) {
-    REMOVERS[kindOf(item, frame)](owner, item);
-    if (item.thumbnail) invalidateImageCache(owner, item.thumbnail);
+  const items = frame ? mediaFrameItems(frame).filter(mediaItemReady) : [];
+  // Each card of a link has a picture of its own.
+  const pictures = [picture, ...items.map(({ thumbnail }) => thumbnail)].filter((ref) => !!ref);
+  return [
+    ...pictures.map((media) => ({ media, remove: () => invalidateImageCache(owner, media) })),
+    ...items.map((media) => ({
+      media,
+      remove: () => frame && REMOVERS[kindOf(media, frame)](owner, media),
+    })),
+  ];
+}
+
+function isRemoved({ remove }: Copy): boolean {
+  try {
+    remove();
+    return true;
+  } catch (error) {
+    failed(error);
+    // A stranger's reference that names nothing has no copy either.
+    return hasCode(error, 'ERR_IMAGE_REF') || hasCode(error, 'ERR_FILE_REF');
   }
 }
 

@@ -11,8 +11,8 @@ const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
 /** An app with which a file was shared may read it a while later. */
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
-/** A message that waits for a connection is sent from there. */
-const CHOSEN_FOR_MS = 7 * 24 * 60 * 60 * 1000;
+/** What was chosen or recorded before has been copied by all who need it. */
+const startedAt = Date.now();
 
 let isDone = false;
 
@@ -33,7 +33,7 @@ export function removeLeftovers(): void {
     }
     for (const folder of CHOSEN_FOLDERS.map((name) => `${cacheFolder}${name}/`)) {
       for (const name of namesIn(folder)) {
-        removeOlder(folder + encodeURIComponent(name), CHOSEN_FOR_MS);
+        removeOlder(folder + encodeURIComponent(name), Date.now() - startedAt);
       }
     }
     // No message knows of a copy that wasn't finished, nor of the others of its album.

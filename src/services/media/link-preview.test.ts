@@ -43,6 +43,15 @@ test.each([
   expect(await fetchLinkPreview(URL)).toMatchObject({ title: '中国' });
 });
 
+test('of a page without end just the beginning is read', async () => {
+  const piece = new TextEncoder().encode(TITLE + ' '.repeat(10_000));
+  const endless = new ReadableStream({ pull: (stream) => stream.enqueue(piece) });
+  const { fetchLinkPreview } = setUp(
+    new Response(endless, { headers: { 'content-type': 'text/html' } }),
+  );
+  expect(await fetchLinkPreview(URL)).toMatchObject({ title: 'A page' });
+});
+
 test('a picture too large is left out', async () => {
   const { fetchLinkPreview } = setUp(html(TITLE + IMAGE), new Response(new Uint8Array(307_201)));
   expect(await fetchLinkPreview(URL)).toEqual({

@@ -1,5 +1,6 @@
 import { fetchUnlogged } from '@/diagnostics/log-capture';
 import { logFailure } from '@/lib/errors';
+import { readBodyStart } from '@/lib/read-body-start';
 import { decodeGbk } from '@/platform/storage/gbk';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import {
@@ -44,14 +45,15 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
       const type = response.headers.get('content-type') ?? '';
       if (!/text\/html|application\/xhtml/i.test(type)) return null;
       if (announcedBytes(response) > PAGE_MAX_BYTES) return null;
-      return decodePage(new Uint8Array(await response.arrayBuffer()), type);
+      // No character takes more than three bytes.
+      return decodePage(await readBodyStart(response, 3 * FETCH_MAX_BYTES), type);
     });
 
   async function fetchImage(url: string): Promise<FrameMediaRef | undefined> {
     const picture = await request(url, {}, async (response) =>
       announcedBytes(response) > IMAGE_MAX_BYTES
         ? null
-        : new Uint8Array(await response.arrayBuffer()),
+        : readBodyStart(response, IMAGE_MAX_BYTES + 1),
     );
     if (picture?.length && picture.length <= IMAGE_MAX_BYTES) return ports.uploadSealed(picture);
   }
@@ -77,9 +79,7 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
 }
 
 /** Older Chinese pages aren't in UTF-8, as their header or their first lines tell. */
-function decodePage(bytes: Uint8Array, type: string): string {
-  // No character takes more than three bytes.
-  const start = bytes.subarray(0, 3 * FETCH_MAX_BYTES);
+function decodePage(start: Uint8Array, type: string): string {
   const page = new TextDecoder().decode(start);
   const [, charset = ''] = /charset\s*=\s*["']?([\w-]+)/i.exec(type + page.slice(0, 1024)) ?? [];
   return (/^gb/i.test(charset) ? decodeGbk(start) : page).slice(0, FETCH_MAX_BYTES);

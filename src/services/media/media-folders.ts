@@ -19,6 +19,9 @@ const PREVIEW_FOLDERS = [
   'zip-preview-v1',
 ];
 
+/** First pictures of the films in the phone's library. They are made again as somebody looks there. */
+const LIBRARY_COVERS = 'album-video-covers-v1';
+
 /** Where phones put recordings, and copies of what is chosen. They never remove any. */
 export const CHOSEN_FOLDERS = [
   'Audio',
@@ -48,7 +51,7 @@ export async function removeMediaFiles(owner: Did): Promise<void> {
   const own = `${bodyOf(canonicalDid(owner))}/`;
   for (const cache of CACHES) fileSystem.remove(cachedCopy(cache, own));
   // Nobody can tell whose these are.
-  for (const folder of [...PREVIEW_FOLDERS, ...CHOSEN_FOLDERS]) {
+  for (const folder of [...PREVIEW_FOLDERS, ...CHOSEN_FOLDERS, LIBRARY_COVERS]) {
     fileSystem.remove(`${fileSystem.cacheFolder}${folder}/`);
   }
   for (const folder of [...Object.values(OWN_COPY_FOLDERS), 'video-transfer-v1/']) {

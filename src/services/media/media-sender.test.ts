@@ -35,7 +35,7 @@ function setUp() {
     }),
     uploadMediaChunks: vi.fn(async (uri: string) => manifestOf(fileSystem.info(uri)?.size ?? 0)),
     uploadVideoChunks: vi.fn(async () => manifestOf(3)),
-    resolveVideoCover: vi.fn(async () => fileOf(2)),
+    videoCover: vi.fn(async () => new Uint8Array(2)),
     imagePreviewBytes: vi.fn(async () => new Uint8Array(1)),
     saveCachedImage: vi.fn(async () => 'file:///copy'),
   };
@@ -65,7 +65,7 @@ test('a video has a cover, or nothing of it goes out', async () => {
     ...{ videoChunks: manifestOf(3), thumbnail: refOf(2), mediaType: 'video', mime: 'video/mp4' },
     ...{ durationMs: 0, w: 4, h: 3 },
   });
-  ports.resolveVideoCover.mockRejectedValue(new CodedError('VIDEO_COVER_LOAD_FAILED'));
+  ports.videoCover.mockRejectedValue(new CodedError('VIDEO_COVER_LOAD_FAILED'));
   await expect(prepareVideoFrame(video)).rejects.toMatchObject({ code: 'VIDEO_COVER_LOAD_FAILED' });
   expect(ports.uploadVideoChunks).toHaveBeenCalledOnce();
 });

@@ -4,18 +4,19 @@ import { CodedError, logFailure, messageOf } from '@/lib/errors';
 import { forgetPlace } from '@/lib/forget-place';
 import { fileSystem } from '@/platform/storage/file-system';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
-import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import type { FrameMediaRef, MediaItem } from '@/services/chat/codecs/media-items';
 import {
   FILE_TRANSFER_MAX_BYTES,
   MEDIA_CHUNK_BYTES,
   VIDEO_MAX_BYTES,
 } from '@/services/chat/codecs/media-limits';
-import { saveCachedImage } from './image-cache';
+import { invalidateImageCache, saveCachedImage } from './image-cache';
 import { imagePreviewBytes } from './image-preview';
 import { checkLocalMediaSize } from './media-size';
 import { uploadSealed } from './objects/sealed-upload';
 import { mediaTransfer } from './transfer/media-transfer';
-import { resolveVideoCover } from './video-covers';
+import { transferCancelled } from './transfer/transfer-cancellation';
+import { videoCover } from './video-covers';
 import { uploadVideoChunks } from './video-transfer';
 
 /** A file on this phone, and what its picker knew. */
@@ -43,7 +44,7 @@ interface MediaSenderPorts {
   uploadSealed: typeof uploadSealed;
   uploadMediaChunks: typeof mediaTransfer.uploadMediaChunks;
   uploadVideoChunks: typeof uploadVideoChunks;
-  resolveVideoCover(uri: string): Promise<string>;
+  videoCover(uri: string): Promise<Uint8Array>;
   imagePreviewBytes: typeof imagePreviewBytes;
   saveCachedImage: typeof saveCachedImage;
 }
@@ -84,7 +85,11 @@ export function createMediaSender(ports: MediaSenderPorts) {
         .catch(logFailure('[image] preview_failed', { ...about, stage: 'cache' }));
       return thumbnail;
     };
-    return send().catch(logFailure('[image] preview_failed', about));
+    const thumbnail = await send().catch(logFailure('[image] preview_failed', about));
+    if (!signal?.aborted) return thumbnail;
+    // The message was deleted before its text could name them.
+    for (const each of [ref, thumbnail]) if (each) invalidateImageCache(owner, each);
+    throw transferCancelled();
   }
 
   return {
@@ -107,6 +112,21 @@ export function createMediaSender(ports: MediaSenderPorts) {
       });
     },
 
+    /** For a picture that went without its preview when the line broke. */
+    async addPreview(
+      picture: LocalMedia,
+      item: MediaItem,
+      options: SendOptions,
+    ): Promise<MediaItem> {
+      const { ref } = item;
+      if (!ref || item.thumbnail) return item;
+      const bytes = await readWhole(picture.uri).catch(logFailure('[image] preview_failed'));
+      if (!bytes) return item;
+      forgetPlace(bytes);
+      const thumbnail = await sendThumbnail(picture, ref, bytes, options);
+      return { ...item, ...(thumbnail && { thumbnail }) };
+    },
+
     async prepareVideoFrame(video: LocalMedia, options: SendOptions = {}): Promise<string> {
       const { uri, mime, durationMs, w, h } = video;
       const { id, onProgress, signal } = options;
@@ -125,10 +145,9 @@ export function createMediaSender(ports: MediaSenderPorts) {
 
       console.info('[media.video] prepare_start', { id });
       await timed('size', () => requireSize(uri, VIDEO_MAX_BYTES));
-      const thumbnail = await timed('cover', async () => {
-        const cover = await ports.resolveVideoCover(uri);
-        return ports.uploadSealed(await readWhole(cover), { signal });
-      });
+      const thumbnail = await timed('cover', async () =>
+        ports.uploadSealed(await ports.videoCover(uri), { signal }),
+      );
       const videoChunks = await timed('chunks', () =>
         ports.uploadVideoChunks(uri, onProgress, signal),
       );
@@ -174,6 +193,6 @@ const sidesOf = ({ w, h }: Pick<LocalMedia, 'w' | 'h'>) => ({ ...(w && { w }), .
 
 export const mediaSender = createMediaSender({
   ...{ checkLocalMediaSize, uploadSealed, imagePreviewBytes, saveCachedImage },
-  ...{ resolveVideoCover, uploadVideoChunks },
+  ...{ videoCover, uploadVideoChunks },
   uploadMediaChunks: mediaTransfer.uploadMediaChunks,
 });

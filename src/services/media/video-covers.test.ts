@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { utf8 } from '@/services/store/bytes';
 import { createVideoCovers, VIDEO_COVER_CANCELLED } from './video-covers';
 
 function setUp() {
@@ -10,43 +11,34 @@ function setUp() {
         running.push({ uri, end, fail: () => reject(new Error('no frame')) });
       }),
   );
-  const coverExists = vi.fn(() => true);
   vi.spyOn(console, 'warn').mockReturnValue();
-  return {
-    running,
-    extractCover,
-    coverExists,
-    covers: createVideoCovers({ extractCover, coverExists }),
-  };
+  const takeFile = utf8;
+  return { running, extractCover, covers: createVideoCovers({ extractCover, takeFile }) };
 }
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 test('two covers are made at once, each for all who ask, and then known', async () => {
-  const { running, extractCover, coverExists, covers } = setUp();
-  const asked = ['a', 'b', 'c', 'a'].map((uri) => covers.resolveVideoCover(uri));
+  const { running, extractCover, covers } = setUp();
+  const asked = ['a', 'b', 'c', 'a'].map((uri) => covers.videoCover(uri));
   await settled();
   expect(running.map(({ uri }) => uri)).toEqual(['a', 'b']);
   running[0]?.end();
   await settled();
   expect(running.map(({ uri }) => uri)).toEqual(['a', 'b', 'c']);
   for (const { end } of running) end();
-  expect(await Promise.all(asked)).toEqual(['a.jpg', 'b.jpg', 'c.jpg', 'a.jpg']);
+  expect(await Promise.all(asked)).toEqual(['a.jpg', 'b.jpg', 'c.jpg', 'a.jpg'].map(utf8));
 
-  await covers.resolveVideoCover('a');
+  await covers.videoCover('a');
   expect(extractCover).toHaveBeenCalledTimes(3);
-  coverExists.mockReturnValueOnce(false);
-  void covers.resolveVideoCover('a');
-  await settled();
-  expect(extractCover).toHaveBeenCalledTimes(4);
 });
 
 test('a cover is given up when the last who waits has left', async () => {
   const { running, extractCover, covers } = setUp();
-  for (const uri of ['a', 'b']) void covers.resolveVideoCover(uri);
+  for (const uri of ['a', 'b']) void covers.videoCover(uri);
   const controllers = [new AbortController(), new AbortController(), new AbortController()];
   const [first, second, third] = controllers.map(({ signal }, index) =>
-    covers.resolveVideoCover(index < 2 ? 'c' : 'd', { signal }),
+    covers.videoCover(index < 2 ? 'c' : 'd', { signal }),
   );
   const cancelled = { message: VIDEO_COVER_CANCELLED };
   controllers[0]?.abort();
@@ -56,14 +48,14 @@ test('a cover is given up when the last who waits has left', async () => {
   for (const { end } of running) end();
   await settled();
   running.at(-1)?.end();
-  expect(await second).toBe('c.jpg');
+  expect(await second).toEqual(utf8('c.jpg'));
   expect(extractCover).toHaveBeenCalledTimes(3);
 });
 
 test('a failure is tried again after a pause, as often as was asked', async () => {
   vi.useFakeTimers();
   const { running, covers } = setUp();
-  const cover = covers.resolveVideoCover('a', { attempts: 3 });
+  const cover = covers.videoCover('a', { attempts: 3 });
   const failure = expect(cover).rejects.toThrow('no frame');
   const counts: number[] = [];
   await vi.advanceTimersByTimeAsync(0);

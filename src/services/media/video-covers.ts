@@ -20,15 +20,21 @@ export interface CoverOptions {
 }
 
 interface VideoCoverPorts {
+  /** Gives the file that it has made. */
   extractCover(uri: string): Promise<string>;
-  coverExists(cover: string): boolean;
+  /** Reads a file, which is then no more. */
+  takeFile(uri: string): Uint8Array;
 }
 
-/** First frames of videos, as JPEG files. Whoever asks for one that is being made waits for it. */
-export function createVideoCovers({ extractCover, coverExists }: VideoCoverPorts) {
+/**
+ * First frames of videos, as JPEGs. Whoever asks for one that is being made waits for it. They are
+ * kept in memory alone: a file would outlast its video.
+ */
+export function createVideoCovers({ extractCover, takeFile }: VideoCoverPorts) {
   const queue = new Set<() => void>();
-  const known = new Map<string, string>();
+  const known = new Map<string, Uint8Array>();
   const loads = createJoinedLoads<string>(cancelled);
+  const covers = createJoinedLoads<Uint8Array>(cancelled);
   let running = 0;
 
   async function takeSlot(signal: AbortSignal): Promise<void> {
@@ -89,7 +95,7 @@ export function createVideoCovers({ extractCover, coverExists }: VideoCoverPorts
     signal?: AbortSignal,
   ): Promise<string> => loads.load(key, { signal }, (load) => run(load.signal));
 
-  function remember(uri: string, cover: string): void {
+  function remember(uri: string, cover: Uint8Array): void {
     const [oldest] = known.keys();
     if (oldest !== undefined && known.size >= MOST_KEPT) known.delete(oldest);
     known.set(uri, cover);
@@ -99,18 +105,17 @@ export function createVideoCovers({ extractCover, coverExists }: VideoCoverPorts
     extractWithRetry,
     shareCoverTask,
 
-    async resolveVideoCover(uri: string, { attempts = 1, signal }: CoverOptions = {}) {
+    async videoCover(
+      uri: string,
+      { attempts = 1, signal }: CoverOptions = {},
+    ): Promise<Uint8Array> {
       const cover = known.get(uri);
-      if (cover && coverExists(cover)) return cover;
-      return shareCoverTask(
-        uri,
-        async (taskSignal) => {
-          const made = await extractWithRetry(uri, Math.max(1, attempts), taskSignal);
-          remember(uri, made);
-          return made;
-        },
-        signal,
-      );
+      if (cover) return cover;
+      return covers.load(uri, { signal }, async (load) => {
+        const made = takeFile(await extractWithRetry(uri, Math.max(1, attempts), load.signal));
+        remember(uri, made);
+        return made;
+      });
     },
   };
 }
@@ -121,7 +126,13 @@ function assertWanted(signal: AbortSignal): void {
   if (signal.aborted) throw cancelled();
 }
 
-export const { extractWithRetry, shareCoverTask, resolveVideoCover } = createVideoCovers({
+export const { extractWithRetry, shareCoverTask, videoCover } = createVideoCovers({
   extractCover: (uri) => saveFirstFrame(uri, COVER),
-  coverExists: (cover) => !!fileSystem.info(cover),
+  takeFile(uri) {
+    try {
+      return fileSystem.read(uri);
+    } finally {
+      fileSystem.remove(uri);
+    }
+  },
 });

@@ -11,6 +11,7 @@ import {
 import { VIDEO_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
 import { videoCacheKey } from './cache-keys';
+import { whileCopied } from './copies-under-way';
 import { mediaTransfer } from './transfer/media-transfer';
 import { transferCancelled } from './transfer/transfer-cancellation';
 import { readCachedVideo, removeCachedVideo, saveCachedVideo, videoExtension } from './video-cache';
@@ -65,7 +66,7 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
         return cached;
       }
       return downloads.load(videoCacheKey(owner, item), { onProgress }, (load) =>
-        download(owner, item, load.onProgress),
+        whileCopied(owner, item, download(owner, item, load.onProgress)),
       );
     },
 

@@ -4,6 +4,7 @@ import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
 import { b64ToBytes } from '@/services/store/bytes';
+import { whileCopied } from './copies-under-way';
 import { readableImageUri } from './media-reader';
 import { checkMediaSize } from './media-size';
 import { mediaKey, presignMedia } from './objects/media-gateway';
@@ -32,10 +33,11 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
     /** Nothing when it was given up meanwhile. */
     async prepareVoicePlaybackUri(
       owner: Did,
-      { sha256, ck, nonce, size }: FrameMediaRef,
+      note: FrameMediaRef,
       mime: string,
       isCurrent: () => boolean,
     ): Promise<string | null> {
+      const { sha256, ck, nonce, size } = note;
       if (!sha256) return null;
       const folder = voiceNoteFolder(owner);
       if (!checkMediaSize(size).ok) throw new CodedError('MEDIA_TOO_LARGE');
@@ -45,19 +47,22 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
         files.set(folder + sha256, file);
         return file;
       }
-      const url = await presign(sha256);
-      if (!isCurrent()) return null;
-      const ciphertext = await download(url, size + SEAL_BYTES);
-      if (!isCurrent()) return null;
-      const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
-      // Only a digest that is right gets past here.
-      const sound = await openLargeMedia(ciphertext, ref, { consume: true });
+      const fetchNote = async (): Promise<string | null> => {
+        const url = await presign(sha256);
+        if (!isCurrent()) return null;
+        const ciphertext = await download(url, size + SEAL_BYTES);
+        if (!isCurrent()) return null;
+        const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
+        // Only a digest that is right gets past here.
+        const sound = await openLargeMedia(ciphertext, ref, { consume: true });
 
-      fileSystem.makeFolder(folder);
-      await fileSystem.writeAsync(file, sound);
-      if (!isCurrent()) return null;
-      files.set(folder + sha256, file);
-      return file;
+        fileSystem.makeFolder(folder);
+        await fileSystem.writeAsync(file, sound);
+        if (!isCurrent()) return null;
+        files.set(folder + sha256, file);
+        return file;
+      };
+      return whileCopied(owner, note, fetchNote());
     },
   };
 }

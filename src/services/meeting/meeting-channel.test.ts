@@ -62,7 +62,7 @@ function createSocket(protocol: string) {
   };
 }
 
-function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE } = {}) {
+function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE, trueServer = '' } = {}) {
   const connections: (ReturnType<typeof createSocket> & { headers?: object })[] = [];
   const pushLog = vi.fn();
   let mediaAlive = false;
@@ -84,6 +84,7 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE } = {}) {
     },
     steps: { beginCallStep: () => () => {}, measureCallStep: (_id, _step, task) => task() },
     pushLog,
+    meetingServer: () => trueServer,
     now: Date.now,
     serverTimeNow: () => Date.now() + correctionMs,
     nowMonotonic: Date.now,
@@ -159,6 +160,11 @@ async function pass(ms: number, server?: ReturnType<typeof createSocket>) {
 }
 
 const leave = (operation: Operation) => ({ leave: { operation } });
+
+test('a way into the own meeting is signed for its server alone', () => {
+  expect(() => setUp({ trueServer: 'https://other.example/sfu/v1' })).toThrow('another server');
+  expect(() => setUp({ trueServer: 'https://sfu.example/sfu/v1/' })).not.toThrow();
+});
 
 test('joins by the handshake, or by the first frame where the server took none from it', async () => {
   const phone = setUp({ protocol: MEETING_JOIN_SUBPROTOCOL });

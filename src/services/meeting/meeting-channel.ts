@@ -19,6 +19,7 @@ import { createListeners } from '@/lib/listeners';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { appState } from '@/platform/app-state';
 import { openSocket } from '@/platform/calls/websocket';
+import { meetingServer } from '@/services/call/signals/meeting-answers';
 import type * as CallStepTiming from '@/services/call-media/call-step-timing';
 import { beginCallStep, measureCallStep } from '@/services/call-media/call-step-timing';
 import { CALL_HEARTBEAT_MS, CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
@@ -74,6 +75,8 @@ interface MeetingChannelPorts {
   appState: Pick<typeof appState, 'subscribe'>;
   steps: Pick<typeof CallStepTiming, 'beginCallStep' | 'measureCallStep'>;
   pushLog: PushLog;
+  /** Of a meeting in which this identity takes part. */
+  meetingServer(meetingId: string): string | undefined;
   /** The device's own clock: it also runs while the app sleeps, and no server corrects it. */
   now(): number;
   serverTimeNow(): number;
@@ -85,7 +88,11 @@ export type MeetingChannel = ReturnType<ReturnType<typeof createMeetingChannels>
 export function createMeetingChannels(ports: MeetingChannelPorts) {
   const { openSocket, appState, steps, pushLog, now, serverTimeNow, nowMonotonic } = ports;
 
-  /** Opens nothing yet, but fails for an impossible address. */
+  /**
+   * Opens nothing yet, but fails for an impossible address, and for another server than the one at which
+   * the meeting is held: a join says nothing of the server for which it was signed, and whoever gets it
+   * there could use it at the true one.
+   */
   return function createMeetingChannel({
     apiUrl,
     join: template,
@@ -95,6 +102,10 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     const join = Join.fromPartial(template);
     const { meetingId } = join;
     const address = meetingChannelUrl(apiUrl, meetingId);
+    const trueServer = ports.meetingServer(meetingId);
+    if (trueServer && meetingChannelUrl(trueServer, meetingId) !== address) {
+      throw new MeetingChannelError('PROTOCOL', 'this meeting is held at another server');
+    }
     const frames = createListeners<[frame: ServerFrame]>('[meeting] event consumer failed');
     const statuses = createListeners<[status: MeetingChannelStatus]>(
       '[meeting] status consumer failed',
@@ -536,6 +547,7 @@ export const createMeetingChannel = createMeetingChannels({
   steps: { beginCallStep, measureCallStep },
   // Looked up when called: that module belongs to a load cycle.
   pushLog: (...entry) => pushLog(...entry),
+  meetingServer,
   now: () => Date.now(),
   serverTimeNow,
   nowMonotonic,

@@ -305,8 +305,10 @@ async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> 
   return channel.getStatus() === 'ready' ? channel.sync() : channel.open();
 }
 
-const isRunning = ({ state }: Snapshot): boolean =>
-  state === MeetingState.MEETING_STATE_RINGING || state === MeetingState.MEETING_STATE_ACTIVE;
+/** A stranger can call with the id of a group's meeting, which no call may end. */
+const isRunning = ({ kind, state }: Snapshot): boolean =>
+  kind !== MeetingKind.MEETING_KIND_GROUP &&
+  (state === MeetingState.MEETING_STATE_RINGING || state === MeetingState.MEETING_STATE_ACTIVE);
 
 function isSamePerson(a: Did, b: Did): boolean {
   try {

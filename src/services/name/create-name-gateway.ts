@@ -1,6 +1,8 @@
 import { bodyOf, type Did, isValidDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { chosenName } from '@/lib/person-name';
+import { receivedDid, receivedText } from '@/lib/received-values';
+import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { ServiceError } from '@/services/http/service-error';
@@ -78,15 +80,13 @@ export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: Na
 }
 
 function cardFrom(reply: unknown): NameCard | null {
-  const { did, username, nickname, avatar_url } = Object(reply) as Record<string, unknown>;
-  if (typeof did !== 'string') return null;
+  const { username, nickname, avatar_url, ...card } = Object(reply) as Record<string, unknown>;
+  const did = receivedDid(card.did);
+  if (!did) return null;
   return {
     did,
-    username: textOrNone(username),
-    nickname: chosenName(textOrNone(nickname) ?? '') || undefined,
-    avatarRef: textOrNone(avatar_url),
+    username: receivedText(username),
+    nickname: chosenName(receivedText(nickname) ?? '') || undefined,
+    avatarRef: receivedAvatar(avatar_url),
   };
 }
-
-const textOrNone = (value: unknown): string | undefined =>
-  typeof value === 'string' && value ? value : undefined;

@@ -67,7 +67,11 @@ test.each([
 });
 
 test.each([
-  ['cards', { results: [{ did: DID, avatar_url: 'a' }, null] }, [{ did: DID, avatarRef: 'a' }]],
+  [
+    'cards',
+    { results: [{ did: DID, avatar_url: 'builtin:a' }, null] },
+    [{ did: DID, avatarRef: 'builtin:a' }],
+  ],
   ['nothing', undefined, []],
 ])('a search that is answered with %s', async (_, answer, found) => {
   const { names } = setUp(answer);

@@ -34,6 +34,8 @@ export interface PaymentWaitRequest {
   /** At least so much in all payments together. */
   minimumTotalRaw?: string;
   windowSeconds?: number;
+  /** Whether a payment, by its hash, has served already. It counts no more. */
+  isUsed?(txHash: string): boolean;
   timeoutMs?: number;
   intervalMs?: number;
   signal?: PaymentCancelFlag;
@@ -110,7 +112,8 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
       payer,
       windowSeconds: windowSeconds ?? null,
     });
-    const { transfers } = await getRecentTransfers({ chain, payer, windowSeconds });
+    const recent = await getRecentTransfers({ chain, payer, windowSeconds });
+    const transfers = recent.transfers.filter(({ tx_hash }) => !request.isUsed?.(tx_hash));
 
     let selected: ScanTransfer | undefined;
     if (minimumTotalRaw && token) {

@@ -24,6 +24,16 @@ export const unusedPayment = async (payer: string): Promise<ConfirmedPayment | n
 export const keepPayment = (payment: ConfirmedPayment): Promise<void> =>
   kvSet(keyOf(payment.payer), payment).catch(logFailure('[register-wallet] 保存已付注册费失败:'));
 
+/** Hashes, in lower case. For half an hour the chain's list shows them among the others. */
+const used = new Set<string>();
+
+export const isUsedPayment = (txHash: string): boolean => used.has(txHash.toLowerCase());
+
 /** It made an identity, or will never make one. */
-export const dropPayment = (payer: string): Promise<void> =>
-  kvRemove(keyOf(payer)).catch(logFailure('[register-wallet] 清除已付注册费失败:'));
+export function dropPayment({
+  payer,
+  txHash,
+}: Pick<ConfirmedPayment, 'payer' | 'txHash'>): Promise<void> {
+  used.add(txHash.toLowerCase());
+  return kvRemove(keyOf(payer)).catch(logFailure('[register-wallet] 清除已付注册费失败:'));
+}

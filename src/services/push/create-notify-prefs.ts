@@ -1,5 +1,5 @@
 import { bodyOf, type Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
 import { whileCurrent } from '@/lib/while-current';
 import type * as Settings from '@/services/account/account-settings';
@@ -60,10 +60,12 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
   const tellPhone = (isOwnChange: boolean): void =>
     void ports.tellPhone(isOwnChange).catch(logFailure('[notify-prefs] native flags sync failed'));
 
-  /** `unsent`: changes that may not have reached the account's settings. */
+  /**
+   * `unsent`: changes that may not have reached the account's settings. Fails when the copy can't be read,
+   * so that they aren't overwritten.
+   */
   async function readCopy(did: Did): Promise<{ prefs: NotifyPrefs; unsent?: NotifyPatch }> {
-    const warn = logFailure('[notify-prefs] cache read failed', { did });
-    const { unsent, ...copy } = Object(await ports.kvGet(copyKey(did)).catch(warn));
+    const { unsent, ...copy } = Object(await ports.kvGet(copyKey(did)).catch(nothingIfDamaged));
     return { prefs: merge(DEFAULT_NOTIFY_PREFS, copy), unsent };
   }
 
@@ -170,7 +172,10 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
 
     /** Needs no network, and knows every identity of this phone. */
     loadCachedNotifyPrefs: async (did: Did): Promise<NotifyPrefs> =>
-      isHeld(did) && view.get().isLoaded ? view.get().prefs : (await readCopy(did)).prefs,
+      isHeld(did) && view.get().isLoaded
+        ? view.get().prefs
+        : ((await readCopy(did).catch(logFailure('[notify-prefs] cache read failed', { did })))
+            ?.prefs ?? DEFAULT_NOTIFY_PREFS),
 
     notifyPrefs: () => view.get().prefs,
     areNotifyPrefsLoaded: () => view.get().isLoaded,

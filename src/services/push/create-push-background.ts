@@ -13,6 +13,8 @@ import type { handlePushMessage } from './receive/push-receiver';
 /** For what senders are to learn before the system puts the app to sleep. */
 const RECEIPTS_MS = 8000;
 
+type PushBridge = typeof pushBridge;
+
 interface PushBackgroundPorts {
   channel: Pick<typeof fcmChannel, 'setBackgroundHandler'>;
   bridge: Pick<
@@ -21,11 +23,13 @@ interface PushBackgroundPorts {
     | 'bindPushReceive'
     | 'bindRealtimePolicy'
     | 'dismissOwnBannersOnForeground'
+    | 'handleCallNotificationAction'
     | 'notifyCallRecord'
     | 'notifyGroupWhenBackground'
     | 'notifyIncomingWhenBackground'
     | 'pushReceiveDeps'
     | 'syncBadge'
+    | 'whenCarriedOut'
   >;
   chats: Pick<
     typeof ChatStore,
@@ -41,7 +45,7 @@ interface PushBackgroundPorts {
   start: Pick<typeof HeadlessStart, 'readAccountsForPush' | 'startForPush'>;
   handlePushMessage: typeof handlePushMessage;
   /** Presses on notifications, and the phone's own call screen. */
-  hearUser(): void;
+  hearUser(answerCall: PushBridge['handleCallNotificationAction']): void;
 }
 
 /**
@@ -73,6 +77,18 @@ export function createPushBackground(ports: PushBackgroundPorts) {
     await ports.messaging.settleReceipts(RECEIPTS_MS);
     await flushReceiptTrace();
   }
+
+  /**
+   * The system may have ended the app while its notification still showed the call. Whoever accepts opens
+   * the app, whoever declines doesn't.
+   */
+  const answerCall: PushBridge['handleCallNotificationAction'] = async (answer, id) => {
+    await bridge.handleCallNotificationAction(answer, id);
+    if (answer !== 'reject') return;
+    await start.readAccountsForPush();
+    await start.startForPush();
+    await bridge.whenCarriedOut(id);
+  };
 
   /** In the list, or on another device: no conversation is opened then. */
   function followReading(): void {
@@ -113,7 +129,7 @@ export function createPushBackground(ports: PushBackgroundPorts) {
         if (state !== 'active') void bridge.syncBadge();
       });
       followReading();
-      ports.hearUser();
+      ports.hearUser(answerCall);
     },
   };
 }

@@ -71,6 +71,7 @@ export function createPushBridge(ports: PushBridgePorts) {
     syncBadge,
     bindCallBannerFallback,
     handleCallNotificationAction: answers.handleCallNotificationAction,
+    whenCarriedOut: answers.whenCarriedOut,
     notifyIncomingWhenBackground: messageNotifications.notifyIncomingWhenBackground,
     notifyGroupWhenBackground: messageNotifications.notifyGroupWhenBackground,
     notifyCallRecord: messageNotifications.notifyCallRecord,

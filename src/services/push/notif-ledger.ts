@@ -34,15 +34,23 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
   /** The list is read and written whole. */
   const inTurn = createQueue();
 
+  /** It couldn't be read in this turn, so it must not be overwritten. */
+  let isUnread = false;
+
   async function readLedger(): Promise<NotifiedRecord[]> {
-    const stored = await kv.kvGet(LEDGER_KEY).catch(() => null);
+    isUnread = false;
+    const stored = await kv.kvGet(LEDGER_KEY).catch((error) => {
+      isUnread = !(error instanceof SyntaxError);
+    });
     return Array.isArray(stored) ? stored : [];
   }
 
-  const write = (records: readonly NotifiedRecord[]): Promise<void> =>
-    kv
+  async function write(records: readonly NotifiedRecord[]): Promise<void> {
+    if (isUnread) return;
+    await kv
       .kvSet(LEDGER_KEY, records.slice(-LEDGER_MAX))
       .catch(logFailure('[push] 写通知台账失败(可能重复弹通知):'));
+  }
 
   async function syncBadge(count: number): Promise<void> {
     await presenter

@@ -24,16 +24,15 @@ export const { startPushes } = createPushBackground({
   ...{ chats, appState, attention, start, handlePushMessage, hearUser },
 });
 
-function hearUser(): void {
-  const { handleCallNotificationAction } = pushBridge;
-  registerNativeNotificationEvents(handleCallNotificationAction);
+function hearUser(answerCall: typeof pushBridge.handleCallNotificationAction): void {
+  registerNativeNotificationEvents(answerCall);
   wireSystemCallUi({
     currentIdentity: identityContext.currentIdentity,
     wantsCalls: async (did) => shouldNotify(await loadCachedNotifyPrefs(did), 'call'),
     registeredWithVoip: tokenRegistry.registeredWithVoip,
     subscribe: subscribeCallChoices,
     callerName,
-    bannerAction: handleCallNotificationAction,
+    bannerAction: pushBridge.handleCallNotificationAction,
   });
 }
 

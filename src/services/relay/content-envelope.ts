@@ -3,9 +3,8 @@
  * field number keeps its meaning for ever.
  */
 
-import { THUMBNAIL_MAX_BYTES } from '@/services/chat/codecs/media-items';
 import { displayTime } from '@/services/chat/display-time';
-import type { LinkPreview } from '@/services/chat/link-preview';
+import { type LinkPreview, receivedPreview } from '@/services/chat/link-preview';
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
 import {
   bytes,
@@ -187,20 +186,15 @@ export function toEnvPreview({ url, image, ...details }: LinkPreview): EnvPrevie
   };
 }
 
-/** Senders only preview web pages. Opening any other address could run a stranger's script. */
-export function fromEnvPreview(received: EnvPreview | undefined): LinkPreview | undefined {
-  if (!received || !/^https?:\/\//i.test(received.url)) return undefined;
-  const { url, image, ...details } = received;
-  return {
-    url,
-    ...filled(details),
-    // It is fetched by everybody who sees the message.
-    ...(image?.sha256 &&
-      image.size <= THUMBNAIL_MAX_BYTES && {
-        image: { ...image, ck: bytesToB64(image.ck), nonce: bytesToB64(image.nonce) },
-      }),
-  };
-}
+export const fromEnvPreview = (received: EnvPreview | undefined): LinkPreview | undefined =>
+  receivedPreview({
+    ...received,
+    image: received?.image && {
+      ...received.image,
+      ck: bytesToB64(received.image.ck),
+      nonce: bytesToB64(received.image.nonce),
+    },
+  });
 
 type PreviewDetails = Omit<LinkPreview, 'url' | 'image'>;
 

@@ -44,6 +44,7 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     chats,
     chatStore,
     contactStore: ports.contactStore,
+    contactsSync: ports.contactsSync,
     groupStore: ports.groupStore,
     normalGroups: ports.normalGroups,
     privacyGroups: ports.privacyGroups,
@@ -51,6 +52,8 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     groupTransport: ports.groupTransport,
     lookUpNameForOthers: ports.lookUpNameForOthers,
     sendPlaintext: sending.sendPlaintext,
+    hasAppliedToGroup: ports.hasAppliedToGroup,
+    sendMyGroupsSyncNotice: sending.sendMyGroupsSyncNotice,
     calls: sending.calls,
   });
   const receiving = createRelayReceiving(account, ports, sending, groups);

@@ -2,10 +2,10 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDeviceSession } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import { timed } from '@/diagnostics/sync-timing';
-import { bodyOf, type DidHex, normalizeDid } from '@/lib/did';
-import { createSharedRuns } from '@/lib/shared-runs';
+import { bodyOf, type DidHex } from '@/lib/did';
+import { verifyGrant } from '@/services/crypto';
 import * as ratchetStore from '@/services/e2ee/ratchet-store';
-import { storeGetAccountIK } from '@/services/store/account-calls';
+import { accountIks } from './account-iks';
 import { type CertifiedDevices, certifiedDevices } from './inbound/decrypt/certified-devices';
 import { handshakeFor } from './inbound/decrypt/decrypt-envelope';
 import type { SessionStorage } from './inbound/decrypt/sender-devices';
@@ -13,32 +13,29 @@ import { createReceiveBatchLifetime, type ReceiveBatchLifetime } from './inbound
 import type { RelayEnvelope } from './inbound/relay-envelope';
 import { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
 
+type AccountIks = Omit<typeof accountIks, 'forgetAccountIk'>;
+
 /** What it takes to open messages for the signed-in device, for as long as it receives. */
-export interface DecryptorDeps extends SessionStorage {
+export interface DecryptorDeps extends SessionStorage, AccountIks {
   /** The body of this identity's DID. */
   selfDidHex: DidHex;
   /** The identity key of this device, which its sessions are kept by. */
   ikPub: string;
   /** Changes when the prekeys do, so read it anew for each use. */
   readonly selfDevKeys: OwnDeviceKeys;
-  /** Empty for an identity that the store doesn't know. */
-  getPeerAccountIk(peer: DidHex): Promise<string>;
-  /** What the store has told before. Within the session lock nobody may wait for it. */
-  knownAccountIk(peer: DidHex): string | undefined;
   devices: CertifiedDevices;
   receiveBatches: ReceiveBatchLifetime;
   now(): number;
   dispose(): void;
 }
 
-/** Kept when the app comes back: an account's key never changes. */
-const accountIks = createAccountIkCache();
-
 /** Null without a device session. */
 export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
   const session = await chatDeviceSession().loadDeviceSession();
   if (!session) return null;
 
+  const own = accountIks.knownAccountIk(bodyOf(session.did));
+  if (own && !verifyGrant(session.grant, own)) accountIks.forgetAccountIk(bodyOf(session.did));
   let selfDevKeys = devKeysFromSession(session);
   const dispose = chatDeviceSession().subscribeDeviceSessionSaved((saved) => {
     const isSame = saved.did === session.did && saved.deviceId === session.deviceId;
@@ -61,31 +58,6 @@ export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
   };
 }
 
-function createAccountIkCache(): Pick<DecryptorDeps, 'getPeerAccountIk' | 'knownAccountIk'> {
-  const known = new Map<DidHex, string>();
-  const lookUps = createSharedRuns<string>();
-
-  return {
-    knownAccountIk: (peer) => known.get(peer),
-    getPeerAccountIk: async (peer) =>
-      known.get(peer) ??
-      lookUps.run(peer, async () => {
-        const { accountIkPub, valid } = await storeGetAccountIK(normalizeDid(peer));
-        const shown = accountIkPub.slice(0, 8) || '(空!)';
-        console.log(
-          '[getPeerAccountIk] peer=',
-          peer.slice(0, 8),
-          '→ ikPub=',
-          shown,
-          'valid=',
-          valid,
-        );
-        if (accountIkPub) known.set(peer, accountIkPub);
-        return accountIkPub;
-      }),
-  };
-}
-
 /**
  * Looks up the keys of the senders. To be awaited before the session lock is asked for, or everybody
  * waits for the store. Never fails: a message whose keys are missing is tried again later.
@@ -100,7 +72,9 @@ export async function warmPeerAccountIks(
   await Promise.all([
     timed('prepareIk', () => warmPeerAccountIkHexes(deps, peers)),
     ...beginners.map(({ sender, deviceId }) =>
-      deps.devices.learn(bytesToHex(sender), bytesToHex(deviceId)).catch(() => {}),
+      deps.devices
+        .learn(bytesToHex(sender), bytesToHex(deviceId), deps.knownAccountIk(bytesToHex(sender)))
+        .catch(() => {}),
     ),
   ]);
 }

@@ -41,7 +41,8 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
     /** Null when the message doesn't open. */
     decrypt(envelope: RelayEnvelope): Uint8Array | null {
       const address = senderAddress(envelope);
-      const peerAccountIkPub = deps.knownAccountIk(bytesToHex(envelope.sender));
+      const peer = bytesToHex(envelope.sender);
+      const peerAccountIkPub = deps.knownAccountIk(peer);
       if (!peerAccountIkPub) {
         log.passedOver(envelope, 'no-ik', '取不到对端 account-IK,跳过');
         return fail(envelope, 'no-ik');
@@ -56,8 +57,8 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
       const keys = {
         selfDevKeys: deps.selfDevKeys,
         peerAccountIkPub,
-        peerDeviceIkPub: deps.devices.ikOf(address),
-        isOwn: bytesToHex(envelope.sender) === deps.selfDidHex,
+        peerDeviceIkPub: deps.devices.ikOf(address, peerAccountIkPub),
+        isOwn: peer === deps.selfDidHex,
         isForSelf: bytesToHex(envelope.receiver) === deps.selfDidHex,
         ownSortsFirst: ownAddress < address,
         now,
@@ -68,10 +69,12 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
           device.highestSeq = Math.max(device.highestSeq, envelope.seq);
         }
         claimBody(envelope);
+        deps.proveAccountIk(peer);
         log.opened(envelope, how, deps.now() - now);
         return plaintext;
       } catch (error) {
-        const reason = failureReason(error, envelope, keys, device);
+        const found = failureReason(error, envelope, keys, device);
+        const reason = found === 'unproven' && !deps.doubtAccountIk(peer) ? 'forged' : found;
         if (reason === 'repeat') log.repeated(envelope);
         else log.failed(envelope, device, { reason, error, ms: deps.now() - now });
         return fail(envelope, reason);

@@ -1,11 +1,12 @@
-import { chatDeviceSession, chatDiag, chatKeyDiagnostic } from '@/core/message-deps';
-import { bodyOf, canonicalDid, type Did, normalizeDid } from '@/lib/did';
-import { type PreKeyBundle, verifyGrant, verifyPreKeyBundle } from '@/services/crypto';
+import { chatKeyDiagnostic } from '@/core/message-deps';
+import { canonicalDid, type Did, normalizeDid } from '@/lib/did';
+import { type PreKeyBundle, verifyPreKeyBundle } from '@/services/crypto';
 import { ServiceError } from '@/services/http/service-error';
 import { b64ToHex } from '@/services/store/bytes';
 import { postProto } from '@/services/store/post-proto';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
+import { isFalseForOwn } from './account-iks';
 
 /** A device's published keys as the store gives them, in base64. What is empty is left out. */
 export interface StorePreKeyBundle {
@@ -39,20 +40,10 @@ export async function getPrekeyBundle(
     chatKeyDiagnostic('store-bundle', { deviceId, spkPub, opks: [...opkPubs] });
   }
   if (bundles.length > 0 && (await isFalseForOwn(did, accountIkPub))) {
-    chatDiag('send', 'warn', 'The store names a false account key for the own identity');
     return { accountIkPub, devices: [] };
   }
   const devices = bundles.filter((bundle) => verifyPreKeyBundle(bundle, accountIkPub, subject));
   return { accountIkPub, devices };
-}
-
-/**
- * The own account key has let this device in, which proves it. With another one the store could add
- * itself to the own devices, and they get a copy of all that is sent.
- */
-async function isFalseForOwn(did: Did, accountIkPub: string): Promise<boolean> {
-  const own = await chatDeviceSession().loadDeviceSession();
-  return own !== null && bodyOf(own.did) === bodyOf(did) && !verifyGrant(own.grant, accountIkPub);
 }
 
 /** Checks nothing. */

@@ -34,5 +34,6 @@ export interface RelayRuntimePorts
   devices: typeof Devices;
   callRefs: typeof CallRefs;
   meetingAnswers: typeof MeetingAnswers;
+  hasAppliedToGroup: GroupFlowPorts['hasAppliedToGroup'];
   requestDeviceCheck(reason: 'relay-start' | 'send-failed'): Promise<void>;
 }

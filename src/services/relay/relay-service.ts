@@ -19,6 +19,7 @@ import { refreshAccountPrefs } from '@/state/account-prefs';
 import * as chatStore from '@/state/chats';
 import * as contactStore from '@/state/contacts';
 import * as groupStore from '@/state/groups';
+import { hasAppliedToGroup } from '@/state/invite-cards';
 import { createRelayRuntime } from './create-relay-runtime';
 
 /** The messaging of this process. It runs for one identity at a time. */
@@ -40,6 +41,7 @@ export const relayService = createRelayRuntime({
   callTiming,
   callRefs,
   meetingAnswers,
+  hasAppliedToGroup: (did, groupId) => hasAppliedToGroup(did, groupId),
   loadGroupVisibleFrom,
   prewarmRelays,
   requestDeviceCheck,

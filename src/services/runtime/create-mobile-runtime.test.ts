@@ -98,14 +98,15 @@ test.each([
 });
 
 test('a phone that has a network again sends what waits, and listens when it is looked at', () => {
-  const { screen, returned, calls, startMobileRuntime } = setUp();
+  const { did, screen, returned, calls, startMobileRuntime } = setUp();
+  did.set(ANN);
   startMobileRuntime();
   returned.set('network');
-  expect(calls).toEqual(['outbox', 'refresh: network']);
+  expect(calls.splice(0)).toEqual(['outbox', 'contacts', 'refresh: network']);
   screen.set('background');
   returned.set('foreground');
   returned.set('network');
-  expect(calls.splice(0)).toEqual(['outbox', 'refresh: network', 'outbox', 'outbox']);
+  expect(calls.splice(0)).toEqual(['outbox', 'outbox', 'contacts']);
   screen.set('active');
   expect(calls).toContain('refresh: network');
 });

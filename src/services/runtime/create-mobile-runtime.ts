@@ -116,12 +116,16 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     ports
       .hydrateMyProfileFromServer(did)
       .catch(logFailure('[my-profile] 回前台同步失败(用本机那份):'));
-    ports
-      .refreshContactsFromStore(did)
-      .catch(logFailure('[contacts] 回前台同步联系人/屏蔽名单失败(保留本机缓存):'));
+    refreshContacts(did);
     refreshPrefs(did);
     ports.refreshAccountPrefs(did).catch(logFailure('[account-prefs] not refreshed in front:'));
   }
+
+  /** Also sends what was changed offline. */
+  const refreshContacts = (did: Did): void =>
+    void ports
+      .refreshContactsFromStore(did)
+      .catch(logFailure('[contacts] 同步联系人/屏蔽名单失败(保留本机缓存):'));
 
   const refreshPrefs = (did: Did): void =>
     void ports
@@ -159,6 +163,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   function goOnSending(returned: Returned): void {
     ports.flushOutbox().catch(logFailure('[outbox] 重试失败:'));
     if (returned !== 'network') return;
+    const did = signedInDid();
+    if (did) refreshContacts(did);
     hasMoved = !ports.isRealtimeNeeded();
     // The relay's next regular look can be 20 s away. `comeBack` sees to the rest.
     if (hasMoved) return;

@@ -11,6 +11,7 @@ import {
   type PresenceView,
 } from './presence-calls';
 import { resolveStoreForDid } from './store-route';
+import { storesOf } from './stores-of';
 
 export const PRESENCE_POLL_MS = 30_000;
 
@@ -128,9 +129,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
       if (due.length === 0) return 0;
 
       const own = cache;
-      const stores = await Promise.all(
-        due.map((did) => ports.resolveStoreForDid(did).catch(() => '')),
-      );
+      const stores = await storesOf(due, ports.resolveStoreForDid);
       const unanswered = await Promise.all(
         [...new Set(stores)].map((store) => {
           const served = due.filter((_, place) => stores[place] === store);

@@ -91,14 +91,30 @@ test.each([
 test.each(['silence', 'half an answer'])('%s is final when the time is up', async (what) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const runOut = () => void vi.advanceTimersByTimeAsync(300);
-  const { json } = Response.prototype;
-  vi.spyOn(Response.prototype, 'json').mockImplementation(function (this: Response) {
+  const { getReader } = ReadableStream.prototype;
+  vi.spyOn(ReadableStream.prototype, 'getReader').mockImplementation(function (
+    this: ReadableStream,
+  ) {
     runOut();
-    return json.call(this);
+    return getReader.call(this) as never;
   });
   const { url, bodies } = await serve(what === 'silence' ? runOut : halfAnswer);
 
   await expectFailure(postProto(url, '/', {}, 300), { code: 'ERR_TIMEOUT', status: undefined });
+  expect(bodies).toHaveLength(1);
+});
+
+test('an answer without end is broken off', async () => {
+  const piece = Buffer.alloc(2 ** 20, 'a');
+  const endless: RequestListener = (_, response) => {
+    const more = () => {
+      while (!response.destroyed && response.write(piece));
+    };
+    response.writeHead(200).on('drain', more);
+    more();
+  };
+  const { url, bodies } = await serve(endless);
+  await expectFailure(postProto(url, '/', {}), { code: 'ERR_ANSWER_TOO_LONG' });
   expect(bodies).toHaveLength(1);
 });
 

@@ -1,4 +1,6 @@
 import { coreTranslate } from '@/core/runtime';
+import { hasCode } from '@/lib/errors';
+import { limitedText } from '@/lib/limited-text';
 import { wait } from '@/lib/wait';
 import { networkError, observeResponseClock, refusal, urlOf } from '@/services/http/json-client';
 import { paymentError, paymentTrace } from '@/services/http/payment-trace';
@@ -96,7 +98,14 @@ async function post(url: string, body: string, signal: AbortSignal): Promise<obj
   });
   observeResponseClock(url, response, sentAt);
 
-  const reply = await response.json().catch(() => null);
+  const reply = await limitedText(response)
+    .then((text) => JSON.parse(text))
+    .catch((error) => {
+      if (hasCode(error, 'ERR_ANSWER_TOO_LONG')) {
+        throw new ServiceError(error.code, error.message, response.status);
+      }
+      return null;
+    });
   if (!response.ok) throw refusal(response.status, Object(reply).error ?? reply);
   // Somebody on the way answered, such as the sign-in page of a wireless network.
   if (!(reply instanceof Object)) throw networkError(undefined, response.status);

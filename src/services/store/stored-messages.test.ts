@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { wait } from '@/lib/wait';
+import { wireToGroupMessage } from '@/services/groups/wire/group-wire-message';
 import { ServiceError } from '@/services/http/service-error';
 import { forgetSilentHosts } from './background-lane';
 import {
@@ -8,6 +9,8 @@ import {
   parseMsgType,
   parsePulled,
   pullMessages,
+  readPulled,
+  type StoredMessage,
 } from './stored-messages';
 
 test('types come by name or number', () => {
@@ -32,6 +35,24 @@ test('a damaged message holds up nobody', () => {
   const empty = parsePulled({});
   expect(empty).toMatchObject({ seq: 0, hlc: { l: 0, c: 0 }, bundle: { wraps: [] } });
   expect(parsePulled({ ackMarks: [], messageContent: '/w==' })).toEqual(empty);
+});
+
+test.each<object | null>([
+  { messageId: { senderSeq: '9007199254740992' } },
+  { messageId: { senderSeq: '18446744073709551615' } },
+  { messageId: { senderSeq: '-1' } },
+  { messageId: { senderSeq: 'constructor' } },
+  { hlc: { physicalTime: '1e300' } },
+  { hlc: { logicalCounter: 0.5 } },
+  { timestamp: '0x10' },
+  { ackMarks: [{ watermarkSeq: '9007199254740993' }] },
+  null,
+])('%j is left out of its page, and the others stay', (damaged) => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const good = { messageId: { senderSeq: '9007199254740991' } };
+  const message = damaged as StoredMessage;
+  expect(readPulled([message, good])).toMatchObject([{ seq: Number.MAX_SAFE_INTEGER }]);
+  expect(() => wireToGroupMessage(message)).toThrow();
 });
 
 test('a few reads of a host run at once, the others in turn', async () => {

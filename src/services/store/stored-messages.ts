@@ -1,11 +1,13 @@
-import { hasCode } from '@/lib/errors';
+import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
+import { receivedInteger } from '@/lib/received-values';
 import type { HlcStamp } from '@/services/relay/addresses';
 import { type Bundle, decodeBundle, type HelloParams } from '@/services/wire/relay-codec';
 import { inBackgroundLane } from './background-lane';
 import { b64ToBytes, bytesToB64 } from './bytes';
 import { parseMsgType } from './message-type-names';
 import { postProto } from './post-proto';
+import { cursorBehind } from './received-cursor';
 
 export * from './background-lane';
 export * from './message-type-names';
@@ -59,7 +61,7 @@ export interface StoredMessage {
   messageContent?: string;
 }
 
-/** Of a page's messages, once one hasn't come in time: several may share a slow line. */
+/** Of a page's messages, once one was too long or hasn't come in time: several may share a slow line. */
 const FEWEST = 10;
 const QUICK_MS = 2000;
 let mostOnPage = Number.POSITIVE_INFINITY;
@@ -70,13 +72,16 @@ export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Par
     const askedAt = nowMonotonic();
     const page = postProto<PullReply>(baseUrl, '/v1/messages', { ...request, limit });
     const reply = await page.catch((error) => {
-      if (hasCode(error, 'ERR_TIMEOUT')) mostOnPage = FEWEST;
+      const isTooMuch = hasCode(error, 'ERR_TIMEOUT') || hasCode(error, 'ERR_ANSWER_TOO_LONG');
+      if (isTooMuch) mostOnPage = FEWEST;
       throw error;
     });
     // The last page may be quick only because it is short.
     const isQuick = !reply.reachedEnd && nowMonotonic() - askedAt < QUICK_MS;
     if (isQuick) mostOnPage = Math.max(mostOnPage, 2 * limit);
-    return reply;
+    const { maxPullIndex: _, ...rest } = reply;
+    const cursor = cursorBehind(reply, request.startToPullIndex);
+    return { ...rest, ...(cursor && { maxPullIndex: cursor }) };
   });
 
 export const listReactions = (
@@ -92,28 +97,49 @@ export const encodeCursor = (hlc: Uint8Array, deviceId: Uint8Array, seq: number)
   senderSeq: `${seq}`,
 });
 
-/** Reads a 1:1 message. */
+/** Reads 1:1 messages. Damaged ones are left out, or their page could never be taken. */
+export const readPulled = (messages: readonly StoredMessage[] = []) =>
+  messages.flatMap((message) => {
+    try {
+      return [parsePulled(message)];
+    } catch (error) {
+      logFailure('[pull] a damaged message is left out:')(error);
+      return [];
+    }
+  });
+
+/** Fails for a damaged message. */
 export function parsePulled(message: StoredMessage) {
   const { messageId, hlc, helloParams, messageHash, ackMarks } = message;
   return {
     sender: bytesOf(message.sender),
     receiver: bytesOf(message.receiver),
     deviceId: bytesOf(messageId?.senderDeviceId),
-    seq: Number(messageId?.senderSeq ?? 0),
-    hlc: { l: Number(hlc?.physicalTime ?? 0), c: hlc?.logicalCounter ?? 0 } satisfies HlcStamp,
-    timestamp: Number(message.timestamp ?? 0),
-    serverTimestamp: Number(message.serverTimestamp ?? 0),
+    seq: numberOf(messageId?.senderSeq),
+    hlc: {
+      l: numberOf(hlc?.physicalTime),
+      c: numberOf(hlc?.logicalCounter),
+    } satisfies HlcStamp,
+    timestamp: numberOf(message.timestamp),
+    serverTimestamp: numberOf(message.serverTimestamp),
     messageType: parseMsgType(message.messageType),
     helloParams: helloParams && helloOf(helloParams),
     messageHash: messageHash === undefined ? undefined : bytesOf(messageHash),
     ackMarks: ackMarks?.length
       ? ackMarks.map(({ senderDeviceId, watermarkSeq }) => ({
           senderDeviceId: bytesOf(senderDeviceId),
-          watermarkSeq: Number(watermarkSeq ?? 0),
+          watermarkSeq: numberOf(watermarkSeq),
         }))
       : undefined,
     bundle: bundleOf(message.messageContent),
   };
+}
+
+/** Fails for what no honest store passes on, like the codec of live messages. */
+export function numberOf(value: unknown = 0): number {
+  const number = receivedInteger(value);
+  if (number === undefined) throw new CodedError('ERR_WIRE_FORMAT', 'a number out of range');
+  return number;
 }
 
 const bytesOf = (text = ''): Uint8Array => b64ToBytes(text);

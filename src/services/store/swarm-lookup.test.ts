@@ -121,6 +121,20 @@ test('what an earlier start has stored does for a week, while a new answer is fe
   expect(await old.find()).toEqual({ endpoints: [STORE] });
 });
 
+test('old routes of a whole list are renewed one by one, and leave the relays to whoever waits', async () => {
+  const { swarmLookup, kv, asked } = setUp({ a: undefined });
+  const people = ['01', '02', '03'];
+  for (const who of people) {
+    const stored = { resp: { endpoints: [STORE] }, at: Date.now() - 3 * MINUTE, ttlMs: MINUTE };
+    kv.set(`swarm.route.v1.receiver|0x${who}|0`, stored);
+  }
+  await Promise.all(people.map((who) => swarmLookup('receiver', who)));
+  expect(asked).toHaveLength(1);
+  void swarmLookup('receiver', '04').catch(() => {});
+  await vi.advanceTimersByTimeAsync(0);
+  expect(asked).toHaveLength(2);
+});
+
 test('a route can be taken back, and those to backups are never stored', async () => {
   const { find, swarmLookup, invalidateSwarmCache, kv, asked } = setUp({
     a: { endpoints: [STORE] },

@@ -2,6 +2,7 @@ import { bumpSync } from '@/core/message-core';
 import { chatKv } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { ServiceError } from '@/services/http/service-error';
 import { hedgedRace } from './hedged-race';
@@ -62,6 +63,9 @@ interface Query {
 export function createSwarmLookup(ports: SwarmLookupPorts) {
   const routes = new Map<string, { resp: SwarmRoute; expiresAt: number }>();
   const runs = createSharedRuns<SwarmRoute>();
+  /** Nobody waits for these, so they leave the relays to the others. */
+  const refreshes = createSharedRuns<SwarmRoute>();
+  const refreshing = createQueue();
 
   /** What an earlier look-up has stored, if it will still do. */
   async function storedRoute(query: Query, now: number): Promise<SwarmRoute | undefined> {
@@ -83,7 +87,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     } else {
       ports.bumpSync('swarmDiskSwr');
       routes.set(key, { resp, expiresAt: now + STALE_LIFETIME_MS });
-      lookUp(query).catch(() => {});
+      refreshes.run(key, () => refreshing(() => lookUp(query))).catch(() => {});
     }
     return resp;
   }

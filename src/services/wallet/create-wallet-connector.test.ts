@@ -150,6 +150,25 @@ test('opens the wallet once the app is in front; the time to sign counts from th
   expect(settled).toHaveBeenLastCalledWith({ code: 4001 });
 });
 
+test('a connection that the wallet has forgotten is made anew after one time-out', async () => {
+  const forgotten = sessionWith('MetaMask Wallet');
+  const provider = fakeProvider(forgotten);
+  provider.request.mockImplementation(() =>
+    provider.session === forgotten ? never() : Promise.resolve('0xsigned'),
+  );
+  const { connector } = setUp(provider);
+  const sign = async () => {
+    const { address } = await connector.connect(METAMASK);
+    return connector.personalSign(METAMASK, provider, address, 'a');
+  };
+  const late = expect(sign()).rejects.toThrow('签名超时');
+  await vi.advanceTimersByTimeAsync(60_000);
+  await late;
+  expect(await sign()).toBe('0xsigned');
+  expect(await sign()).toBe('0xsigned');
+  expect(provider.connect).toHaveBeenCalledOnce();
+});
+
 test('signs typed data on the main chain', async () => {
   const provider = fakeProvider(sessionWith('MetaMask', ['eip155:56']));
   const { connector } = setUp(provider);

@@ -55,6 +55,8 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
   let provider: Promise<WalletProvider> | undefined;
   /** Who goes back and tries again leaves an attempt behind, which ends much later. */
   let attempts = 0;
+  /** The wallet gave no answer. Whoever deletes a connection there can't always tell this side. */
+  let mayBeForgotten = false;
 
   const obtainProvider = (): Promise<WalletProvider> => {
     provider ??= ports.createProvider();
@@ -124,9 +126,10 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
   }
 
   const signatureFrom = (spec: WalletSpec, answer: Promise<unknown>): Promise<string> =>
-    opening.waitInFront(answer as Promise<string>, SIGN_MS, () =>
-      problem(spec, '{displayName} 签名超时,请重试'),
-    );
+    opening.waitInFront(answer as Promise<string>, SIGN_MS, () => {
+      mayBeForgotten = true;
+      return problem(spec, '{displayName} 签名超时,请重试');
+    });
 
   async function personalSignBytes(
     spec: WalletSpec,
@@ -162,12 +165,13 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
       const own = attempts;
       const made = await obtainProvider();
       const known = addrFromSession(made.session);
-      if (known && !fresh && peerNameOf(made).includes(spec.id)) {
+      if (known && !fresh && !mayBeForgotten && peerNameOf(made).includes(spec.id)) {
         return { provider: made, address: known, evmChains: sessionEvmChains(made) };
       }
       await endSession().catch(logFailure('[wallet] 断开旧会话失败:'));
 
       await pair(made, spec, () => own === attempts);
+      mayBeForgotten = false;
       const evmChains = sessionEvmChains(made);
       made.setDefaultChain(signRouteChain(evmChains));
       const address = addrFromSession(made.session);

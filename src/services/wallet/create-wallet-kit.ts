@@ -12,6 +12,7 @@ import type { WalletSpec } from './wallet-spec';
 
 /** Without a network the provider would wait for ever. */
 const START_MS = 20_000;
+const DISCONNECT_MS = 8000;
 
 const NAMESPACE = {
   methods: ['personal_sign', 'eth_signTypedData_v4', 'eth_sendTransaction'],
@@ -153,7 +154,8 @@ export function createMobileAppKit(ports: WalletKitPorts) {
 
     async disconnect(): Promise<void> {
       change(DISCONNECTED);
-      await (await provider)?.disconnect();
+      const ended = Promise.resolve(provider).then((made) => made?.disconnect());
+      await limitTime(ended, DISCONNECT_MS, () => new Error('disconnect 超时'));
     },
   };
   ports.markBootStep('appkit');

@@ -3,6 +3,7 @@ import type { WalletSession } from '@/platform/wallet/wallet-kit-provider';
 import { createMobileAppKit } from './create-wallet-kit';
 import { connectKitWallet, kitWalletId } from './kit-wallet';
 import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';
+import { signaturesAsked } from './wallet-signatures';
 
 function setUp(approve?: () => Promise<WalletSession>) {
   const provider = fakeProvider(sessionWith('from before'), approve);
@@ -38,6 +39,25 @@ test('a wallet from the list signs for its address', async () => {
   expect(provider.request).toHaveBeenCalledWith({ method: 'personal_sign', params }, 'eip155:56');
   provider.end();
   await expect(wallet?.sign(Uint8Array.of(1))).rejects.toThrow('未连接钱包');
+});
+
+test('a wallet on the table is waited for, which screens tell, but not for ever', async () => {
+  vi.useFakeTimers();
+  const { kit, provider } = setUp();
+  const wallet = await connectKitWallet(kit, new AbortController().signal);
+  provider.request.mockImplementation(() => new Promise<never>(() => {}));
+  const late = expect(wallet?.sign(Uint8Array.of(1))).rejects.toThrow('签名超时');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(signaturesAsked.get()).toBe(1);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await late;
+  expect(signaturesAsked.get()).toBe(0);
+
+  provider.disconnect.mockImplementation(() => new Promise<never>(() => {}));
+  void connectKitWallet(kit, new AbortController().signal);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(kit.getSnapshot().isOpen).toBe(true);
+  vi.useRealTimers();
 });
 
 test('whoever closes the list, or leaves its screen, connects nothing', async () => {

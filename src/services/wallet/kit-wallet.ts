@@ -3,9 +3,13 @@ import { t } from '@/i18n/i18n';
 import { withSystemUI } from '@/services/app-lock/system-ui';
 import type { SignChallenge } from '@/services/identity/backup/threshold-client';
 import { hexToBytes } from '@/services/store/bytes';
-import { foregroundByScheme, sessionEvmChains } from './wallet-connector';
+import { foregroundByScheme, sessionEvmChains, walletOpening } from './wallet-connector';
 import type { WalletKit, WalletKitSnapshot } from './wallet-kit';
+import { askForSignature } from './wallet-signatures';
 import { isWalletId, type WalletId } from './wallet-spec';
+
+/** It may lie in another room. */
+const SIGN_MS = 120_000;
 
 /** A wallet that agreed to sign for one of its addresses. */
 export interface ConnectedWallet {
@@ -45,7 +49,7 @@ export async function connectKitWallet(
     address: account.address,
     evmChains: approved.length === 0 && chainId > 0 ? [chainId] : approved,
     walletId: kitWalletId(wallet?.name),
-    sign: (challenge, chain) => withSystemUI(() => sign(challenge, chain)),
+    sign: (challenge, chain) => askForSignature(() => sign(challenge, chain)),
   };
 }
 
@@ -69,6 +73,8 @@ function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['
     // It may be refused while the wallet is still being opened.
     answer.catch(() => {});
     await foregroundByScheme(wallet?.redirect.native || wallet?.redirect.universal);
-    return hexToBytes(String(await answer));
+    const late = () =>
+      new Error(t('{displayName} 签名超时,请重试', { displayName: wallet?.name || t('钱包') }));
+    return hexToBytes(String(await walletOpening.waitInFront(answer, SIGN_MS, late)));
   };
 }

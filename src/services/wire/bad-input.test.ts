@@ -237,8 +237,15 @@ const decoders: Decoder[] = [
       return [searchableText(body), ...parsers.map((parse) => parse(body))];
     },
     good: [
-      frameContactCard({ did: 'did:zq:1', name: 'Ann' }),
-      frameInviteCard({ gid: 'g', ver: 1, name: 'Hikers', count: 2, link: 'https://a', expiry: 3 }),
+      frameContactCard({ did: 'a'.repeat(32), name: 'Ann' }),
+      frameInviteCard({
+        gid: 'a'.repeat(32),
+        ver: 1,
+        name: 'Hikers',
+        count: 2,
+        link: 'https://a',
+        expiry: 3,
+      }),
       frameReply('yes', { id: 'm1', sender: 'Ann', digest: 'Hello' }),
       frameMention('@Ann', [{ did: 'did:zq:1', start: 0, end: 4 }]),
     ].map(utf8ToBytes),

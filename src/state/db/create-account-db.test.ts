@@ -55,6 +55,18 @@ test('opens a database once for callers at once, and again under the kept key', 
   expect(await texts(await openAccountDb('a'))).toEqual(['kept']);
 });
 
+test('a read that fails for a moment is tried again, but not in the middle of a transaction', async () => {
+  const { openAccountDb, driver } = setUp();
+  const db = await openAccountDb('a');
+  await write(db, 'kept');
+  const [file] = await Promise.all(driver.open.mock.results.map(({ value }) => value));
+  const fail = () => vi.spyOn(file, 'getAllAsync').mockRejectedValueOnce(new Error('I/O error'));
+  fail();
+  expect(await texts(db)).toEqual(['kept']);
+  fail();
+  await expect(db.withTransactionAsync(async () => void (await texts(db)))).rejects.toThrow('I/O');
+});
+
 test('switches identities: what was queued before still runs on the old database', async () => {
   const { openAccountDb, getAccountDb, accountDbDidHex, withOtherAccountDb, dbWrite } = setUp();
   const a = await openAccountDb('a');

@@ -4,6 +4,7 @@ import { DATABASE_IN_USE, type Database } from '@/platform/database';
 import { primitives } from '@/platform/primitives';
 import type { SecureStorage } from '@/state/mobile-secure-storage';
 import { createDbQueue } from './create-db-queue';
+import { withPatientReads } from './patient-reads';
 
 const PRAGMAS = `PRAGMA journal_mode=WAL;
   PRAGMA foreign_keys=ON;
@@ -68,7 +69,7 @@ export function createAccountDb({
 
     return dbWrite(async () => {
       if (current?.id === id) return current.db;
-      const db = await timed('dbOpen', () => openFile(id, key));
+      const db = withPatientReads(await timed('dbOpen', () => openFile(id, key)));
       await closeIfFails(db, () => timed('dbMigrate', () => migrate(db)));
       current = { id, db };
       return db;
@@ -136,7 +137,7 @@ export function createAccountDb({
 
     const key = await readKey(id);
     if (!key) return null;
-    const db = await driver.open(fileOf(id), key);
+    const db = withPatientReads(await driver.open(fileOf(id), key));
     try {
       return await use(db);
     } finally {

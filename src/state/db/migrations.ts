@@ -326,6 +326,30 @@ export const MIGRATIONS: readonly Migration[] = [
         deleted_at INTEGER NOT NULL
       );`,
   },
+  {
+    // What messages leave on this device, until it is removed too. Bodies are marked as JSON texts.
+    version: 27,
+    sql: `
+      CREATE TABLE IF NOT EXISTS deleted_media (
+        id INTEGER PRIMARY KEY,
+        body TEXT,
+        payload TEXT
+      );
+      CREATE TRIGGER IF NOT EXISTS media_of_deleted_message
+        AFTER DELETE ON message
+        WHEN instr(substr(old.body, 1, 20), 'media:') OR old.payload LIKE '%"linkPreview"%'
+        BEGIN
+          INSERT INTO deleted_media (body, payload) VALUES (old.body, old.payload);
+        END;`,
+  },
+  {
+    // Conversations from before there were watermarks have been read.
+    version: 28,
+    sql: `
+      UPDATE conversation SET last_read_ts = COALESCE(
+        (SELECT MAX(ts) FROM message WHERE conv_id = conversation.id AND from_me = 0), 0
+      ) WHERE last_read_ts = 0 AND unread = 0;`,
+  },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

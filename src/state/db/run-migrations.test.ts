@@ -158,6 +158,17 @@ test('fills the search texts of messages from before there were any', async () =
   expect(log).toHaveBeenCalledWith('[db] v8 回填可搜索正文:2 条');
 });
 
+test('what was there before there were watermarks has been read', async () => {
+  const db = await openAt(5);
+  await addConversation(db, 'c');
+  await addMessage(db, 'a', 'c', '');
+  await db.runAsync('UPDATE message SET ts = 7');
+  await runMigrations(db, deps);
+  expect(await db.getAllAsync('SELECT last_read_ts FROM conversation')).toEqual([
+    { last_read_ts: 7 },
+  ]);
+});
+
 test('a failed migration leaves the database as the one before it did', async () => {
   const db = await openAt(13);
   await db.execAsync('ALTER TABLE pending_inbound ADD COLUMN reason TEXT');

@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconCloseThin20, IconPersonAdd22, IconScan20 } from '@/components/icons';
 import {
@@ -9,6 +9,7 @@ import {
 import { AppText } from '@/components/ui/app-text';
 import { Spinner } from '@/components/ui/spinner';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {

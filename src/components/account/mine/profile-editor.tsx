@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { AppText, AppTextInput } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 import { useBackPress } from '@/hooks/use-back-press';
@@ -11,6 +11,7 @@ import {
   limitIdentityFieldTyping,
   NICKNAME_MAX_UNITS,
 } from '@/lib/identity-field';
+import { Pressable } from '@/platform/views/pressable';
 import { C, R, S, T } from '@/theme/tokens';
 
 const TONES = { plain: C.textSecondary, good: C.success, bad: C.danger };

@@ -1,8 +1,9 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { DeviceListItem } from '@/components/account/devices-data';
 import { IconDeviceLaptop18, IconDevicePhone18, IconDeviceTablet18 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
 const ICONS = { desktop: IconDeviceLaptop18, web: IconDeviceTablet18, phone: IconDevicePhone18 };

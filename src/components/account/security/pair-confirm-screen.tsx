@@ -1,10 +1,11 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { TwoFactorPrompt } from '@/components/account/two-factor-prompt';
 import { IconDevice20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { AuthScreen, Screen } from '@/components/ui/screen';
 import { goBack } from '@/navigation/go-back';
+import { Pressable } from '@/platform/views/pressable';
 import { C, R, S, T } from '@/theme/tokens';
 import { BusyOverlay } from './busy-overlay';
 import { usePairConfirm } from './use-pair-confirm';

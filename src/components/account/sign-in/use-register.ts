@@ -19,6 +19,7 @@ import {
 } from '@/services/identity';
 import type { OidcKind } from '@/services/identity/account-seed';
 import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
+import { confirmNewIdentity } from './confirm-new-identity';
 import { enterIdentity } from './enter-identity';
 import { useOidcSignIn } from './use-oidc-sign-in';
 
@@ -78,7 +79,7 @@ export function useRegister(autostart?: string) {
       else setFound(identity);
       return;
     }
-    if (outcome === 'revoked') console.log('[register] 原 DID 已注销 → 走全新创建(不复用)');
+    if (outcome === 'revoked' && !(await confirmNewIdentity())) return;
     setPendingZkRegister({ material, jwt, kind, iss });
     router.replace({ pathname: '/zklogin', params: { method: kind, email } });
   }

@@ -4,6 +4,7 @@ import { withSystemUI } from '@/services/app-lock/system-ui';
 import { hexToBytes } from '@/services/store/bytes';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { connect, isInstalled, personalSignBytes } from '@/services/wallet/wallet-connector';
+import { askForSignature } from '@/services/wallet/wallet-signatures';
 import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
 
 /**
@@ -30,7 +31,7 @@ export async function connectWalletApp(
     evmChains,
     walletId,
     sign: (challenge, chain) =>
-      withSystemUI(async () =>
+      askForSignature(async () =>
         hexToBytes(await personalSignBytes(spec, provider, address, challenge, chain)),
       ),
   };

@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { showFailure } from '@/components/account/show-failure';
 import { StepHeader } from '@/components/account/step-header';
 import { IconArrowUpRight13 } from '@/components/icons';
@@ -8,6 +8,7 @@ import { AppText } from '@/components/ui/app-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { logFailure } from '@/lib/errors';
 import { openUrl } from '@/platform/linking';
+import { Pressable } from '@/platform/views/pressable';
 import { C, S, T } from '@/theme/tokens';
 import { FEE_GAP, FeeAmount, FeeBody, FeeCard, type FeeProps, NONE } from './fee-parts';
 

@@ -3,6 +3,7 @@ import { PAY_NETS } from '@/components/account/pay-nets';
 import { StepHeader } from '@/components/account/step-header';
 import { IconCheck20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { MiddleCutText } from '@/components/ui/middle-cut-text';
 import { PrimaryButton } from '@/components/ui/primary-button';
 import { StateIllustration } from '@/components/ui/state-illustration';
 import type { SessionNetwork } from '@/services/wallet/wallet-networks';
@@ -72,9 +73,7 @@ function NetworkRow({ network, isSelected, onPress }: NetworkRowProps) {
         <AppText raw style={styles.label}>
           {network.label}
         </AppText>
-        <AppText raw numberOfLines={1} ellipsizeMode="middle" style={styles.address}>
-          {network.address}
-        </AppText>
+        <MiddleCutText style={styles.address}>{network.address}</MiddleCutText>
       </View>
       {isSelected && <IconCheck20 color={C.inkAccent} />}
     </Pressable>

@@ -21,7 +21,7 @@ export async function registerWithWallet(
       diagnosticId: flowId,
       salt: generateSalt(),
     });
-    await dropPayment(payment.payer);
+    await dropPayment(payment);
     paymentTrace(flowId, 'screen.done', { did, txHash: payment.txHash });
     await recordWalletCreationChain(did, chain).catch(
       logFailure('[wallet-identity] registration metadata save failed', { did }),

@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { StepHeader } from '@/components/account/step-header';
 import { IconCopy16 } from '@/components/icons';
 import { PayValueRow } from '@/components/payment/pay-info-card';
@@ -9,6 +9,7 @@ import { FAILURE, NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { copyText } from '@/platform/clipboard';
+import { Pressable } from '@/platform/views/pressable';
 import { QrCode } from '@/platform/views/qr-code';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 import { FeeAmount, FeeBody, FeeCard, type FeeProps, NONE } from './fee-parts';

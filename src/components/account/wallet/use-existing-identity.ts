@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { showFailure } from '@/components/account/show-failure';
+import { confirmNewIdentity } from '@/components/account/sign-in/confirm-new-identity';
 import { usePasswordChallenge } from '@/components/account/use-password-challenge';
 import { messageOf } from '@/lib/errors';
 import { wait } from '@/lib/wait';
@@ -28,7 +29,7 @@ export function useExistingIdentity({ wallet, signal, onResult }: Options) {
   });
 
   async function decide(outcome: RecoveryOutcome): Promise<void> {
-    if (outcome === 'revoked') console.log('[register-wallet] 原地址 DID 已注销 → 走全新创建');
+    if (outcome === 'revoked' && !(await confirmNewIdentity())) return;
     await onResult(isAlreadyRegistered(outcome) ? outcome : null);
   }
 

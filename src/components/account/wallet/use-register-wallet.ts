@@ -114,7 +114,7 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
       if (PAYMENT_REFUSALS.some((code) => hasCode(error, code))) {
         fee.refuse();
         // One that is only not confirmed yet may be taken when the user comes back.
-        if (hasCode(error, 'ERR_PAYMENT_REPLAYED')) await dropPayment(fee.payment.payer);
+        if (hasCode(error, 'ERR_PAYMENT_REPLAYED')) await dropPayment(fee.payment);
         return setStep('notFound');
       }
       showFailure('创建身份失败', walletFailure(error));

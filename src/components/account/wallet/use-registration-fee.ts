@@ -14,6 +14,7 @@ import {
 } from '@/services/payment/registration-payment';
 import {
   type ConfirmedPayment,
+  isUsedPayment,
   keepPayment,
   unusedPayment,
 } from '@/services/payment/unused-payments';
@@ -120,6 +121,7 @@ function waitForFee(option: PayOption, payer: string, flowId: string, signal: Pa
   }
   return waitForIncomingPayment({
     ...{ chain, payer, to, token, minimumTotalRaw, signal },
+    isUsed: isUsedPayment,
     diagnosticId: flowId,
     windowSeconds: REGISTRATION_PAYMENT_WINDOW_SECONDS,
     timeoutMs: TIMEOUT_MS,

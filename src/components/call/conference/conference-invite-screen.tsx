@@ -1,15 +1,17 @@
-import { useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
-import { FlatList, Pressable, StyleSheet, View } from 'react-native';
+import { FlatList, StyleSheet, View } from 'react-native';
 import { SafeAreaView } from 'react-native-safe-area-context';
 import { IconConfBack24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { EmptyHint } from '@/components/ui/empty-hint';
 import { Toast } from '@/components/ui/toast';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { goBack } from '@/navigation/go-back';
+import { Pressable } from '@/platform/views/pressable';
 import { inviteToConference } from '@/services/conference/conference-control';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { R, S } from '@/theme/tokens';
@@ -25,7 +27,7 @@ type Tab = keyof typeof TABS;
 /** Calls people into the running meeting, each with one press. */
 export function ConferenceInviteScreen() {
   const t = useT();
-  const { groupId = '' } = useLocalSearchParams<{ groupId?: string }>();
+  const { groupId = '' } = useRouteParams<'groupId'>();
   const [tab, setTab] = useState<Tab>('group');
   const [invited, setInvited] = useState<ReadonlySet<Did>>(new Set());
   const [toast, showToast] = useToast();
@@ -55,6 +57,7 @@ export function ConferenceInviteScreen() {
       <FlatList
         data={invitees[tab]}
         keyExtractor={({ did }) => did}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item }) => (
           <ConferenceInviteRow
             invitee={item}

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { MemberCard } from '@/components/call/member-card';
+import { Boundary } from '@/components/ui/boundary';
 import { layoutVideoTiles, rowsOfVideoTiles } from '@/services/chat/view/meeting-view';
 import type { ConferenceMember, ConferenceState } from '@/services/conference/conference-store';
 import { ConfMetrics } from '@/theme/call-design';
@@ -53,19 +54,20 @@ function Tiles({ conference, controls, people: { setStageDid }, members }: PartP
           {members
             .filter(({ did }) => row.some((tile) => tile.did === did))
             .map(({ did, name, isSelf, micOn, mutedByHost, speaking, reconnecting }) => (
-              <ConferenceVideoTile
-                key={did}
-                did={did}
-                name={name}
-                isSelf={isSelf}
-                micOn={isSelf ? controls.micOn : micOn && !mutedByHost}
-                speaking={speaking}
-                muted={mutedByHost}
-                mirror={isSelf && conference.cameraFacing === 'front'}
-                reconnecting={!isSelf && (reconnecting || isAlone)}
-                style={styles.tile}
-                onPress={() => setStageDid(did)}
-              />
+              <Boundary key={did} value={name}>
+                <ConferenceVideoTile
+                  did={did}
+                  name={name}
+                  isSelf={isSelf}
+                  micOn={isSelf ? controls.micOn : micOn && !mutedByHost}
+                  speaking={speaking}
+                  muted={mutedByHost}
+                  mirror={isSelf && conference.cameraFacing === 'front'}
+                  reconnecting={!isSelf && (reconnecting || isAlone)}
+                  style={styles.tile}
+                  onPress={() => setStageDid(did)}
+                />
+              </Boundary>
             ))}
         </View>
       ))}
@@ -82,14 +84,15 @@ function Rows({ conference: { groupId }, joined, isHost, controls, people, membe
         const { did, isSelf } = member;
         const mute = isHost ? () => toggleMute(did) : undefined;
         return (
-          <ConferenceMemberRow
-            key={did}
-            member={isSelf ? { ...member, micOn: controls.micOn } : member}
-            onPress={joined ? () => setStageDid(did) : undefined}
-            onLongPress={joined && !isSelf ? () => openMenu(did) : undefined}
-            onToggleMic={joined ? (isSelf ? controls.toggleMic : mute) : undefined}
-            highlighted={menuMember?.did === did}
-          />
+          <Boundary key={did} value={member}>
+            <ConferenceMemberRow
+              member={isSelf ? { ...member, micOn: controls.micOn } : member}
+              onPress={joined ? () => setStageDid(did) : undefined}
+              onLongPress={joined && !isSelf ? () => openMenu(did) : undefined}
+              onToggleMic={joined ? (isSelf ? controls.toggleMic : mute) : undefined}
+              highlighted={menuMember?.did === did}
+            />
+          </Boundary>
         );
       })}
     </MemberCard>

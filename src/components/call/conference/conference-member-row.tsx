@@ -1,10 +1,11 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconCallMicOff30, IconCallMicOn30 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { MenuArea } from '@/platform/views/menu-area';
+import { Pressable } from '@/platform/views/pressable';
 import type { ConferenceMember } from '@/services/conference/conference-store';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { FontFamily, S } from '@/theme/tokens';

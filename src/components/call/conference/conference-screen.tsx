@@ -1,10 +1,10 @@
-import { useLocalSearchParams } from 'expo-router';
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { CallReconnectPill } from '@/components/call/call-pills';
 import { AppText } from '@/components/ui/app-text';
 import { Toast } from '@/components/ui/toast';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
@@ -25,16 +25,12 @@ import { useConferenceMembers } from './hooks/use-conference-members';
 import { useShownConference } from './hooks/use-shown-conference';
 import { isSelfReconnecting, reconnectText } from './reconnect-text';
 
-type Params = {
-  meetingId?: string;
-  /** Only for an invitation: the name of whoever called. */
-  invitedBy?: string;
-  returnTo?: string;
-};
-
 /** A group meeting: for its host, for whoever is invited, and for whoever comes back to it. */
 export function ConferenceScreen() {
-  const { meetingId, invitedBy, returnTo } = useLocalSearchParams<Params>();
+  // `invitedBy` is the name of whoever called, and there only for an invitation.
+  const { meetingId, invitedBy, returnTo } = useRouteParams<
+    'meetingId' | 'invitedBy' | 'returnTo'
+  >();
   // After a reload of the page its address is the same, and the host, too, comes back as if invited.
   const [isInvited] = useState(
     () => invitedBy !== undefined || pendingInvite()?.invite.meetingId === meetingId,

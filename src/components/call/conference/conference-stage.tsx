@@ -1,4 +1,4 @@
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { CallControlButton } from '@/components/call/call-control-button';
 import { useRecoveredRemoteVideo } from '@/components/call/hooks/use-recovered-remote-video';
 import { useVideoBar } from '@/components/call/hooks/use-video-bar';
@@ -16,6 +16,7 @@ import {
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
+import { Pressable } from '@/platform/views/pressable';
 import { StageThumb as Thumb } from '@/services/chat/view/meeting-view';
 import type { ConferenceMember } from '@/services/conference/conference-store';
 import { CallColors, CallMetrics, ConfColors, ConfMetrics } from '@/theme/call-design';

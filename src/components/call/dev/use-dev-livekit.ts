@@ -1,5 +1,5 @@
-import { useLocalSearchParams } from 'expo-router';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import { canonicalDid, type Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
@@ -19,7 +19,7 @@ const NO_IDENTITY = 'loadDeviceSession() 返回空 —— 本机还没注册身�
 /** Enters a room by hand. Whatever fails is a line of the log. */
 export function useDevLiveKit() {
   const t = useT();
-  const params = useLocalSearchParams<{ room?: string; mms?: string }>();
+  const params = useRouteParams<'room' | 'mms'>();
   const [diagnostics] = useState(createMobileCallDiagnostics);
   const [meetingId, setMeetingId] = useState(params.room ?? '');
   const [mms, setMms] = useState(params.mms ?? '');

@@ -1,13 +1,15 @@
-import { Pressable, SectionList, StyleSheet, View } from 'react-native';
+import { SectionList, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ConferenceInviteRow } from '@/components/call/conference/conference-invite-row';
 import { useContactPresence } from '@/components/contacts/use-contact-presence';
 import { IconChevronLeft24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { useT } from '@/i18n/i18n';
 import { type Did, didHex } from '@/lib/did';
 import { groupByInitial, INDEX_LETTERS } from '@/lib/name-initial';
 import { goBack } from '@/navigation/go-back';
+import { Pressable } from '@/platform/views/pressable';
 import { callActions, useCallState } from '@/services/call/store/call-store';
 import { peerPresenceLabel } from '@/services/store/peer-presence';
 import { displayContactName, useContacts } from '@/state/contacts';
@@ -54,6 +56,7 @@ export function CallInviteScreen() {
             {section.title}
           </AppText>
         )}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item }) => {
           const seen = presence.get(didHex(item.did));
           const sub = seen && t(peerPresenceLabel(seen.coarse, seen.visible));

@@ -1,10 +1,11 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { CameraView, type CameraViewProps } from '@/platform/media/camera';
 import { Modal } from '@/platform/views/modal';
+import { Pressable } from '@/platform/views/pressable';
 import { CallColors } from '@/theme/call-design';
 import { R, S, T } from '@/theme/tokens';
 

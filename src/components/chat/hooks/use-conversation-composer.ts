@@ -18,6 +18,7 @@ import { shouldTranslateOutgoing } from '@/services/translation/create-translate
 import { isDefaultTranslationTooLong } from '@/services/translation/translation-too-long';
 import {
   conversationSessionId,
+  deleteMessageLocal,
   editMessage,
   messagePreviewText,
   sendGroupMessage,
@@ -109,14 +110,21 @@ export function useConversationComposer(options: Options) {
     if (draft.ready) {
       const { text: translation, original, from } = draft.ready;
       sendBody(id, translation, { originalText: original, translatedFrom: from });
-    } else if (prefs && shouldTranslateOutgoing(prefs)) {
-      const translate = (written: string) => translateDraft(written, prefs.sendLang);
-      const sendTranslation: typeof sendBody = (_, translation, options) =>
-        sendBody(id, mentions.framed(translation), options);
-      sendMessageAutoTranslate(id, text, translate, sendTranslation, (error) => {
-        if (isDefaultTranslationTooLong(error)) onTooLongToTranslate();
-      });
-    } else sendBody(id, mentions.framed());
+    } else sendAsPreferred(text, mentions.framed);
+  }
+
+  /** Translated first, for whoever wants that. */
+  function sendAsPreferred(written: string, framed: (text: string) => string): void {
+    if (!prefs || !shouldTranslateOutgoing(prefs)) {
+      sendBody(id, framed(written));
+      return;
+    }
+    const translate = (original: string) => translateDraft(original, prefs.sendLang);
+    const sendTranslation: typeof sendBody = (_, translation, options) =>
+      sendBody(id, framed(translation), options);
+    sendMessageAutoTranslate(id, written, translate, sendTranslation, (error) => {
+      if (isDefaultTranslationTooLong(error)) onTooLongToTranslate();
+    });
   }
 
   function stopEditing(): void {
@@ -159,6 +167,13 @@ export function useConversationComposer(options: Options) {
   return {
     ...{ inputRef, text, mentions, replyTo, editing, panel, isTooLong, draft, media },
     ...{ send, focus, awaitTyping },
+
+    /** For a text that wasn't sent, as it couldn't be translated. It takes its place anew. */
+    translateAgain(message: ChatMessage): void {
+      sendAsPreferred(message.text, (text) => text);
+      // Only now: if the app ends in between, it is there twice rather than gone.
+      deleteMessageLocal(id, message.id);
+    },
 
     showPanel: (which: Panel, open: boolean): void =>
       setPanel((shown) => (open ? which : shown === which ? null : shown)),

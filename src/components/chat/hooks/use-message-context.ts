@@ -5,6 +5,7 @@ import { useT } from '@/i18n/i18n';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { quotedOf } from '@/services/chat/codecs/reply';
 import { useAuth } from '@/state/chats';
+import { useQuotableMessages } from './use-quotable-messages';
 
 export interface BubbleProps extends MessageBubbleProps {
   /** In groups, where the author may already stand beside the message above. */
@@ -37,7 +38,7 @@ export function useMessageContext({
 }: MessageContextOptions) {
   const t = useT();
   const selfDid = useAuth().did ?? undefined;
-  const byId = new Map(conversation.messages.map((message) => [message.id, message]));
+  const quotable = useQuotableMessages(conversation);
 
   const authorOf = (message: ChatMessage): string =>
     message.fromMe ? t('你') : message.pseudonym || nameOf(message);
@@ -46,7 +47,7 @@ export function useMessageContext({
     authorOf,
 
     contextOf(message: ChatMessage): MessageContext {
-      const quotedMessage = quotedOf(message, byId) ?? undefined;
+      const quotedMessage = quotedOf(message, quotable) ?? undefined;
       return {
         ...{ message, quotedMessage, selfDid, ...options },
         quoteSenderLabel: quotedMessage ? authorOf(quotedMessage) : '',

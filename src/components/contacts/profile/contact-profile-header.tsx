@@ -1,6 +1,6 @@
 import { LinearGradient } from 'expo-linear-gradient';
 import { useRef } from 'react';
-import { Animated, Pressable, StyleSheet, View } from 'react-native';
+import { Animated, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Avatar } from '@/components/avatar/avatar';
 import { AvatarFill } from '@/components/avatar/avatar-fill';
@@ -12,8 +12,7 @@ import { useT } from '@/i18n/i18n';
 import type { ContactProfile } from '@/lib/contacts/contact-profile';
 import type { Did } from '@/lib/did';
 import { goBack } from '@/navigation/go-back';
-import { ImageView } from '@/platform/views/image-view';
-import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
+import { Pressable } from '@/platform/views/pressable';
 import { C, S, T } from '@/theme/tokens';
 import { COLLAPSE, HEADER_H, type ProfileMotion } from './profile-motion';
 
@@ -88,11 +87,7 @@ function Cover({ did, uri, profile: { title, subtitle }, onOpenPicture }: LayerP
       onPress={() => onOpenPicture(picture.current)}
       style={StyleSheet.absoluteFill}
     >
-      {uri && !isBuiltinAvatarUri(uri) ? (
-        <ImageView uri={uri} style={StyleSheet.absoluteFill} />
-      ) : (
-        <AvatarFill did={did} uri={uri} />
-      )}
+      <AvatarFill did={did} uri={uri} />
       <LinearGradient {...TOP_SHADE} style={styles.topShade} />
       <LinearGradient {...BOTTOM_SHADE} style={styles.bottomShade} />
       <View style={styles.coverTexts}>

@@ -21,6 +21,9 @@ declare const PDF_FILES: Record<string, string>;
 /** Browsers draw nothing larger, and phones run out of memory. */
 const MAX_SIDE = 4096;
 
+/** A few bytes can hold a picture of gigabytes. A large drawing, well scanned, has fewer. */
+const MAX_PIXELS = 80_000_000;
+
 const UNSUPPORTED_LOCKS = [
   'unknown encryption method',
   'unsupported encryption algorithm',
@@ -39,9 +42,14 @@ const loading = getDocument({
   data: documentBytes(),
   BinaryDataFactory: BundledFiles,
   useWasm: false,
-  // It would warn of parsing in the page, and of each file that it mends while reading.
-  verbosity: VerbosityLevel.ERRORS,
+  maxImageSize: MAX_PIXELS,
+  verbosity: VerbosityLevel.WARNINGS,
 });
+// It also warns of parsing in the page, and of each file that it mends while reading. Of a picture that it
+// leaves out it tells only here, and the page would seem to be empty.
+console.warn = (text) => {
+  if (/exceeded maximum allowed size/.test(text)) post({ type: 'too-large' });
+};
 const passwords = createPasswords();
 const breathe = createBreather({ pause: nextTurn });
 const pages = new Map<Element, PDFPageProxy>();

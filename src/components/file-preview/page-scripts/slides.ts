@@ -4,6 +4,7 @@ import {
   RECOMMENDED_ZIP_LIMITS,
   renderSlide,
 } from '@aiden0z/pptx-renderer';
+import { createElementLimit } from './element-limit';
 import { fitToWidth } from './fit-width';
 import { disarmLinks, officeDocument } from './office';
 import { addStyles, post, root } from './page';
@@ -14,9 +15,19 @@ const ZIP_LIMITS = { ...RECOMMENDED_ZIP_LIMITS, maxEntryUncompressedBytes: 100 *
 
 async function show(): Promise<void> {
   const { buffer } = (await officeDocument()).slice();
-  const presentation = buildPresentation(await parseZip(buffer, ZIP_LIMITS));
+  const files = await parseZip(buffer, ZIP_LIMITS);
+  // Each has its own part. One that is listed again and again would be read as often.
+  if (files.presentation.split(/sldId\s/).length - 1 > files.slides.size) {
+    throw new Error('A slide is listed twice');
+  }
+  const presentation = buildPresentation(files);
+  const count = createElementLimit();
   const options = { pdfjs: false as const, mediaUrlCache: new Map<string, string>() };
-  const slides = presentation.slides.map((slide) => renderSlide(presentation, slide, options));
+  const slides = presentation.slides.map((slide) => {
+    const drawn = renderSlide(presentation, slide, options);
+    count(drawn.element.getElementsByTagName('*').length);
+    return drawn;
+  });
   const elements = slides.map(({ element }) => element);
   root.append(...elements);
   disarmLinks(root);

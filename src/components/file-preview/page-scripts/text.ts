@@ -2,11 +2,18 @@ import { decodeText } from './decode-text';
 import { addStyles, documentBytes, post, root } from './page';
 import './search';
 
+/** Laid out, a letter takes some hundred bytes. */
+const MAX_LENGTH = 5_000_000;
+
 addStyles(`
   body { background: #fff; }
   #root {
     font: 14px/24px sans-serif; overflow-wrap: anywhere; padding: 24px 22px; white-space: pre-wrap;
   }
 `);
-root.textContent = decodeText(documentBytes(), navigator.language);
-post({ type: 'ready' });
+const text = decodeText(documentBytes(), navigator.language);
+if (text.length > MAX_LENGTH) post({ type: 'too-large' });
+else {
+  root.textContent = text;
+  post({ type: 'ready' });
+}

@@ -1,4 +1,5 @@
-import { renderAsync } from 'docx-preview';
+import { defaultOptions, renderAsync } from 'docx-preview';
+import { createElementLimit } from './element-limit';
 import { fitToWidth } from './fit-width';
 import { disarmLinks, officeDocument } from './office';
 import { post, root } from './page';
@@ -8,11 +9,16 @@ import './search';
 const SYMBOL_BULLET = /[\uf020-\uf0ff]/g;
 
 async function show(): Promise<void> {
+  const count = createElementLimit();
   await renderAsync(await officeDocument(), root, root, {
     inWrapper: false,
     useBase64URL: true,
     // These parts are HTML from the sender, and would go into a frame as they are.
     renderAltChunks: false,
+    h(element) {
+      count(1);
+      return defaultOptions.h(element);
+    },
   });
   disarmLinks(root);
   for (const style of root.querySelectorAll('style')) {

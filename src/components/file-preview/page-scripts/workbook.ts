@@ -6,12 +6,17 @@ import { addStyles, documentBytes, onDispose, parts, post, root, tellPlace } fro
 import { searchAgain } from './search';
 import { limitUnpackedSize } from './unpacked-size';
 import { cellText, readWorkbook } from './workbook-cells';
+import { neededParts } from './workbook-parts';
 
 const BATCH_ROWS = 100;
 const BATCH_CELLS = 1200;
 const BATCH_MS = 8;
-/** No phone can show so large a table before the app gives up. */
-const MAX_CELLS = 2_000_000;
+/** A table of so many takes half a gigabyte. */
+const MAX_CELLS = 400_000;
+/** With its value, its formula and its text, a cell has up to five. */
+const MAX_TAGS = 5 * MAX_CELLS;
+/** Any number of cells can share one text. */
+const MAX_TEXT = 20_000_000;
 
 let isDisposed = false;
 /** Of the newest worksheet; a build that finds another number stops. */
@@ -19,10 +24,10 @@ let generation = 0;
 
 async function show(): Promise<void> {
   const bytes = documentBytes();
-  await limitUnpackedSize(bytes);
+  await limitUnpackedSize(bytes, { maxTags: MAX_TAGS });
   // Workbooks older than Excel 97 hold their texts in a code page.
   set_cptable(codePages);
-  const book = readWorkbook(bytes);
+  const book = readWorkbook(await neededParts(bytes));
   const tabs = document.createElement('nav');
   root.before(tabs);
 
@@ -51,6 +56,7 @@ async function build(book: WorkBook, name: string): Promise<void> {
   if ((last.r - first.r + 1) * (last.c - first.c + 1) > MAX_CELLS)
     return post({ type: 'too-large' });
 
+  let textLeft = MAX_TEXT;
   const table = document.createElement('table');
   const later = document.createDocumentFragment();
   root.replaceChildren(table);
@@ -63,7 +69,10 @@ async function build(book: WorkBook, name: string): Promise<void> {
       line.append(cellWith('th', String(row + 1)));
       for (let column = first.c; column <= last.c; column++) {
         const cell = sheet['!data']?.[row]?.[column];
-        line.append(cellWith('td', cell ? cellText(cell, book) : ''));
+        const text = cell ? cellText(cell, book) : '';
+        textLeft -= text.length;
+        if (textLeft < 0) return post({ type: 'too-large' });
+        line.append(cellWith('td', text));
         cells += 1;
         if (cells % BATCH_CELLS === 0 && column < last.c) {
           await nextTurn();

@@ -1,5 +1,5 @@
 import { router } from 'expo-router';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { GroupAvatar } from '@/components/avatar/group-avatar';
 import type { GroupState } from '@/components/groups/hooks/use-group-conversation';
@@ -10,6 +10,7 @@ import { BackButton } from '@/components/ui/nav-bar';
 import { useLocale, useT } from '@/i18n/i18n';
 import { formatGroupJoinPreviewMembers } from '@/lib/group-member-count';
 import { goBack } from '@/navigation/go-back';
+import { Pressable } from '@/platform/views/pressable';
 import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, useTotalUnread } from '@/state/chats';
 import { C, Glass, S } from '@/theme/tokens';

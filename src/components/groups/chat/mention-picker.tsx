@@ -4,6 +4,7 @@ import { Avatar } from '@/components/avatar/avatar';
 import { CHAT_KEYBOARD_PROTECTED } from '@/components/chat/chat-keyboard-ids';
 import { IconGroupGlyph26 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { MENTION_ALL, type MentionCandidate } from '@/services/chat/codecs/mentions';
 import { C, R, S } from '@/theme/tokens';
 
@@ -28,7 +29,7 @@ interface Props {
 
 /** Whom one can mention. It stands above the text being written. */
 export function MentionPicker({ candidates, chosenIndex, onPick }: Props) {
-  const list = useRef<FlatList>(null);
+  const list = useRef<FlatList<MentionPickerCandidate>>(null);
   useEffect(() => {
     if (chosenIndex) list.current?.scrollToIndex({ index: chosenIndex, viewPosition: 0.5 });
   }, [chosenIndex]);
@@ -39,6 +40,7 @@ export function MentionPicker({ candidates, chosenIndex, onPick }: Props) {
         ref={list}
         data={candidates}
         keyExtractor={({ did }) => did}
+        CellRendererComponent={BoundedCell}
         renderItem={({ item, index }) => (
           <Row candidate={item} isChosen={index === chosenIndex} onPress={() => onPick(item)} />
         )}

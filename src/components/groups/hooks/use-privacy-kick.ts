@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { KickTarget } from '@/components/groups/manage/privacy-kick-sheet';
+import { removalFailure } from '@/components/groups/removal-failure';
 import { useFailureNotice } from '@/hooks/use-failure-notice';
 import type { ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
@@ -30,7 +31,7 @@ export function usePrivacyKick(groupId: string, showToast: ShowToast) {
         showToast(t('已将 {pseudonym} 移出群聊', { pseudonym }));
       } catch (error) {
         console.warn('[group] 隐私群移出失败:', messageOf(error));
-        tellFailure('移出失败,请重试');
+        tellFailure(removalFailure(error));
       }
     },
   };

@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { type GestureResponderEvent, Pressable, StyleSheet, View } from 'react-native';
+import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import { C, R, S, T } from '@/theme/tokens';
 import {
   EXPIRY_TICKS,

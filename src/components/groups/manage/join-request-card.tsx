@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconCheck20, IconCloseThin20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
@@ -7,6 +7,7 @@ import { TwoLines } from '@/components/ui/two-lines';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { formatListTime } from '@/lib/time-format';
+import { Pressable } from '@/platform/views/pressable';
 import type { JoinApplication } from '@/services/groups/requests/group-types';
 import { C, R, S, T } from '@/theme/tokens';
 

@@ -1,9 +1,10 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
+import { Pressable } from '@/platform/views/pressable';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { muteRowSub } from '@/services/groups/store/group-mute-texts';
 import { C, R, S, T } from '@/theme/tokens';

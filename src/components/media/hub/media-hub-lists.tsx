@@ -3,6 +3,7 @@ import { FlatList, Pressable, StyleSheet, View } from 'react-native';
 import { LinkPreviewCard } from '@/components/media/link-preview-card';
 import { MediaFileCard } from '@/components/message/media-file-card';
 import { AppText } from '@/components/ui/app-text';
+import { BoundedCell } from '@/components/ui/boundary';
 import { formatListTime } from '@/lib/time-format';
 import type { LinkHubEntry, MediaHubEntry, MediaHubSection } from '@/services/chat/view/media-hub';
 import { C, S } from '@/theme/tokens';
@@ -34,6 +35,7 @@ function MonthList<Entry>({ sections, columns = 1, renderRow }: MonthsProps<Entr
       windowSize={5}
       // A link can stand twice in one message, so only the place is unique.
       keyExtractor={(_, index) => String(index)}
+      CellRendererComponent={BoundedCell}
       renderItem={({ item }) =>
         typeof item === 'string' ? (
           <AppText raw role="heading" style={styles.month}>

@@ -1,3 +1,4 @@
+import { latestTime } from '@/services/chat/display-time';
 import {
   type ConversationPref,
   SYNCED_FIELDS,
@@ -46,7 +47,8 @@ export const toRemotePref = (pref: ConvPref): SyncedPref => ({
   pinnedAt: pref.pinnedAt || undefined,
   muted: pref.muted,
   muteUntil: pref.muteUntil || undefined,
-  readWatermark: pref.readWm,
+  // One from the future would mark all that follows as read.
+  readWatermark: Math.min(pref.readWm, latestTime()),
   version: pref.version,
   updatedAt: pref.updatedAt,
 });

@@ -57,12 +57,14 @@ test('what the store leaves out is nothing', async () => {
 
 test.each([
   ['is whole', [{ nextCursor: 'x' }, { reachedEnd: true, maxOwnerSeq: 9 }], 9, 2],
+  ['claims more than it has', [{ reachedEnd: true, maxOwnerSeq: 2 ** 53 - 1 }], 9, 1],
   ['breaks off', [{ nextCursor: 'x' }, {}, { reachedEnd: true }], 5, 2],
   ['never ends', [{ nextCursor: 'x' }, { nextCursor: 'y' }, { nextCursor: 'z' }], 5, 3],
 ])('a listing that %s', async (_, pages, maxOwnerSeq, count) => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  const end = { prefs: [PREF], nextCursor: '', reachedEnd: false, maxOwnerSeq: 8 };
+  const pref = { ...PREF, ownerSeq: 9 };
+  const end = { prefs: [pref], nextCursor: '', reachedEnd: false, maxOwnerSeq: 8 };
   const list = vi.fn(async () => ({ ...end, ...pages.shift() }));
   const all = await listAllConvPrefs(5, 3, list);
-  expect(all).toEqual({ prefs: Array(count).fill(PREF), maxOwnerSeq });
+  expect(all).toEqual({ prefs: Array(count).fill(pref), maxOwnerSeq });
 });

@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
+import { receivedInteger } from '@/lib/received-values';
 import { sessionOf } from '@/services/contacts/request-parts';
 import { b64ToBytes, b64ToHex, bytesToB64, hexToBytes } from '@/services/store/bytes';
 import {
@@ -76,16 +77,18 @@ export const fromWire = (pref: WireConvPref): ConvPref => ({
   }),
   sessionAddr: b64ToHex(pref.sessionAddr ?? ''),
   pinned: pref.pinned === true,
-  pinnedAt: Number(pref.pinnedAt ?? 0),
+  pinnedAt: orZero(pref.pinnedAt),
   muted: pref.muted === true,
-  muteUntil: Number(pref.muteUntil ?? 0),
+  muteUntil: orZero(pref.muteUntil),
   hidden: pref.hidden === true,
   deleted: pref.deleted === true,
-  readWm: Number(pref.readWm ?? 0),
-  version: Number(pref.version ?? 0),
-  updatedAt: Number(pref.updatedAt ?? 0),
-  ownerSeq: Number(pref.ownerSeq ?? 0),
+  readWm: orZero(pref.readWm),
+  version: orZero(pref.version),
+  updatedAt: orZero(pref.updatedAt),
+  ownerSeq: orZero(pref.ownerSeq),
 });
+
+const orZero = (value: unknown): number => receivedInteger(value) ?? 0;
 
 /** What the device signs. */
 export const convPrefCanon = {
@@ -159,11 +162,12 @@ export async function listConvPrefs(
       ...wireProof(session, now, convPrefCanon.list(session.did, sinceOwnerSeq, now)),
     };
   });
+  const prefs = (reply.prefs ?? []).map(fromWire);
   return {
-    prefs: (reply.prefs ?? []).map(fromWire),
+    prefs,
     nextCursor: reply.nextCursor ?? '',
     reachedEnd: reply.reachedEnd === true,
-    maxOwnerSeq: Number(reply.maxOwnerSeq ?? 0) || sinceOwnerSeq,
+    maxOwnerSeq: orZero(reply.maxOwnerSeq) || sinceOwnerSeq,
   };
 }
 
@@ -179,7 +183,11 @@ export async function listAllConvPrefs(
   for (let page = 0; page < mostPages; page += 1) {
     const reply = await list(sinceOwnerSeq, cursor, undefined, owner);
     prefs.push(...reply.prefs);
-    if (reply.reachedEnd) return { prefs, maxOwnerSeq: reply.maxOwnerSeq };
+    if (reply.reachedEnd) {
+      // Behind a false number, nothing would ever be found again.
+      const newest = Math.max(sinceOwnerSeq, ...prefs.map(({ ownerSeq }) => ownerSeq));
+      return { prefs, maxOwnerSeq: Math.min(reply.maxOwnerSeq, newest) };
+    }
     if (!reply.nextCursor) {
       console.warn('[convPref] 未 reachedEnd 但缺 nextCursor,本轮不推进水位');
       return { prefs, maxOwnerSeq: sinceOwnerSeq };

@@ -115,6 +115,13 @@ test('a pull brings in other changes, but not over those that are still to be se
   expect(state.held).toMatchObject({ muted: true, pinned: true, version: 5 });
 });
 
+test('a read mark from the future counts as one of now', async () => {
+  const held = toConvPref(pref({ readWatermark: Number.MAX_SAFE_INTEGER, version: 1 }));
+  const { sync, state, prefs } = setUp({ held });
+  await sync.pullConvPrefs(prefs, ME);
+  expect(state.local?.readWatermark).toBeLessThan(Date.now() + 60_000);
+});
+
 test('a pull that could not be stored begins at the same place again', async () => {
   const { sync, state, prefs } = setUp({ held: toConvPref(pref({ version: 1 })) });
   prefs.apply.mockRejectedValue(new Error('disk full'));

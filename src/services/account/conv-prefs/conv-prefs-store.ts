@@ -3,6 +3,7 @@ import { logFailure, messageOf } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { createSnapshot } from '@/lib/snapshot';
 import type { applyGroupNotePrefs } from '@/services/account/group-notes';
+import { readAccountData } from '@/services/account/read-account-data';
 import type { AccountDb } from '@/state/db/create-account-db';
 import {
   type ConversationDraft,
@@ -144,14 +145,14 @@ export function createConvPrefsStore({
   async function load(did: Did, begun: number): Promise<void> {
     if (generation !== begun) return;
     early ??= [];
-    const stored = await repository
-      .openAccountDb(did)
-      .then((db) => repository.loadAllPrefs(db))
-      .catch(warnOfWrite);
-    if (generation !== begun) return;
+    const stored = await readAccountData(
+      () => repository.openAccountDb(did).then((db) => repository.loadAllPrefs(db)),
+      () => generation === begun,
+    );
+    if (!stored || generation !== begun) return;
     const changes = early;
     early = null;
-    prefs.set(stored ? new Map(stored.map((pref) => [pref.sessionId, pref])) : prefs.get());
+    prefs.set(new Map(stored.map((pref) => [pref.sessionId, pref])));
     for (const again of changes) again();
   }
 

@@ -1,4 +1,5 @@
 import { type Did, didHex } from '@/lib/did';
+import { receivedId } from '@/lib/received-values';
 import { groupAddr, sessionAddr } from '@/services/relay/addresses';
 import { bytesToHex, hexToBytes } from '@/services/store/bytes';
 
@@ -16,11 +17,15 @@ export const directSessionId = (own: Did, peer: Did): string =>
 export const groupSessionId = (groupId: string): string =>
   bytesToHex(groupAddr(hexToBytes(groupId)));
 
-/** Undefined while something that names the conversation is missing. */
+/** Undefined while something that names the conversation is missing, or was never an id. */
 export function sessionIdOf(
   { kind, groupId, peerDid }: SessionParts,
   own: Did | null | undefined,
 ): string | undefined {
-  if (kind === 'group' || kind === 'privacy') return groupId ? groupSessionId(groupId) : undefined;
-  return own && peerDid ? directSessionId(own, peerDid) : undefined;
+  if (kind === 'group' || kind === 'privacy') {
+    const group = receivedId(groupId);
+    return group && groupSessionId(group);
+  }
+  const [me, peer] = [own, peerDid].map((did) => receivedId(didHex(did ?? '')));
+  return me && peer ? directSessionId(me, peer) : undefined;
 }

@@ -1,5 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import type { SqlValue } from '@/platform/database';
+import { storedReadMark } from '@/services/chat/display-time';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ConversationPref } from './conv-pref-model';
 
@@ -81,7 +82,7 @@ const fromRow = (row: PrefRow): ConversationPref => ({
   pinnedAt: row.pinned_at ?? undefined,
   muted: row.muted !== 0,
   muteUntil: row.mute_until ?? undefined,
-  readWatermark: row.read_watermark,
+  readWatermark: storedReadMark(row.read_watermark),
   version: row.version,
   updatedAt: row.updated_at,
   hidden: row.hidden !== 0,

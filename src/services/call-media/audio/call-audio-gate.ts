@@ -1,6 +1,6 @@
 import type { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
 import {
   type createLocalAudioTrack,
   type SfuRemotePublication,
@@ -13,6 +13,9 @@ import { isLive, type MediaState, meetingTag } from '@/services/call-media/media
 import { participantsOfDid } from '@/services/call-media/participant-identity';
 import { type AudioProbes, microphoneOf, remoteAudioTracks } from './audio-probes';
 import type { WarmAudio } from './warm-audio';
+
+/** The microphone doesn't start: the system blocks it, or another program holds it. */
+export const NO_MICROPHONE = 'ERR_NO_MICROPHONE';
 
 /** After so many milliseconds a wait says what it waits for. */
 export const AUDIO_WAIT_SLOW_MS = 5000;
@@ -38,6 +41,11 @@ interface CallAudioGatePorts {
  */
 export function createCallAudioGate(ports: CallAudioGatePorts) {
   const { state, events, publishing, warmAudio, probes, createLocalAudioTrack, pushLog } = ports;
+
+  const startMicrophone = () =>
+    createLocalAudioTrack().catch((error) => {
+      throw new CodedError(NO_MICROPHONE, messageOf(error));
+    });
 
   function subscribeQuietly(publication: SfuRemotePublication): void {
     try {
@@ -65,7 +73,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       };
 
       requireActive();
-      const track = (await warmAudio.take(gate.room)) ?? (await createLocalAudioTrack());
+      const track = (await warmAudio.take(gate.room)) ?? (await startMicrophone());
       try {
         track.mediaStreamTrack.enabled = false;
         requireActive();

@@ -39,6 +39,8 @@ interface AdmissionPorts {
   recovery: Pick<CallTerminalRecovery, 'track'>;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
+  /** Whether this device is in that group meeting, or invited to it. */
+  knowsMeeting(meetingId: string): boolean;
   hasAcceptedAnother(caller: Did): boolean;
 }
 
@@ -73,7 +75,7 @@ const STANDBY_AFTER_MS = 600;
  */
 export function createAdmission(ports: AdmissionPorts) {
   const { selfDid, call, queue, timers, callMedia, records, media, meetings, recovery } = ports;
-  const { isInMeeting, hasAcceptedAnother } = ports;
+  const { isInMeeting, knowsMeeting, hasAcceptedAnother } = ports;
 
   function refuse(
     { meetingId, caller, mediaType }: Invite,
@@ -202,7 +204,8 @@ export function createAdmission(ports: AdmissionPorts) {
    */
   return async (signal: InboundCallSignal): Promise<void> => {
     const { meetingId } = signal.signal;
-    if (records.has(meetingId)) return;
+    // A call has a meeting of its own. Whoever names another one is after this device's place in it.
+    if (records.has(meetingId) || knowsMeeting(meetingId)) return;
     const invite = readInvite(signal);
     if (!invite) {
       console.warn('[call] invalid centralized invite', meetingId);

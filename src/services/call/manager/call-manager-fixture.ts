@@ -110,7 +110,7 @@ export function setUpManager() {
     local: vi.fn(async () => {}),
   };
   const signaling = { warmInvite() {}, invite: vi.fn(async () => 1) };
-  const state = { isInMeeting: false, isGated: false, hasAcceptedAnother: false };
+  const state = { isInMeeting: false, knownMeeting: '', isGated: false, hasAcceptedAnother: false };
 
   const manager = createCallManager({
     selfDid: ME,
@@ -124,6 +124,7 @@ export function setUpManager() {
     onRecord: (record) => records.push(record),
     shouldRing: () => !state.isGated,
     isInMeeting: () => state.isInMeeting,
+    knowsMeeting: (meetingId) => state.knownMeeting === meetingId,
     hasAcceptedAnother: () => state.hasAcceptedAnother,
   });
   manager.onStateChange(({ phase }) => {

@@ -6,6 +6,7 @@ import { type MediaCrypto, meetingIdBytes } from '@/services/call-media/media-cr
 import { didOfIdentity, isDeviceIdentity } from '@/services/call-media/participant-identity';
 import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
 import { goOn, logConnectStage } from './call-log';
+import { unreachableReason } from './call-manager-limits';
 import type {
   AudioPending,
   CallMediaPort,
@@ -90,9 +91,7 @@ export function createCallMedia(ports: CallMediaPorts) {
     const connect = () => media.connect({ meetingId, signal, onKeyProvider });
     const enterRoom = async () => {
       logConnectStage(meetingId, 'room_start');
-      await (isCaller
-        ? attemptSfu({ name: 'room', meetingId, isWanted: isLive, run: connect })
-        : connect());
+      await attemptSfu({ name: 'room', meetingId, isWanted: isLive, run: connect });
       checkLive();
       logConnectStage(meetingId, 'room_connected', elapsed());
     };
@@ -230,7 +229,9 @@ export function createCallMedia(ports: CallMediaPorts) {
         queue('media failed', async () => {
           logFailure('[call] media readiness failed:')(error);
           const isOver = preparation.abort.signal.aborted || !call.isIn(meetingId, 'connecting');
-          if (!isOver) await finish({ result: 'failed', lastError: messageOf(error) });
+          if (isOver) return;
+          const lastError = unreachableReason(error) ?? messageOf(error);
+          await finish({ result: 'failed', lastError });
         }),
       );
     },

@@ -169,7 +169,8 @@ export function createDial(ports: DialPorts) {
   }
 
   async function giveUp(meetingId: string, error: unknown): Promise<void> {
-    if (!call.isWanted(meetingId)) return;
+    // Whoever has answered has got the invite, whatever the relay says of it.
+    if (!call.isIn(meetingId, 'calling')) return;
     console.warn('[call] centralized dial failed', meetingId, messageOf(error));
     await localEnd.end(meetingId, SignalType.SIGNAL_TYPE_CANCEL, {
       result: isCallGateRejection(error) ? 'missed' : 'failed',
@@ -177,10 +178,11 @@ export function createDial(ports: DialPorts) {
     });
   }
 
-  const untilOver = (meetingId: string): Promise<void> =>
+  /** Until somebody answers, or it is over. */
+  const whileCalling = (meetingId: string): Promise<void> =>
     new Promise((resolve) => {
       const stop = call.onChange(() => {
-        if (call.isCurrent(meetingId)) return;
+        if (call.isIn(meetingId, 'calling')) return;
         stop();
         resolve();
       });
@@ -195,10 +197,11 @@ export function createDial(ports: DialPorts) {
     const invited = new Promise<void>((resolve) => {
       tellInvited = resolve;
     });
+    // Dead relays are given up only after a minute, and who has hung up may call again at once.
+    const noLongerCalling = whileCalling(dialed.meetingId).then(tellInvited);
     const placed = reach(dialed, invited)
       .catch((error) => giveUp(dialed.meetingId, error))
       .finally(tellInvited);
-    // Dead relays are given up only after a minute, and who has hung up may call again at once.
-    await Promise.race([placed, untilOver(dialed.meetingId)]);
+    await Promise.race([placed, noLongerCalling]);
   };
 }

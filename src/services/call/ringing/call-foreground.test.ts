@@ -47,6 +47,19 @@ test('the phone lets the app use no more than the call needs now', async () => {
   expect([callService.stop.mock.calls.length, foreground.getStatus().running]).toEqual([1, false]);
 });
 
+test('the notification says who is there as soon as that is known', async () => {
+  const { foreground, callService, isInFront } = setUp();
+  await foreground.begin({ ...CALL, text: '' });
+  isInFront.mockReturnValue(false);
+  await foreground.begin({ ...CALL, title: 'Video call', withCamera: true });
+  await foreground.begin({ ...CALL, title: 'Somebody else', ringing: true });
+  const shown = callService.start.mock.calls.map(([notification]) => notification);
+  expect(shown).toMatchObject([
+    { title: 'Call', text: '', uses: 'microphone' },
+    { title: 'Video call', text: 'Ann', uses: 'microphone' },
+  ]);
+});
+
 test('whoever refuses the microphone still hears the others, and may allow it later', async () => {
   const { foreground, uses } = setUp();
   for (const micGranted of [false, false, true, true]) {

@@ -53,6 +53,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
   let status = IDLE;
   /** What the service may use. Null once it was stopped, for even a refused one may be there. */
   let uses: native.CallNotification['uses'] | null = null;
+  let shown: CallText | null = null;
   /** A new one whenever it begins or ends: what an older one learns doesn't count. */
   let run = {};
   let isRinging = false;
@@ -61,6 +62,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
 
   async function start(call: CallText, toUse: native.CallNotification['uses']): Promise<void> {
     uses = toUse;
+    shown = call;
     const notification = { ...call, channel: t('通话'), uses: toUse };
     await inTurn(async () => callService?.start(notification));
   }
@@ -82,6 +84,12 @@ export function createCallForeground(ports: CallForegroundPorts) {
     await ringback.stop().catch(logFailure('[foreground] 停回铃音失败:'));
   }
 
+  /** The service begins before anybody has looked up with whom the user talks. */
+  async function rename(call: CallText): Promise<void> {
+    if (!uses || (shown?.title === call.title && shown.text === call.text)) return;
+    await start(call, uses).catch(logFailure('[foreground] 更新通话通知失败:'));
+  }
+
   async function begin(wanted: ForegroundCall): Promise<void> {
     const { withCamera, ringing = false, micGranted = true, ...call } = wanted;
     const { running } = status;
@@ -91,7 +99,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
     const upgrade = running && !ringing && isLess;
     const ctx = { ringing, camera: withCamera, running, upgrade };
     pushLog('call', 'info', 'fgs begin', { ctx });
-    if (running && !upgrade) return;
+    if (running && !upgrade) return ringing ? undefined : rename(call);
     if (!callService) return console.log('[foreground] 当前平台无前台服务,跳过');
 
     const current = {};

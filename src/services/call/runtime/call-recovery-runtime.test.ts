@@ -92,11 +92,23 @@ test.each([
   ['the call of', BEN],
   ['a call to', ME],
 ])('%s somebody who is blocked leaves no record', async (_, callerDid) => {
-  const { receiveTerminal, recovery, ingress, writeCallRecord } = setUp({ blocked: true });
+  const { receiveTerminal, noteOwnSignal, ...runtime } = setUp({ blocked: true });
+  const { recovery, ingress, writeCallRecord } = runtime;
+  noteOwnSignal(missedCall(callerDid));
   await receiveTerminal(missedCall(callerDid));
   await recovery.flush();
   expect(ingress.noteMeetingEnded).toHaveBeenCalledWith(ME, MEETING);
   expect(writeCallRecord).not.toHaveBeenCalled();
+});
+
+test('a call from here counts only if an own device knows of it', async () => {
+  const { receiveTerminal, noteOwnSignal, writeCallRecord } = setUp();
+  await receiveTerminal(missedCall(ME));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(writeCallRecord).not.toHaveBeenCalled();
+  noteOwnSignal(missedCall(ME));
+  await receiveTerminal(missedCall(ME));
+  await vi.waitFor(() => expect(writeCallRecord).toHaveBeenCalledOnce());
 });
 
 test('a call in which the app died is left after the restart', async () => {

@@ -3,6 +3,7 @@ import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { type CallGatePorts, callGateVerdict } from '@/services/call/call-gate';
 import { hangupTrace } from '@/services/call/call-timing';
+import { createBoundedSet } from '@/services/call/manager/bounded-set';
 import type { CallEndRecord } from '@/services/call/manager/call-manager-types';
 import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
 import type { WriteCallRecord } from '@/services/call-media/call-record-writer';
@@ -38,6 +39,8 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   const join = createRecoveryJoin(ports);
   let flushTimer: ReturnType<typeof setInterval> | undefined;
   let isStopped = false;
+  /** Of which another own device has spoken. */
+  const ownMeetings = createBoundedSet();
 
   const recovery = createCallTerminalRecovery({
     selfDid: self.did,
@@ -105,12 +108,18 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
       });
     },
 
+    /** Takes a copy of what another own device has said. */
+    noteOwnSignal: ({ signal }: CallSignalEvent): void => ownMeetings.add(signal.meetingId),
+
     /** Takes how the peer saw a call end. The manager hears of it once it has been found credible. */
     async receiveTerminal(event: CallSignalEvent): Promise<void> {
       const { peerDid, signal, notificationRef } = event;
-      if (!signal.terminal) return;
-      const peer = canonicalDid(peerDid);
-      const isAccepted = await recovery.receive(peer, signal.terminal, notificationRef);
+      const { terminal, meetingId } = signal;
+      if (!terminal) return;
+      const isAccepted = await recovery.receive(canonicalDid(peerDid), terminal, {
+        notificationRef,
+        isKnownToOwnDevice: ownMeetings.has(meetingId),
+      });
       if (!isAccepted || isStopped) return;
       await host.onSignal(event);
       flushRecovery();

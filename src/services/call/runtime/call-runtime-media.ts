@@ -1,8 +1,9 @@
 import { t } from '@/i18n/i18n';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
 import type { CallMediaPort, KeyProviderHandler } from '@/services/call/manager/call-manager-types';
 import type { CallForeground } from '@/services/call/ringing/call-foreground';
+import { NO_MICROPHONE } from '@/services/call-media/audio/call-audio-gate';
 import {
   CALLEE_MIC_WARMUP,
   CALLEE_STANDBY,
@@ -25,11 +26,13 @@ export interface CallMediaPorts {
     'ensureMicrophone' | 'ensureCamera' | 'micPermissionGranted'
   >;
   foreground: Pick<CallForeground, 'begin' | 'end'>;
+  /** Takes a Chinese text, and translates it. */
+  notify(text: string): void;
 }
 
 /** Room and sound of a call, over the meetings and the media client. */
 export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
-  const { meetings, media, sfu, prewarmer, permissions, foreground } = ports;
+  const { meetings, media, sfu, prewarmer, permissions, foreground, notify } = ports;
 
   /** Nobody is heard from the moment the room exists. */
   const quietly =
@@ -81,9 +84,11 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
 
     async prepareAudio(meetingId, signal) {
       if (!(await unlessAborted(permissions.ensureMicrophone(), signal))) return;
-      await measureCallStep(meetingId, 'muted_audio_publish', () =>
-        unlessAborted(media.prepareCallAudio(meetingId, signal), signal),
-      );
+      const prepare = () => unlessAborted(media.prepareCallAudio(meetingId, signal), signal);
+      await measureCallStep(meetingId, 'muted_audio_publish', prepare).catch((error) => {
+        if (hasCode(error, NO_MICROPHONE)) notify('没有可用的麦克风');
+        throw error;
+      });
     },
 
     waitForAudio: media.waitForCallAudio,

@@ -7,6 +7,7 @@ import * as permissions from '@/services/call-media/call-permissions';
 import { createCallRecordWriter } from '@/services/call-media/call-record-writer';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { conferenceState } from '@/services/conference/conference-store';
+import { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
 import { createMeetingChannel } from '@/services/meeting/meeting-channel';
 import { createMeetingJoinSigner } from '@/services/meeting/meeting-join';
@@ -45,6 +46,8 @@ export const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = create
     const { meetingId, seededFromInvite } = conferenceState();
     return meetingId !== '' && !seededFromInvite;
   },
+  knowsMeeting: (meetingId) =>
+    conferenceState().meetingId === meetingId || pendingInvite()?.invite.meetingId === meetingId,
   hasAcceptedAnother: (caller) =>
     incomingCallHints.snapshot().some(({ action, callerDid }) => {
       const isAwaited = action?.kind === 'accept' && !action.redeemed;

@@ -103,6 +103,17 @@ test('the caller tells how the call ended at once, the callee only if nobody has
   expect(callee.disk.entries).toEqual([]);
 });
 
+test('somebody without devices is told ever less often, and in the end no more', async () => {
+  const { track, snapshot, flush, clock, send, record, disk } = await setUp();
+  send.mockResolvedValue(-1);
+  await track(contextOf());
+  await snapshot(MEETING, ended());
+  for (; clock.now < START + 2 * DAY_MS; clock.now += 15_000) await flush();
+  expect(send.mock.calls.length).toBeLessThan(40);
+  expect(record.mock.calls.length).toBeLessThan(40);
+  expect(disk.entries).toEqual([]);
+});
+
 test.each([
   ['sent while it may still ring', START + 59_000, 1],
   ['not sent later', START + 60_001, 0],
@@ -161,7 +172,7 @@ test('a peer tells of calls that this device has missed, but not of those of oth
   expect(await receive(BEN, told({ callerDid: CEM }))).toBe(false);
   expect(await receive(BEN, told({ endedAtMs: 0n }))).toBe(false);
   const tomorrow = BigInt(START + DAY_MS);
-  expect(await receive(BEN, told({ endedAtMs: tomorrow }), 'push')).toBe(true);
+  expect(await receive(BEN, told({ endedAtMs: tomorrow }), { notificationRef: 'push' })).toBe(true);
   expect(await receive(CEM, told({ callerDid: CEM }))).toBe(false);
   await flush();
   const missed = { result: 'missed', notificationRef: 'push', ts: START };

@@ -49,6 +49,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   const { entries, recovering, isStopped } = journal;
   const { snapshot, local, receive } = createRecoveryWitnesses(journal, ports);
   const flushes = createSharedRuns<void>();
+  /** Of these there is a record already. */
+  const recorded = new WeakSet<TerminalObservation>();
 
   /** Finds out about a call from before the restart. One that still goes on is left for later. */
   async function findEnd(entry: CallRecoveryEntry): Promise<void> {
@@ -82,9 +84,11 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     const { observation } = entry;
     if (!observation || isStopped()) return;
 
+    if (recorded.has(observation) && now() < entry.sendAfter) return;
     await ports.ended(meetingId);
     if (isStopped()) return;
     await ports.record(draftOf(entry, observation.terminal), observation);
+    recorded.add(observation);
     const isCurrent = () => !isStopped() && entry.observation === observation;
     if (!isCurrent() || !(await tellPeer(entry, observation.terminal))) return;
     await journal.change(meetingId, async (current) => {
@@ -103,16 +107,16 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     ...(notificationRef && { notificationRef }),
   });
 
-  /** False while it is too early. */
-  async function tellPeer(
-    { context, pendingSend, sendAfter }: CallRecoveryEntry,
-    terminal: CallTerminal,
-  ): Promise<boolean> {
+  /** False while it is too early. Somebody without devices is asked ever less often, and given up. */
+  async function tellPeer(entry: CallRecoveryEntry, terminal: CallTerminal): Promise<boolean> {
+    const { context, pendingSend, sendAfter } = entry;
+    const ageMs = now() - Number(terminal.endedAtMs);
     if (!pendingSend || !shouldSendTerminal(terminal, context.deadlineMs, now())) return true;
+    if (ageMs > LONGEST_CALL_MS) return true;
     if (now() < sendAfter) return false;
     const seq = await ports.send(context.peerDid, terminal);
-    if (seq < 0) throw new Error('terminal transport did not accept message');
-    return true;
+    if (seq < 0) entry.sendAfter = now() + ageMs / 2;
+    return seq >= 0;
   }
 
   async function markSettled(entry: CallRecoveryEntry): Promise<void> {

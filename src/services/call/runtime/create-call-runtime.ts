@@ -7,6 +7,7 @@ import { mayRing } from '@/services/call/call-gate';
 import type { CallManagerPorts } from '@/services/call/call-manager';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
+import { bindCallRefLinkAccount, linkCallRef } from '@/services/call/signals/call-ref-links';
 import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
 import { ONE_TO_ONE_CLIENT_VERSION } from '@/services/call-media/participant-identity';
 import { createPeerLinkWatch, type PeerLinkWatch } from '@/services/call-media/peer-link-watch';
@@ -27,7 +28,7 @@ import { type CallMediaPorts, createCallMediaPort, createDeviceDeps } from './ca
 import { createRingingInvite } from './ringing-invite';
 
 interface CallRuntimePorts
-  extends Omit<CallMediaPorts, 'meetings' | 'sfu'>,
+  extends Omit<CallMediaPorts, 'meetings' | 'sfu' | 'notify'>,
     Pick<
       Parameters<typeof createCallRecoveryRuntime>[0],
       | 'storage'
@@ -46,6 +47,8 @@ interface CallRuntimePorts
   createMeetingRuntime: typeof createMeetingRuntime;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
+  /** Whether this device is in that group meeting, or invited to it. */
+  knowsMeeting(meetingId: string): boolean;
   hasAcceptedAnother(caller: Did): boolean;
   onPageEnd: typeof onPageEnd;
 }
@@ -184,10 +187,16 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         ringing.keep(event);
         await host.onSignal(event);
       }
-      if (ringsOn) takeSignal(invite).catch(logFailure('[call] does not ring on:'));
-      relay.setCallSignalHandler((event) =>
-        event.signal.terminal ? journal.receiveTerminal(event) : takeSignal(event),
-      );
+      if (ringsOn) {
+        // What the user presses on its notification counts, too.
+        bindCallRefLinkAccount(deviceSession.did);
+        linkCallRef(invite.notificationRef ?? '', invite.signal.meetingId);
+        takeSignal(invite).catch(logFailure('[call] does not ring on:'));
+      }
+      relay.setCallSignalHandler((event) => {
+        if (event.fromSelf) journal.noteOwnSignal(event);
+        return event.signal.terminal ? journal.receiveTerminal(event) : takeSignal(event);
+      });
       cleanups.push(() => relay.setCallSignalHandler(null));
       const watches = watchPeer(host);
       cleanups.push(
@@ -195,7 +204,8 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         hangUpWithPage(host, meetings),
       );
 
-      const { prewarmer, permissions, foreground, isInMeeting, hasAcceptedAnother } = ports;
+      const { prewarmer, permissions, foreground } = ports;
+      const { isInMeeting, knowsMeeting, hasAcceptedAnother } = ports;
       return {
         managerDeps: {
           selfDid,
@@ -209,6 +219,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
             prewarmer,
             permissions,
             foreground,
+            notify: host.notify,
           }),
           recovery: journal.recovery,
           notify: host.notify,
@@ -218,6 +229,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
           },
           shouldRing: (peer) => mayRing(ports, selfDid, peer),
           isInMeeting,
+          knowsMeeting,
           hasAcceptedAnother,
         },
         deviceDeps: createDeviceDeps({ media, sfu, permissions }, host.notify),

@@ -30,6 +30,13 @@ interface RecoveryWitnessesPorts {
   now(): number;
 }
 
+interface TerminalArrival {
+  /** The message that brought it, as its notification names it. */
+  notificationRef?: string | undefined;
+  /** Whether another own device has spoken of the call. Others could make one up. */
+  isKnownToOwnDevice?: boolean;
+}
+
 /** Takes in what the media server, the peer and this device say of a call's end. */
 export function createRecoveryWitnesses(
   journal: RecoveryJournal,
@@ -59,7 +66,7 @@ export function createRecoveryWitnesses(
     await journal.save();
   }
 
-  function isAcceptable(peer: Did, terminal: CallTerminal): boolean {
+  function isAcceptable(peer: Did, terminal: CallTerminal, isKnownToOwnDevice: boolean): boolean {
     const { meetingId, callerDid, mediaType, instanceId } = terminal;
     const isPlausible =
       validTerminal(terminal) && [selfDid, peer].includes(callerDid) && mediaType in MEDIA_TYPES;
@@ -68,6 +75,10 @@ export function createRecoveryWitnesses(
       return false;
     }
     const known = journal.entries.get(meetingId)?.context;
+    if (!known && callerDid === selfDid && !isKnownToOwnDevice) {
+      console.warn('[call-recovery] nobody here made that call', meetingId);
+      return false;
+    }
     const isSameCall =
       !known ||
       (known.peerDid === peer &&
@@ -115,9 +126,13 @@ export function createRecoveryWitnesses(
       }),
 
     /** How the peer saw it end. Answers whether that can be. */
-    receive: (peer: Did, terminal: CallTerminal, notificationRef?: string): Promise<boolean> =>
+    receive: (
+      peer: Did,
+      terminal: CallTerminal,
+      { notificationRef, isKnownToOwnDevice = false }: TerminalArrival = {},
+    ): Promise<boolean> =>
       journal.inTurn(async () => {
-        if (journal.isStopped() || !isAcceptable(peer, terminal)) return false;
+        if (journal.isStopped() || !isAcceptable(peer, terminal, isKnownToOwnDevice)) return false;
         const { meetingId } = terminal;
         const context = contextOf(peer, terminal, now());
         const untold = { context, pendingSend: false, sendAfter: 0 };

@@ -88,6 +88,17 @@ test('answers outlast a restart, for their identity and device alone', async () 
   ]);
 });
 
+test('the server of a meeting is known for as long as the meeting may last', () => {
+  const { rememberMeetingAnswer, meetingServer, meetingAnswer } = setUp();
+  const apiUrl = 'https://sfu.example/sfu/v1';
+  // It reaches a device that was off only later.
+  rememberMeetingAnswer({ ...answer(FIRST), apiUrl }, NOW + 3_600_000);
+  expect([meetingServer('m'), meetingAnswer('m', 0, NOW + 3_600_000)]).toEqual([apiUrl, null]);
+  const nextDay = NOW + 25 * 3_600_000;
+  rememberMeetingAnswer({ ...answer(SECOND, nextDay), meetingId: 'other' }, nextDay);
+  expect(meetingServer('m')).toBeUndefined();
+});
+
 test('needs a sender to tell the other devices', async () => {
   const { bindMeetingAnswerSender, sendMeetingAnswer } = setUp();
   await expect(sendMeetingAnswer(DID, 'm')).rejects.toThrow('meeting answer sender unavailable');

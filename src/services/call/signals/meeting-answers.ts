@@ -6,15 +6,19 @@ import { createSnapshot } from '@/lib/snapshot';
 
 const MAX_AGE_MS = 60_000;
 const MAX_AHEAD_MS = 5000;
+/** The server of a meeting is remembered for as long as the meeting may last. */
+const SERVER_KEPT_MS = 24 * 3600_000;
 const CAPACITY = 64;
 
-/** A device of the signed-in identity has answered a meeting's invite. */
+/** A device of the signed-in identity has answered a meeting's invite, or has begun the meeting. */
 export interface MeetingAnswer {
   meetingId: string;
   /** 32 lower-case hex digits. */
   deviceId: string;
   /** In server time. */
   ts: number;
+  /** Of the server at which the meeting is held. */
+  apiUrl?: string;
 }
 
 interface AnswerStore {
@@ -22,11 +26,14 @@ interface AnswerStore {
   set(key: string, value: unknown): Promise<void>;
 }
 
-type SendAnswer = (peer: Did, meetingId: string) => Promise<unknown>;
+type SendAnswer = (peer: Did, meetingId: string, apiUrl?: string) => Promise<unknown>;
 
 /**
  * Keeps an invite from ringing on after another device has answered it. Of several answers to one
  * meeting the earliest counts.
+ *
+ * Whoever has this identity's signed way into a meeting can act there in its name, also as the host. So
+ * the answers also say at which server the meeting is, and no device signs one for another.
  */
 export function createMeetingAnswers() {
   const answers = createSnapshot<ReadonlyMap<string, MeetingAnswer>>(new Map());
@@ -47,14 +54,15 @@ export function createMeetingAnswers() {
 
   function rememberMeetingAnswer(answer: MeetingAnswer, now = serverTimeNow()): void {
     if (!owner.did || !isMeetingAnswer(answer)) return;
-    if (answer.ts > now + MAX_AHEAD_MS || !isRecent(answer, now)) return;
+    if (answer.ts > now + MAX_AHEAD_MS || !isKept(answer, now)) return;
 
-    const { meetingId, deviceId, ts } = answer;
-    const kept = new Map([...answers.get()].filter(([, held]) => isRecent(held, now)));
+    const { meetingId, deviceId, ts, apiUrl } = answer;
+    const kept = new Map([...answers.get()].filter(([, held]) => isKept(held, now)));
     const held = kept.get(meetingId);
-    if (held && (held.ts < ts || (held.ts === ts && held.deviceId <= deviceId))) return;
+    const isEarlier = held && (held.ts < ts || (held.ts === ts && held.deviceId <= deviceId));
+    if (isEarlier && isRecent(held, now)) return;
 
-    kept.set(meetingId, { meetingId, deviceId, ts });
+    kept.set(meetingId, { meetingId, deviceId, ts, ...(apiUrl && { apiUrl }) });
     answers.set(new Map([...kept].slice(-CAPACITY)));
     save();
   }
@@ -109,6 +117,9 @@ export function createMeetingAnswers() {
 
     meetingAnswer,
 
+    /** The server of a meeting in which this identity takes part, as far as is known here. */
+    meetingServer: (meetingId: string): string | undefined => answers.get().get(meetingId)?.apiUrl,
+
     answeredOnOtherDevice(meetingId: string, since: number, now?: number): boolean {
       const answer = meetingAnswer(meetingId, since, now);
       return answer !== null && answer.deviceId !== owner.deviceId;
@@ -128,19 +139,23 @@ export function createMeetingAnswers() {
     },
 
     /** Tells the identity's other devices. */
-    async sendMeetingAnswer(peer: Did, meetingId: string): Promise<unknown> {
+    async sendMeetingAnswer(...answer: Parameters<SendAnswer>): Promise<unknown> {
       if (!send) throw new Error('meeting answer sender unavailable');
-      return send(peer, meetingId);
+      return send(...answer);
     },
   };
 }
 
 const isRecent = ({ ts }: MeetingAnswer, now: number): boolean => now - ts <= MAX_AGE_MS;
 
+const isKept = ({ ts, apiUrl }: MeetingAnswer, now: number): boolean =>
+  now - ts <= (apiUrl ? SERVER_KEPT_MS : MAX_AGE_MS);
+
 /** Answers also come from storage. */
 function isMeetingAnswer(value: unknown): value is MeetingAnswer {
-  const { meetingId, deviceId, ts } = Object(value);
+  const { meetingId, deviceId, ts, apiUrl = '' } = Object(value);
   return (
+    typeof apiUrl === 'string' &&
     typeof meetingId === 'string' &&
     meetingId !== '' &&
     typeof deviceId === 'string' &&
@@ -157,6 +172,7 @@ export const {
   rememberAuthenticatedMeetingAnswer,
   answeredOnOtherDevice,
   meetingAnswer,
+  meetingServer,
   forgetMeetingAnswerBefore,
   subscribeMeetingAnswers,
   bindMeetingAnswerSender,

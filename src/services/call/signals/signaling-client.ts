@@ -194,8 +194,17 @@ export function createSignalingClient(ports: SignalingPorts) {
     },
     ringing: (peer: Did, meetingId: string): Promise<number> =>
       say(peer, CALL_MSG_TYPE.RINGING, { meetingId }),
-    accept: (peer: Did, meetingId: string, deviceId: Uint8Array, ts?: number): Promise<number> =>
-      say(peer, CALL_MSG_TYPE.ACCEPT, { meetingId, ts, deviceId }),
+    accept: (
+      peer: Did,
+      meetingId: string,
+      deviceId: Uint8Array,
+      ts?: number,
+      sfuApiUrl?: string,
+    ): Promise<number> =>
+      say(peer, CALL_MSG_TYPE.ACCEPT, {
+        ...{ meetingId, ts, deviceId },
+        ...(sfuApiUrl && { sfuApiUrl }),
+      }),
     reject: (peer: Did, meetingId: string, reason?: string): Promise<number> =>
       say(peer, CALL_MSG_TYPE.REJECT, { meetingId, reason }),
     busy: (peer: Did, meetingId: string): Promise<number> =>

@@ -44,6 +44,7 @@ export function createCallAnswering(ports: CallAnsweringPorts) {
     const result = await permissions.ensureCallPermissions('video', true);
     if (!isActive()) return 'wait';
     const isAllowed = result.ok && result.cameraAllowed !== false;
+    if (result.ok && result.isCameraMissing) showCallNotice('没有可用的摄像头');
     if (!isAllowed && result.ok && result.cameraNeedsSettings) {
       if ((await offerSettings('video', 'accept', isActive)) === 'wait') return 'wait';
     }

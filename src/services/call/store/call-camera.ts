@@ -1,4 +1,5 @@
 import { t } from '@/i18n/i18n';
+import { showCallNotice } from './call-notice';
 import type { CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
 
@@ -45,7 +46,8 @@ export function createCallCamera(ports: CallCameraPorts) {
   async function ask(): Promise<{ allowed: boolean; needsSettings: boolean }> {
     const result = await permissions.ensureCallPermissions('video', true);
     if (!result.ok) return { allowed: false, needsSettings: result.needsSettings };
-    const { cameraAllowed = false, cameraNeedsSettings = false } = result;
+    const { cameraAllowed = false, cameraNeedsSettings = false, isCameraMissing } = result;
+    if (isCameraMissing) showCallNotice('没有可用的摄像头');
     return { allowed: cameraAllowed, needsSettings: cameraNeedsSettings };
   }
 

@@ -11,6 +11,10 @@ import type { CallStateEffects } from './call-state-effects';
 import type { CallStoreState } from './call-store-state';
 import type { CallMachinery, CallRuntimeHost, CallStorePorts } from './call-store-types';
 
+/** What failed may work by then, as without a connection. */
+const FIRST_RETRY_MS = 5000;
+const LAST_RETRY_MS = 300_000;
+
 interface CallBindingPorts extends Pick<CallStorePorts, 'foreground' | 'prompt' | 'loadMachinery'> {
   state: CallStoreState;
   devices: CallDevices;
@@ -26,6 +30,9 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   let boundTo: DidHex | null = null;
   let stopListening = () => {};
   let latest: Promise<unknown> = Promise.resolve();
+  /** For whom calls couldn't be made possible. */
+  let failed: { did: Did | null; timer: ReturnType<typeof setTimeout> } | undefined;
+  let retryMs = FIRST_RETRY_MS;
 
   /** Ends what runs for the former identity, and its call without a trace. */
   function release(): void {
@@ -79,33 +86,59 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     boundTo = body;
   }
 
-  return {
-    /** Null once nobody is signed in. Fails when no calls are possible; the next binding tries again. */
-    bindCallAccount(did: Did | null): Promise<void> {
-      const host: CallRuntimeHost = {
-        getState: () => state.get().call,
-        async onSignal(signal) {
-          // The runtime hands over what has waited for it before there is a manager.
-          await bound;
-          const manager = boundTo === bodyOf(did ?? '') && state.machines()?.manager;
-          if (!manager) throw new Error('[call] no call runtime for this signal');
-          await manager.onSignal(signal);
-        },
-        notify: showCallNotice,
-        noteCallResult: effects.noteCallResult,
-        noteReconnecting: (isReconnecting) => state.patch({ isReconnecting }),
-        notePeerWeak: (isPeerWeak) => state.patch({ isPeerWeak }),
-        noteNetworkHealth: (health) => state.patch({ health }),
-        noteOwnQuality: (quality) => void state.machines()?.devices.onQuality(quality),
-        noteOtherDeviceBusy: (isOtherDeviceBusy) => state.patch({ isOtherDeviceBusy }),
-        noteRemoteVideo: (isRemoteVideoOn) => state.patch({ isRemoteVideoOn }),
-      };
-      const bound = inTurn(() => bind(did, host));
-      latest = bound.catch(() => {});
-      return bound;
-    },
+  /** Nobody who is called waits until the user opens the app anew. */
+  function tryLater(did: Did | null): void {
+    const timer = setTimeout(retry, retryMs);
+    failed = { did, timer };
+    retryMs = Math.min(2 * retryMs, LAST_RETRY_MS);
+  }
 
-    /** Holds once calls are possible for whoever is signed in, or have failed to become so. */
-    whenBound: (): Promise<unknown> => latest,
+  function retry(): void {
+    if (failed) bindCallAccount(failed.did).catch(logFailure('[call] runtime failed again:'));
+  }
+
+  /** Null once nobody is signed in. Fails when no calls are possible, which is then tried again. */
+  function bindCallAccount(did: Did | null): Promise<void> {
+    const host: CallRuntimeHost = {
+      getState: () => state.get().call,
+      async onSignal(signal) {
+        // The runtime hands over what has waited for it before there is a manager.
+        await bound;
+        const manager = boundTo === bodyOf(did ?? '') && state.machines()?.manager;
+        if (!manager) throw new Error('[call] no call runtime for this signal');
+        await manager.onSignal(signal);
+      },
+      notify: showCallNotice,
+      noteCallResult: effects.noteCallResult,
+      noteReconnecting: (isReconnecting) => state.patch({ isReconnecting }),
+      notePeerWeak: (isPeerWeak) => state.patch({ isPeerWeak }),
+      noteNetworkHealth: (health) => state.patch({ health }),
+      noteOwnQuality: (quality) => void state.machines()?.devices.onQuality(quality),
+      noteOtherDeviceBusy: (isOtherDeviceBusy) => state.patch({ isOtherDeviceBusy }),
+      noteRemoteVideo: (isRemoteVideoOn) => state.patch({ isRemoteVideoOn }),
+    };
+    clearTimeout(failed?.timer);
+    failed = undefined;
+    const bound = inTurn(() => bind(did, host));
+    const own = bound.then(
+      () => {
+        retryMs = FIRST_RETRY_MS;
+      },
+      () => {
+        if (latest === own) tryLater(did);
+      },
+    );
+    latest = own;
+    return bound;
+  }
+
+  return {
+    bindCallAccount,
+
+    /** Holds once calls are possible for whoever is signed in, or have failed to become so once more. */
+    whenBound(): Promise<unknown> {
+      retry();
+      return latest;
+    },
   };
 }

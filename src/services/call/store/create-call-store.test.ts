@@ -298,7 +298,8 @@ test('nobody calls as the identity that was signed in before, even if the next c
   const { store, actions, manager, change, settle, ...runtime } = await setUp();
   const { buildCallRuntime, isCurrentDevice } = runtime;
   change(RINGING);
-  buildCallRuntime.mockRejectedValueOnce(new Error('damaged'));
+  const damaged = new Error('damaged');
+  buildCallRuntime.mockRejectedValueOnce(damaged).mockRejectedValueOnce(damaged);
   await expect(store.bindCallAccount(ANN)).rejects.toThrow('damaged');
   expect([manager.reset.mock.calls.length, store.view().call.phase]).toEqual([1, 'idle']);
   actions.start(ANN, 'audio');
@@ -307,12 +308,21 @@ test('nobody calls as the identity that was signed in before, even if the next c
 
   await store.bindCallAccount(ME);
   await store.bindCallAccount(ME);
-  expect(buildCallRuntime).toHaveBeenCalledTimes(3);
+  expect(buildCallRuntime).toHaveBeenCalledTimes(4);
 
   // Signing in anew has made another device of this phone.
   isCurrentDevice.mockResolvedValueOnce(false);
   await store.bindCallAccount(ME);
-  expect(buildCallRuntime).toHaveBeenCalledTimes(4);
+  expect(buildCallRuntime).toHaveBeenCalledTimes(5);
+});
+
+test('calls that could not be made possible once are possible for the next one', async () => {
+  const { store, actions, manager, settle, buildCallRuntime } = await setUp();
+  buildCallRuntime.mockRejectedValueOnce(new Error('offline'));
+  await expect(store.bindCallAccount(ANN)).rejects.toThrow('offline');
+  actions.start(ME, 'audio');
+  await settle();
+  expect(manager.startCall.mock.calls).toEqual([[ME, 'audio']]);
 });
 
 test('whoever calls before calls are possible is only kept waiting', async () => {

@@ -1,7 +1,11 @@
-import { asText, frameFields, framePrefix, isFilledText } from './frame';
+import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
+import { receivedDid, receivedId, receivedInteger, receivedText } from '@/lib/received-values';
+import { frameFields, framePrefix } from './frame';
 
 const CONTACT = framePrefix('dcard:');
 const INVITE = framePrefix('ginv:');
+
+const LINK_MOST = 2000;
 
 export interface ContactCardPayload {
   did: string;
@@ -26,8 +30,8 @@ export function frameContactCard({ did, name }: ContactCardPayload): string {
 
 export function parseContactCard(body: string): ContactCardPayload | null {
   const { d, n } = frameFields(CONTACT, body);
-  if (!isFilledText(d)) return null;
-  return { did: d, ...(isFilledText(n) && { name: n }) };
+  const [did, name] = [receivedDid(d), receivedText(n)];
+  return did ? { did, ...(name && { name }) } : null;
 }
 
 export function frameInviteCard({
@@ -53,19 +57,15 @@ export function frameInviteCard({
 
 export function parseInviteCard(body: string): InviteCardPayload | null {
   const { g, v, n, c, l, e } = frameFields(INVITE, body);
-  if (!isFilledText(g)) return null;
+  const [gid, link] = [receivedId(g), receivedText(l, LINK_MOST)];
+  const expiry = receivedInteger(e, { least: 1 });
+  if (!gid) return null;
   return {
-    gid: g,
-    ver: toNumber(v),
-    name: asText(n),
-    count: toNumber(c),
-    ...(isFilledText(l) && { link: l }),
-    ...(typeof e === 'number' && e > 0 && Number.isFinite(e) && { expiry: e }),
+    gid,
+    ver: receivedInteger(v) ?? 0,
+    name: receivedText(n, GROUP_NAME_MAX) ?? '',
+    count: receivedInteger(c) ?? 0,
+    ...(link && { link }),
+    ...(expiry && { expiry }),
   };
-}
-
-/** An object from a stranger may refuse the conversion with an error, so only texts are converted. */
-function toNumber(value: unknown): number {
-  const number = typeof value === 'string' ? Number(value) : value;
-  return Number.isFinite(number) ? (number as number) : 0;
 }

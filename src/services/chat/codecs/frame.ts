@@ -18,5 +18,3 @@ export function frameFields(prefix: string, body: string): Record<string, unknow
 
 export const isFilledText = (value: unknown): value is string =>
   typeof value === 'string' && value !== '';
-
-export const asText = (value: unknown): string => (typeof value === 'string' ? value : '');

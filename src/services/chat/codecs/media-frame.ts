@@ -1,7 +1,8 @@
 import { cutText } from '@/lib/cut-text';
+import { receivedText } from '@/lib/received-values';
 import { framePrefix, isFilledText } from './frame';
 import { hasChunks, type MediaItem, sameSource, validItem } from './media-items';
-import { CAPTION_MAX_LEN } from './media-limits';
+import { ALBUM_MAX, CAPTION_MAX_LEN } from './media-limits';
 
 const MEDIA = framePrefix('media:');
 
@@ -72,14 +73,16 @@ function readFrame(frame: unknown): MediaFrame | null {
   if (typeof media.caption !== 'string') delete media.caption;
   // Nothing folds it, and each emoji in it is a picture.
   else media.caption = cutText(media.caption, CAPTION_MAX_LEN);
-  if (typeof media.name !== 'string') delete media.name;
+  const name = receivedText(media.name);
+  if (name) media.name = name;
+  else delete media.name;
   return media;
 }
 
-/** Pictures that can't be shown fall out of an album. A file in pieces is whole or refused. */
+/** What is too much or can't be shown falls out of an album. A file in pieces is whole or refused. */
 function readItems(frame: MediaFrame, value: unknown): boolean {
   const entries: unknown[] = Array.isArray(value) ? value : [];
-  const items = entries.filter(validItem);
+  const items = entries.filter(validItem).slice(0, ALBUM_MAX);
   if (entries.some((entry) => hasChunks(entry) && !validItem(entry))) return false;
   if (!items.every((item) => filesFit(item, frame.mediaType))) return false;
   if (!repeatsFirst(frame, entries)) return false;

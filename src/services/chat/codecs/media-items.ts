@@ -165,7 +165,8 @@ function validChunkRef(value: unknown, expectedSize: number): boolean {
   );
 }
 
-const validThumbnail = (value: unknown): boolean =>
+/** It loads without being asked for. */
+export const validThumbnail = (value: unknown): value is FrameMediaRef =>
   hasRefTexts(value) && isSize(value.size, THUMBNAIL_MAX_BYTES);
 
 function hasRefTexts(value: unknown): value is FrameMediaRef {

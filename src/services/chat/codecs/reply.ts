@@ -1,4 +1,5 @@
-import { asText, frameFields, framePrefix } from './frame';
+import { receivedText } from '@/lib/received-values';
+import { frameFields, framePrefix } from './frame';
 
 const REPLY = framePrefix('reply:');
 
@@ -17,7 +18,8 @@ export function parseReply(body: string): { text: string; quote: ReplyQuote } | 
   const { t, q } = frameFields(REPLY, body);
   const { i, s, d } = Object(q) as Record<string, unknown>;
   if (typeof t !== 'string' || typeof i !== 'string') return null;
-  return { text: t, quote: { id: i, sender: asText(s), digest: asText(d) } };
+  const [sender = '', digest = ''] = [s, d].map((text) => receivedText(text));
+  return { text: t, quote: { id: i, sender, digest } };
 }
 
 /** The message that `message` replies to, if it is among `messages`. */

@@ -5,6 +5,7 @@ import { frameMention } from './mentions';
 import { frameReply, parseReply, quotedOf } from './reply';
 import { searchableText } from './searchable-text';
 
+const ID = 'a'.repeat(32);
 const ref = { ck: 'k', nonce: 'n', sha256: 'd', size: 1 };
 const picture = { ref, mime: 'image/jpeg', mediaType: 'image' } as const;
 const quote = { id: 'm1', sender: 'Ann', digest: 'Hello' };
@@ -14,9 +15,9 @@ test.each([
   ['a text', ' hi ', 'hi'],
   ['a picture', frameMedia({ ...picture, caption: ' Trip ', name: 'a.jpg' }), 'Trip  a.jpg'],
   ['a picture without words', frameMedia(picture), ''],
-  ['a contact', frameContactCard({ did: 'd', name: ' Ann ' }), 'Ann'],
-  ['a contact without a name', frameContactCard({ did: 'd' }), ''],
-  ['an invite', frameInviteCard({ gid: 'g', ver: 1, name: ' Hikers', count: 1 }), 'Hikers'],
+  ['a contact', frameContactCard({ did: ID, name: ' Ann ' }), 'Ann'],
+  ['a contact without a name', frameContactCard({ did: ID }), ''],
+  ['an invite', frameInviteCard({ gid: ID, ver: 1, name: ' Hikers', count: 1 }), 'Hikers'],
   ['a reply', frameReply(' yes ', quote), 'yes'],
   ['a mention', frameMention('@Ann! ', [{ did: 'a', start: 0, end: 4 }]), '@Ann!'],
   ['a damaged card', '\0\0dcard:{ ', '\0\0dcard:{'],

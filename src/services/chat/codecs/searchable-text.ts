@@ -4,10 +4,13 @@ import { parseMedia } from './media-frame';
 import { parseMention } from './mentions';
 import { parseReply } from './reply';
 
+/** Marks on one letter are sorted, which takes their number squared: a text can be nothing but marks. */
+const TOO_MANY_MARKS = /(\p{M}{30})\p{M}+/gu;
+
 /** What people would search a message for, its letters in one piece: some systems write "é" in two. */
 export function searchableText(body: string): string {
   const text = body.startsWith(NUL_PREFIX) ? framedText(body) : null;
-  return (text ?? body).normalize('NFC').trim();
+  return (text ?? body).replace(TOO_MANY_MARKS, '$1').normalize('NFC').trim();
 }
 
 function framedText(body: string): string | null {

@@ -1,11 +1,15 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-time';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { cmpMessage, insertSorted } from '@/services/chat/message-order';
+import { withUnread } from '@/services/chat/unread';
+import { isUsableStamp } from '@/services/relay/addresses';
 import { conversationById, messageById } from './in-memory';
 import type { createIncomingMessages } from './incoming-messages';
-import { besideTaken, groupMessageRowId, privacyMessageRowId } from './message-ids';
+import { besideTaken, groupMessageRowId, privacyMessageRowId, sourceTextOf } from './message-ids';
 import { parseReaction } from './reaction-body';
-import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
+import { type ReceivedMessagePorts, receiveMessage } from './received-message';
 
 interface IncomingGroupMessagePorts
   extends Pick<ReceivedMessagePorts, 'applyEarly' | 'isForeground'>,
@@ -53,6 +57,23 @@ export function createIncomingGroupMessages(
       : groupMessageRowId(item.id, messageOf(item), existing);
   }
 
+  /**
+   * A text that was refused and is sent again keeps its id. Phones that had heard it live, and didn't know
+   * of the refusal, show it where all others do.
+   */
+  function followToNewPlace(conversationId: string, shown: ChatMessage, item: GroupItem): void {
+    const { ts, order, text } = item;
+    const isLater =
+      shown.order && isUsableStamp(order, serverTimeNow()) && cmpMessage(shown, item) < 0;
+    if (!isLater || sourceTextOf(shown) !== text) return;
+    const moved = { ...shown, ts, order };
+    state.replace(conversationId, (conversation) => {
+      const others = conversation.messages.filter(({ id }) => id !== shown.id);
+      return withUnread({ ...conversation, messages: insertSorted(others, moved) });
+    });
+    ports.persistMsg(conversationId, moved);
+  }
+
   return {
     appendIncomingGroupMessage(groupId, item, groupName = '') {
       ports.traceCommit(item.fromMe ? 'group-self' : 'group', groupId, item, 'seen');
@@ -61,7 +82,8 @@ export function createIncomingGroupMessages(
       const kind = item.senderSignPub ? 'privacy' : 'group';
       const conversationId = ports.addGroupConversation(groupId, groupName, kind);
       const id = rowIdOf(conversationId, item);
-      if (hasReadable(state, conversationId, id)) return;
+      const shown = messageById(conversationById(state, conversationId), id);
+      if (shown && !shown.undecryptable) return followToNewPlace(conversationId, shown, item);
       if (item.fromMe && ports.confirmReturned(conversationId, { ...item, id })) return;
 
       const { persistMsg: writeMessage, applyEarly, isForeground } = ports;

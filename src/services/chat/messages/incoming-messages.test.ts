@@ -191,6 +191,17 @@ test('groups hear everybody, the identity itself too', () => {
   expect(ports.noteRead).toHaveBeenCalledExactlyOnceWith(at('g'));
 });
 
+test('a text that a group had refused moves to where it is sent again, and never back', () => {
+  const { ports, texts, appendIncomingGroupMessage } = setUp();
+  const refused = { ...incoming(1), senderDid: PEER };
+  const again = { ...refused, ts: 3, order: { ...refused.order, l: 3 } };
+  for (const item of [refused, { ...incoming(2), senderDid: PEER }, again, refused]) {
+    appendIncomingGroupMessage('g', item);
+  }
+  expect(texts('g')).toEqual(['text 2', 'text 1']);
+  expect(ports.notifyIncomingGroup).toHaveBeenCalledTimes(2);
+});
+
 test('nobody keeps out what somebody else writes by using their next number', () => {
   const { at, texts, appendIncomingGroupMessage } = setUp();
   const early = { ...incoming(5, { text: 'mine' }), senderDid: `did:zq:${'e'.repeat(32)}` };

@@ -253,6 +253,17 @@ test('a text that was given up goes to the end when it is sent again, with its n
   expect(state.conversations[0]?.messages[1]).not.toHaveProperty('error');
 });
 
+test('a text that a group has refused goes to the end when it is sent again, with its number', () => {
+  const { state, send, texts, resendText } = setUp();
+  const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 5 };
+  const refused = { fromMe: true, status: 'failed', error: 'ERR_GROUP_MUTED: …', order } as const;
+  const messages = [message('m1', 1, refused), message('later', 2)];
+  state.replace('c2', (entry) => ({ ...entry, messages }));
+  resendText('c2', 'm1');
+  expect(texts('c2')).toEqual(['later undefined', 'm1 sending']);
+  expect(send).toHaveBeenCalledExactlyOnceWith('g', 'm1', { reuseSeq: 5, ...firstAttempt });
+});
+
 test('what may have reached somebody goes out again as the same message', async () => {
   const { send, ports, messages, sendMessage, resendText } = setUp();
   sendMessage('c1', 'hello');

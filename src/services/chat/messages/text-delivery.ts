@@ -217,8 +217,8 @@ export function createTextDelivery(
 
       // What was given up is written anew.
       const ts = message.status === 'failed' ? serverTimeNow() : message.ts;
-      waiting.beginAgain(conversationId, { ...message, ts });
-      const reuseSeq = message.mediaSendSeq ?? seq;
+      const { mediaSendSeq } = waiting.beginAgain(conversationId, { ...message, ts });
+      const reuseSeq = mediaSendSeq ?? seq;
       const conv = conversationId.slice(0, 8);
       trace('tx.resend', { id, conv, ts, ol: message.order?.l, reuse: reuseSeq });
       // Members of private groups tell messages apart by their first text, and the edit follows.

@@ -7,6 +7,7 @@ import {
   orderAtTheEnd,
   orderOf,
 } from '@/services/chat/message-order';
+import { isRefusedByGroup } from '@/services/chat/outbox-policy';
 import { conversationById, messageById } from './in-memory';
 
 type Clock = Pick<MessageOrder, 'l' | 'c'>;
@@ -47,16 +48,24 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
     place,
     endOf,
 
-    /** One that was given up without a place goes to the end. */
-    beginAgain(conversationId: string, { error: _, ...message }: ChatMessage): void {
+    /**
+     * One that was given up without a place goes to the end. So does one that a group has refused: in its
+     * former place, nobody would see it above what was said meanwhile. It keeps its number, by which phones
+     * that have heard it know it again.
+     */
+    beginAgain(conversationId: string, { error = '', ...message }: ChatMessage): ChatMessage {
       const { ts, order, status } = message;
-      const isGivenUp = status === 'failed' && order?.dev === MADE_HERE;
+      const isPlaced = order !== undefined && order.dev !== MADE_HERE;
+      const isRefused = isRefusedByGroup(error);
+      const goesToEnd = status === 'failed' && order && (isRefused || !isPlaced);
       const again: ChatMessage = {
         ...{ ...message, status: 'sending' },
-        ...(isGivenUp && { order: endOf(conversationId, ts, order.seq) }),
+        ...(isRefused && isPlaced && { mediaSendSeq: order.seq }),
+        ...(goesToEnd && { order: endOf(conversationId, ts, order.seq) }),
       };
       place(conversationId, again);
       void writeMessage(conversationId, again);
+      return again;
     },
 
     /** For `TextAttempt`. The text itself gets its place with the number that it is sealed under. */

@@ -144,6 +144,7 @@ export function accountLifecycleDeps(
     deviceSession: {
       activate: (did) => deviceSession.activateDeviceSession(did),
       isMissing: (did) => deviceSession.isDeviceSessionMissing(did),
+      activateLate: (did) => deviceSession.activateLate(did),
       deactivate: () => deviceSession.deactivateDeviceSession(),
       suspend: (did) => deviceSession.suspendDeviceSessionForDid(did),
       clearForDid: (did, options) => deviceSession.clearDeviceSessionForDid(did, options),

@@ -11,6 +11,7 @@ import {
   createConversationTimeline,
 } from '@/services/chat/conversation-timeline';
 import { createMessageStorage } from '@/services/chat/message-storage';
+import type * as DeletedCopies from '@/services/media/deleted-copies';
 import { removeLeftovers } from '@/services/media/leftovers';
 import { createMediaSendTasks } from '@/services/media/sending/media-send-tasks';
 import { getAccountDb, openAccountDb, withOtherAccountDb } from '@/state/db/account-db';
@@ -45,8 +46,7 @@ export function assembleChatStore(
     allMyGroups: () => neighbours.groups.allMyGroups(),
     stopConversationFileSends: fileSends.stopConversationFileSends,
     discardMediaSources: (...sources) => outgoing.discardMediaSources(...sources),
-    removeDeletedCopies: async (...copies) =>
-      (await import('@/services/media/deleted-copies')).removeDeletedCopies(...copies),
+    removeDeletedCopies,
     async clearNotifications(sessionId) {
       const { notifLedger } = await import('@/services/push/notif-ledger');
       await notifLedger.clearSessionNotifications((id) => id === sessionId);
@@ -69,6 +69,12 @@ export function assembleChatStore(
     ...{ ...storage, ...timeline, ...incoming, ...outgoing },
     resumeOutbox() {
       removeLeftovers();
+      const db = storage.persistable();
+      if (db && state.ownerDid) {
+        removeDeletedCopies(db, state.ownerDid).catch(
+          logFailure('[media] copies of deleted messages stay:'),
+        );
+      }
       for (const { id } of state.conversations) outgoing.leaveGivenUp(id);
       outgoing.resumeUnsentChanges().catch(logFailure('[chat] 未送出的改动恢复失败:'));
       incoming.resumeEarlyChanges().catch(logFailure('[chat] 等待正文的改动恢复失败:'));
@@ -90,6 +96,9 @@ export function assembleChatStore(
   });
   return timeline;
 }
+
+const removeDeletedCopies: typeof DeletedCopies.removeDeletedCopies = async (...owned) =>
+  (await import('@/services/media/deleted-copies')).removeDeletedCopies(...owned);
 
 const assembleStorage = (state: MessageState) =>
   createMessageStorage(state, {

@@ -26,14 +26,16 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
   }
 
   return {
-    /** Has to end before groups are read. Never fails. */
+    /** Has to end before groups are read. Fails when it can't be read, or all would come back. */
     loadDeleted: (db: AccountDb): Promise<void> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<{ name: string }>('SELECT name FROM deleted_message');
         byDb.set(db, new Set(rows.map(({ name }) => name)));
         const since = serverTimeNow() - KEPT_MS;
-        await db.runAsync('DELETE FROM deleted_message WHERE deleted_at < ?', [since]);
-      }).catch(logFailure('[chat] 已删除消息的记录读取失败:')),
+        await db
+          .runAsync('DELETE FROM deleted_message WHERE deleted_at < ?', [since])
+          .catch(logFailure('[chat] old records of deleted messages stay:'));
+      }),
 
     /** By all its texts: an own one can have been edited before it went out. */
     noteDeleted(messages: readonly ChatMessage[]): void {

@@ -12,7 +12,7 @@ const LINE = { system: true, text: 'Ann joined' };
 const MEETING = {
   meeting: { kind: 'started', hostDid: 'ann', durationSec: 0, participants: 0 },
 } as const;
-const CARD = { ...ANN, text: frameContactCard({ did: 'cat' }) };
+const CARD = { ...ANN, text: frameContactCard({ did: 'c'.repeat(32) }) };
 const NEXT_DAY = { ts: NOON + DAY };
 
 /** Letters stand for what is drawn: "M" for a message with its author's picture, "m" without. */

@@ -34,7 +34,7 @@ test.each<[Partial<ChatMessage>, text: string, icon: string | null, isWritten: b
   [media('file', { name: '\u202Efdp.exe' }), 'fdp.exe', 'file', true],
   [{ text: frameContactCard({ did: HOST }) }, '[名片]', null, false],
   [
-    { text: frameInviteCard({ gid: 'g', ver: 1, name: 'Fans', count: 2 }) },
+    { text: frameInviteCard({ gid: 'a'.repeat(32), ver: 1, name: 'Fans', count: 2 }) },
     '[群聊邀请]',
     null,
     false,

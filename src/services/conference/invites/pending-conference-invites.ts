@@ -8,6 +8,7 @@ import * as answers from '@/services/call/signals/meeting-answers';
 import * as control from '@/services/conference/conference-control';
 import * as conference from '@/services/conference/conference-store';
 import * as sessions from '@/services/conference/sessions/conference-sessions';
+import { isUnaskedGroup } from '@/services/groups/normal/unasked-groups';
 import * as chats from '@/state/chats';
 import { isBlocked } from '@/state/contacts';
 import { getGroupMembers, getMyGroup } from '@/state/groups';
@@ -35,6 +36,7 @@ export const {
   isBlocked: (did) => isBlocked(did),
   mayCall: (account, did) => mayCall(account, did),
   isMyGroup: (groupId) => getMyGroup(groupId) !== undefined,
+  isUnaskedGroup: (account, groupId) => isUnaskedGroup(account, groupId),
   getGroupMembers: (groupId) => getGroupMembers(groupId),
   wasReloaded,
   // A phone that nobody invites needs none of these.

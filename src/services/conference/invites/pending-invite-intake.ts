@@ -39,6 +39,8 @@ export interface InviteIntakePorts {
   /** Whether the identity lets that person call. */
   mayCall(account: Did, did: Did): Promise<boolean>;
   isMyGroup(groupId: string): boolean;
+  /** Whether somebody else has put the identity in that group. */
+  isUnaskedGroup(account: Did, groupId: string): Promise<boolean>;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
   /** Asks the store who belongs to it now. */
   refreshGroup(groupId: string, account: Did): Promise<unknown>;
@@ -84,17 +86,27 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
   const isPending = ({ meetingId }: GroupMeetingInvite): boolean =>
     state.pendingInvite()?.invite.meetingId === meetingId;
 
+  /**
+   * Members of a group may always call each other to its meetings, but not in one in which a stranger has
+   * put this identity.
+   */
+  async function mayCallHere({ originGroupId, account }: Arrival): Promise<boolean> {
+    if (!ports.isMyGroup(originGroupId)) return false;
+    if (!(await ports.isUnaskedGroup(account, originGroupId))) return true;
+    const owner = ports.getGroupMembers(originGroupId).find(({ role }) => role === 'owner');
+    return owner !== undefined && (await ports.mayCall(account, owner.memberRef));
+  }
+
   /** Whether the invite may ring, before its meeting is asked. */
   async function passes(arrival: Arrival): Promise<boolean> {
-    const { invite, originGroupId, inviterDid, account } = arrival;
+    const { invite, inviterDid, account } = arrival;
     const { meetingId, inviteWindow } = invite;
     if (ports.isBlocked(inviterDid)) {
       state.withdrawPlaceholder(meetingId);
       skip(invite, 'inviter-blocked');
       return false;
     }
-    // Members of a group may always call each other to its meetings.
-    if (!ports.isMyGroup(originGroupId) && !(await ports.mayCall(account, inviterDid))) {
+    if (!(await mayCallHere(arrival)) && !(await ports.mayCall(account, inviterDid))) {
       state.withdrawPlaceholder(meetingId);
       skip(invite, 'inviter-may-not-call');
       return false;

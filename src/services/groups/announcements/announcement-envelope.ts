@@ -104,7 +104,7 @@ export function openAnnouncement(
   const { ver, keyEpoch, nonce, ciphertext } = envelope;
   const groupKey = groupKeyOf(keyEpoch);
   const derived = groupKey && announcementKey(groupKey, groupId, keyEpoch);
-  const key = ver === 1 ? groupKey : (derived ?? announcementKeyOf(keyEpoch));
+  const key = ver === 1 ? groupKey : (announcementKeyOf(keyEpoch) ?? derived);
   if (!key) {
     console.warn(`[announce] 缺能开它的钥 ver=${ver} epoch=${keyEpoch} → 暂时读不出公告`);
     return null;

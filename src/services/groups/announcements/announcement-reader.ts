@@ -1,124 +1,125 @@
+import { equals } from 'uint8arrays/equals';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { announcementKey } from '@/services/groups/keys/group-key-chain';
 import { type GroupKeyRing, loadGroupKeyRing } from '@/services/groups/keys/group-keyring';
-import type { AnnouncementState, GroupInfo } from '@/services/groups/requests/group-types';
+import type { GroupInfo } from '@/services/groups/requests/group-types';
 import { b64ToBytes } from '@/services/store/bytes';
 import { openAnnouncement, unpackAnnounceEnc } from './announcement-envelope';
 import * as announcements from './announcement-state';
 
 interface AnnouncementReaderPorts {
-  announcements: {
-    getAnnouncementKey(did: Did, groupId: string): Promise<EpochKey | null>;
-    putAnnouncementKey(did: Did, groupId: string, key: EpochKey): Promise<void>;
-    setAnnouncement(groupId: string, state: AnnouncementState, did: Did): void;
-  };
+  announcements: Pick<
+    typeof announcements,
+    'getAnnouncement' | 'setAnnouncement' | 'getAnnouncementKeys' | 'changeAnnouncementKeys'
+  >;
   loadGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing>;
 }
 
 /** Of the group, as the store has it. */
 export type AnnouncedRecord = Partial<Pick<GroupInfo, 'announcementEnc' | 'metaVersion'>>;
 
-/** The epoch of a group without a readable envelope. */
-export const NOT_SEALED = -1;
-
-const NONE = new Uint8Array();
+/** So many keys wait at most beside the one that opened the announcement last. */
+const MOST_WAITING = 7;
 
 /**
- * Reads the announcements in the records of groups. It keeps the key of each, so that members who came
- * later can be given that alone.
+ * Reads the announcements in the records of groups:
+ *
+ *     the group key is here ........ the announcement's key follows from it
+ *     who came after that key ...... gets the announcement's key from members, and holds it
+ *     the store's record comes ..... the held key that opens it counts, whatever its number
  */
 export function createAnnouncementReader({
   announcements,
   loadGroupKeyRing,
 }: AnnouncementReaderPorts) {
-  /** As it came last, by group. Empty where there is no announcement. */
-  const envelopes = new Map<string, Uint8Array>();
+  /** Of the keys that members gave this device, the one that opens the announcement. */
+  async function findGivenKey(
+    did: Did,
+    groupId: string,
+    envelope: Uint8Array,
+  ): Promise<EpochKey | undefined> {
+    const seal = unpackAnnounceEnc(envelope);
+    const given = await announcements.getAnnouncementKeys(did, groupId);
+    const [noGroupKey, keyOf] = [
+      () => null,
+      ({ key }: EpochKey) =>
+        () =>
+          key,
+    ];
+    const opens = (each: EpochKey) => openAnnouncement(envelope, groupId, noGroupKey, keyOf(each));
+    return given.find((each) => seal?.ver === 2 && each.epoch === seal.keyEpoch && opens(each));
+  }
 
-  const envelopeOf = (groupId: string) => unpackAnnounceEnc(envelopes.get(groupId) ?? NONE);
-
-  async function read(did: Did, groupId: string, enc: string, metaVersion: number) {
-    const ring = await loadGroupKeyRing(did, groupId);
-    const kept = await announcements.getAnnouncementKey(did, groupId);
-    const bytes = b64ToBytes(enc);
-    envelopes.set(groupId, bytes);
-
-    const keyOf = (epoch: number) => (kept?.epoch === epoch ? kept.key : null);
-    const plain = openAnnouncement(bytes, groupId, (epoch) => ring.get(epoch), keyOf);
-    announcements.setAnnouncement(groupId, { hasEnc: true, plain, metaVersion }, did);
-
-    const envelope = unpackAnnounceEnc(bytes);
-    if (!envelope) return NOT_SEALED;
-    const { ver, keyEpoch: epoch } = envelope;
-    const groupKey = ring.get(epoch);
-    if (plain && ver === 2 && groupKey && kept?.epoch !== epoch) {
-      const key = announcementKey(groupKey, groupId, epoch);
-      await announcements.putAnnouncementKey(did, groupId, { epoch, key });
+  async function read(did: Did, groupId: string, enc: string, metaVersion: number): Promise<void> {
+    const envelope = b64ToBytes(enc);
+    const known = announcements.getAnnouncement(groupId);
+    if (known.plain && known.envelope && equals(known.envelope, envelope)) {
+      return announcements.setAnnouncement(groupId, { ...known, metaVersion }, did);
     }
-    return epoch;
+    const ring = await loadGroupKeyRing(did, groupId);
+    const given = await findGivenKey(did, groupId, envelope);
+    const groupKeyOf = (epoch: number) => ring.get(epoch);
+    const plain = openAnnouncement(envelope, groupId, groupKeyOf, () => given?.key);
+    announcements.setAnnouncement(groupId, { hasEnc: true, plain, metaVersion, envelope }, did);
+    if (!given) return;
+    // The others are false or too old. Later ones may be for a record that is newer than this.
+    const next = (keys: readonly EpochKey[]) => [
+      given,
+      ...keys.filter(({ epoch }) => epoch > given.epoch),
+    ];
+    await announcements
+      .changeAnnouncementKeys(did, groupId, next)
+      .catch(logFailure('[announce] 公告钥整理失败:'));
   }
 
   return {
-    /** Gives the epoch under which it is sealed. Never fails. */
-    async applyAnnouncement(did: Did, groupId: string, record: AnnouncedRecord): Promise<number> {
+    /** Never fails. */
+    async applyAnnouncement(did: Did, groupId: string, record: AnnouncedRecord): Promise<void> {
       const { announcementEnc, metaVersion = 0 } = record;
       if (!announcementEnc) {
-        envelopes.set(groupId, NONE);
         announcements.setAnnouncement(groupId, { hasEnc: false, plain: null, metaVersion }, did);
-        return NOT_SEALED;
+        return;
       }
-      try {
-        return await read(did, groupId, announcementEnc, metaVersion);
-      } catch (error) {
+      await read(did, groupId, announcementEnc, metaVersion).catch((error) => {
         logFailure(`[announce] 解公告出错 group=${groupId.slice(0, 8)}`)(error);
         announcements.setAnnouncement(groupId, { hasEnc: true, plain: null, metaVersion }, did);
-        return NOT_SEALED;
-      }
+      });
     },
-
-    /** 0: there is no announcement. Undefined: nobody has looked yet. */
-    announcementEnvelopeVersion: (groupId: string): 0 | 1 | 2 | undefined =>
-      envelopes.has(groupId) ? (envelopeOf(groupId)?.ver ?? 0) : undefined,
 
     /** For members who can't read the announcement with the keys that they get. */
     async announcementKeyToShare(did: Did, groupId: string): Promise<EpochKey | null> {
-      const kept = await announcements.getAnnouncementKey(did, groupId);
-      if (!kept || !envelopes.has(groupId)) return kept;
-      const envelope = envelopeOf(groupId);
-      return envelope?.ver === 2 && envelope.keyEpoch === kept.epoch ? kept : null;
+      const { envelope, plain } = announcements.getAnnouncement(groupId);
+      if (!envelope || !plain) return null;
+      const seal = unpackAnnounceEnc(envelope);
+      if (seal?.ver !== 2) return null;
+      const { keyEpoch: epoch } = seal;
+      const given = await findGivenKey(did, groupId, envelope);
+      const groupKey = (await loadGroupKeyRing(did, groupId)).get(epoch);
+      const derived = groupKey && { epoch, key: announcementKey(groupKey, groupId, epoch) };
+      return given ?? derived ?? null;
     },
 
-    /** Whether the key was taken: one that doesn't open the announcement is none. */
-    async acceptAnnouncementKey(
-      did: Did,
-      groupId: string,
-      epoch: number,
-      key: Uint8Array,
-    ): Promise<boolean> {
-      const bytes = envelopes.get(groupId);
-      if (bytes?.length === 0) return false;
-      if (bytes) {
-        const envelope = unpackAnnounceEnc(bytes);
-        const isFor = envelope?.ver === 2 && envelope.keyEpoch === epoch;
-        const [groupKeyOf, announcementKeyOf] = [() => null, () => key];
-        if (!isFor || !openAnnouncement(bytes, groupId, groupKeyOf, announcementKeyOf)) {
-          const group = groupId.slice(0, 8);
-          console.warn(`[announce] 交来的公告钥开不了当前公告,不收 group=${group} epoch=${epoch}`);
-          return false;
-        }
-      } else if ((await announcements.getAnnouncementKey(did, groupId))?.epoch === epoch) {
-        return true;
-      }
-      await announcements.putAnnouncementKey(did, groupId, { epoch, key });
+    /**
+     * Keeps a key that a member gave until the store's record tells whether it is right. False when
+     * this device has no use for it.
+     */
+    async holdAnnouncementKey(did: Did, groupId: string, given: EpochKey): Promise<boolean> {
+      const { envelope, plain } = announcements.getAnnouncement(groupId);
+      const isRead = plain && envelope && unpackAnnounceEnc(envelope)?.keyEpoch === given.epoch;
+      if (isRead || (await loadGroupKeyRing(did, groupId)).has(given.epoch)) return false;
+      const isGiven = ({ epoch, key }: EpochKey) => epoch === given.epoch && equals(key, given.key);
+      await announcements.changeAnnouncementKeys(did, groupId, (keys) => {
+        if (keys.some(isGiven)) return keys;
+        // The first may be the one that opened the announcement last.
+        const isKept = (index: number) => index === 0 || index > keys.length - MOST_WAITING;
+        return [...keys.filter((_, index) => isKept(index)), given];
+      });
       return true;
     },
   };
 }
 
-export const {
-  applyAnnouncement,
-  announcementEnvelopeVersion,
-  announcementKeyToShare,
-  acceptAnnouncementKey,
-} = createAnnouncementReader({ announcements, loadGroupKeyRing });
+export const { applyAnnouncement, announcementKeyToShare, holdAnnouncementKey } =
+  createAnnouncementReader({ announcements, loadGroupKeyRing });

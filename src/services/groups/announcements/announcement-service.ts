@@ -3,7 +3,7 @@ import { updateGroupMeta } from '@/services/groups/normal/normal-group-service';
 import { updatePrivacyGroupMeta } from '@/services/groups/privacy/privacy-group-service';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
-import * as reader from './announcement-reader';
+import { applyAnnouncement } from './announcement-reader';
 import { getAnnouncement } from './announcement-state';
 import { createAnnouncementService } from './create-announcement-service';
 
@@ -11,9 +11,9 @@ export const {
   refreshAnnouncement,
   writeAnnouncement,
   resealAnnouncementIfNeeded,
-  upgradeLegacyAnnouncement,
+  readyAnnouncement,
 } = createAnnouncementService({
-  reader,
+  applyAnnouncement,
   getAnnouncement,
   loadGroupKeyRing,
   getGroup: (groupId) => getGroup(groupId, { foreground: true }),

@@ -89,7 +89,7 @@ test('belongs to one identity, and to nobody after a sign-out', async () => {
 
 test('a group that goes while its entry is read leaves nothing behind', async () => {
   const state = setUp('7');
-  await state.putAnnouncementKey(DID, GROUP, { epoch: 1, key: new Uint8Array(32) });
+  await state.changeAnnouncementKeys(DID, GROUP, () => [{ epoch: 1, key: new Uint8Array(32) }]);
   state.setAnnouncement(GROUP, saying('A', 8), DID);
   const loading = state.hydrateAnnouncementSeen(DID, GROUP);
   await state.clearAnnouncement(DID, GROUP);
@@ -98,18 +98,21 @@ test('a group that goes while its entry is read leaves nothing behind', async ()
   expect(state.banner()).toBeNull();
 });
 
-test('keeps the newest announcement key, and takes no damaged one', async () => {
-  const warn = vi.spyOn(console, 'warn').mockClear().mockReturnValue();
+test('keeps announcement keys beside one of an earlier version, and takes no damaged ones', async () => {
+  vi.spyOn(console, 'warn').mockClear().mockReturnValue();
   const state = setUp();
-  const key = { epoch: 4, key: new Uint8Array(32).fill(0xab) };
-  expect(await state.getAnnouncementKey(DID, GROUP)).toBeNull();
-  await state.putAnnouncementKey(DID, GROUP, key);
-  expect(await state.getAnnouncementKey(DID, GROUP)).toEqual(key);
-
+  const [old, key] = [4, 5].map((epoch) => ({ epoch, key: new Uint8Array(32).fill(0xab) }));
+  if (!old || !key) throw new Error();
   const entry = `ann-key.${BODY}.${GROUP}`;
-  for (const text of [`{"e":4,"k":"${'AB'.repeat(32)}"}`, 'null', '{']) {
-    state.entries.set(entry, text);
-    expect(await state.getAnnouncementKey(DID, GROUP)).toBeNull();
+  state.entries.set(entry, `{"e":4,"k":"${'ab'.repeat(32)}"}`);
+  await state.changeAnnouncementKeys(DID, GROUP, (keys) => [...keys, key]);
+  expect(await state.getAnnouncementKeys(DID, GROUP)).toEqual([old, key]);
+
+  for (const damaged of [`{"e":4,"k":"${'AB'.repeat(32)}"}`, 'null', '{']) {
+    state.entries.set(entry, [damaged, state.entries.get(entry)].join('\n'));
   }
-  expect(warn).toHaveBeenCalledTimes(1);
+  expect(await state.getAnnouncementKeys(DID, GROUP)).toEqual([old, key]);
+  state.store.get.mockRejectedValueOnce(new Error('locked'));
+  await expect(state.changeAnnouncementKeys(DID, GROUP, () => [])).rejects.toThrow('locked');
+  expect(await state.getAnnouncementKeys(DID, GROUP)).toEqual([old, key]);
 });

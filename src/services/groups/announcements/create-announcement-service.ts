@@ -4,14 +4,11 @@ import { CodedError, logFailure } from '@/lib/errors';
 import type { GroupKeyRing } from '@/services/groups/keys/group-keyring';
 import type { AnnouncementState } from '@/services/groups/requests/group-types';
 import { bytesToB64 } from '@/services/store/bytes';
-import { type Announcement, sealAnnouncement } from './announcement-envelope';
-import { type AnnouncedRecord, NOT_SEALED } from './announcement-reader';
+import { type Announcement, sealAnnouncement, unpackAnnounceEnc } from './announcement-envelope';
+import type { AnnouncedRecord } from './announcement-reader';
 
 interface AnnouncementServicePorts {
-  reader: {
-    applyAnnouncement(did: Did, groupId: string, record: AnnouncedRecord): Promise<number>;
-    announcementEnvelopeVersion(groupId: string): 0 | 1 | 2 | undefined;
-  };
+  applyAnnouncement(did: Did, groupId: string, record: AnnouncedRecord): Promise<void>;
   getAnnouncement(groupId: string): AnnouncementState;
   loadGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing>;
   getGroup(groupId: string): Promise<AnnouncedRecord | null>;
@@ -24,13 +21,8 @@ interface AnnouncementServicePorts {
   ): Promise<unknown>;
 }
 
-/** `sealedEpoch` is -1 for a group without a readable envelope. */
-export type RefreshedAnnouncement = AnnouncementState & { sealedEpoch: number };
-
 /** Writes announcements, and seals them anew when members couldn't read them any more. */
 export function createAnnouncementService(ports: AnnouncementServicePorts) {
-  const { reader } = ports;
-
   async function write(
     did: Did,
     groupId: string,
@@ -40,7 +32,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     const metaVersion = ports.getAnnouncement(groupId).metaVersion + 1;
     if (isPrivacy) await ports.updatePrivacyGroupMeta(did, groupId, { announcementEnc });
     else await ports.updateGroupMeta(groupId, { announcementEnc });
-    await reader.applyAnnouncement(did, groupId, { announcementEnc, metaVersion });
+    await ports.applyAnnouncement(did, groupId, { announcementEnc, metaVersion });
   }
 
   /** Null without a key. */
@@ -51,43 +43,48 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     return key ? { epoch, key } : null;
   }
 
-  async function refreshAnnouncement(
-    did: Did,
-    groupId: string,
-    isPrivacy: boolean,
-  ): Promise<RefreshedAnnouncement> {
+  /** Whether the store has answered. Never fails. */
+  async function look(did: Did, groupId: string, isPrivacy: boolean): Promise<boolean> {
     const group = groupId.slice(0, 8);
-    let sealedEpoch = NOT_SEALED;
-    try {
-      const record = await (isPrivacy ? ports.getPrivacyGroup(groupId) : ports.getGroup(groupId));
-      if (record) sealedEpoch = await reader.applyAnnouncement(did, groupId, record);
-      else console.warn(`[announce] 取群对象为空 group=${group} privacy=${isPrivacy}`);
-    } catch (error) {
-      logFailure(`[announce] 拉取失败 group=${group}`)(error);
+    const record = await (isPrivacy ? ports.getPrivacyGroup : ports.getGroup)(groupId).catch(
+      logFailure(`[announce] 拉取失败 group=${group}`),
+    );
+    if (record) await ports.applyAnnouncement(did, groupId, record);
+    else if (record === null) {
+      console.warn(`[announce] 取群对象为空 group=${group} privacy=${isPrivacy}`);
     }
-    return { ...ports.getAnnouncement(groupId), sealedEpoch };
+    return !!record;
   }
 
+  /** `isGood` tells whether it may stay sealed as it is. */
   async function reseal(
     did: Did,
     groupId: string,
     isPrivacy: boolean,
-    { plain, sealedEpoch }: RefreshedAnnouncement,
-    isGood: (newestEpoch: number) => boolean,
+    isGood: (seal: { ver: number; keyEpoch: number }, newestEpoch: number) => boolean,
   ): Promise<void> {
     // What couldn't be asked for now may have changed, and would get its old text back.
-    const isFresh = plain && sealedEpoch !== NOT_SEALED;
-    const newest = isFresh && (await newestKey(did, groupId));
-    if (!newest || isGood(newest.epoch)) return;
+    if (!(await look(did, groupId, isPrivacy))) return;
+    const { plain, envelope } = ports.getAnnouncement(groupId);
+    const seal = envelope && unpackAnnounceEnc(envelope);
+    const newest = plain && seal && (await newestKey(did, groupId));
+    if (!newest || isGood(seal, newest.epoch)) return;
     const { epoch, key } = newest;
-    const envelope = sealAnnouncement(key, epoch, groupId, plain);
-    await write(did, groupId, isPrivacy, bytesToB64(envelope));
+    const sealed = sealAnnouncement(key, epoch, groupId, plain);
+    await write(did, groupId, isPrivacy, bytesToB64(sealed));
     console.log(`[announce] 已重封公告 group=${groupId.slice(0, 8)} epoch=${epoch}`);
   }
 
   return {
     /** Gives what is known when the store can't be asked. */
-    refreshAnnouncement,
+    async refreshAnnouncement(
+      did: Did,
+      groupId: string,
+      isPrivacy: boolean,
+    ): Promise<AnnouncementState> {
+      await look(did, groupId, isPrivacy);
+      return ports.getAnnouncement(groupId);
+    },
 
     /** An empty text takes the announcement away. */
     async writeAnnouncement({
@@ -112,26 +109,27 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     },
 
     /** After the group got a new key. */
-    async resealAnnouncementIfNeeded(did: Did, groupId: string, isPrivacy: boolean): Promise<void> {
-      const run = async () => {
-        const state = await refreshAnnouncement(did, groupId, isPrivacy);
-        const isCurrent = (epoch: number) =>
-          state.sealedEpoch === epoch && reader.announcementEnvelopeVersion(groupId) === 2;
-        await reseal(did, groupId, isPrivacy, state, isCurrent);
-      };
-      await run().catch(logFailure('[announce] 重封失败(下次改公告/换代会自愈):'));
-    },
+    resealAnnouncementIfNeeded: (did: Did, groupId: string, isPrivacy: boolean): Promise<void> =>
+      reseal(
+        did,
+        groupId,
+        isPrivacy,
+        ({ ver, keyEpoch }, newest) => ver === 2 && keyEpoch >= newest,
+      ).catch(logFailure('[announce] 重封失败(下次改公告/换代会自愈):')),
 
-    /** Before newcomers get keys: the first version can't be read without the old group key. */
-    async upgradeLegacyAnnouncement(did: Did, groupId: string, isPrivacy: boolean): Promise<void> {
-      const isLegacy = () => reader.announcementEnvelopeVersion(groupId) === 1;
-      const run = async () => {
-        const known = reader.announcementEnvelopeVersion(groupId);
-        if (known === 0 || known === 2) return;
-        const state = await refreshAnnouncement(did, groupId, isPrivacy);
-        if (isLegacy()) await reseal(did, groupId, isPrivacy, state, () => false);
-      };
-      await run().catch(logFailure('[announce] 旧版公告升级失败(下次接待新人时再试):'));
+    /**
+     * Before newcomers get keys: another device may have sealed it anew since this one looked, and the
+     * first version can't be read without the old group key.
+     */
+    async readyAnnouncement(
+      did: Did,
+      groupId: string,
+      { isPrivacy, isOwner }: { isPrivacy: boolean; isOwner: boolean },
+    ): Promise<void> {
+      if (!isOwner) return void (await look(did, groupId, isPrivacy));
+      await reseal(did, groupId, isPrivacy, ({ ver }) => ver === 2).catch(
+        logFailure('[announce] 旧版公告升级失败(下次接待新人时再试):'),
+      );
     },
   };
 }

@@ -1,5 +1,7 @@
+import { equals } from 'uint8arrays/equals';
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSnapshot } from '@/lib/snapshot';
 import { decodeEpochKey, type EpochKey, encodeEpochKey } from '@/services/groups/keys/epoch-key';
 import type { AnnouncementState } from '@/services/groups/requests/group-types';
@@ -13,10 +15,13 @@ export const UNKNOWN_ANNOUNCEMENT: AnnouncementState = {
   metaVersion: 0,
 };
 
+const NONE = new Uint8Array();
+
 /** What the signed-in identity knows of the announcements in its groups. */
 export function createAnnouncementState(store: SecretStore) {
   const seen = createAnnouncementSeen(store);
   const changes = createSnapshot(0);
+  const inTurn = createKeyedQueue();
   const states = new Map<string, { owner: DidHex; state: AnnouncementState }>();
   /** Who may use the state: anybody at first, nobody from a sign-out to the next sign-in. */
   let bound: DidHex | 'anybody' | 'nobody' = 'anybody';
@@ -71,26 +76,34 @@ export function createAnnouncementState(store: SecretStore) {
       await seen.loadSeen(seenKey(did, groupId), () => stateOf(did, groupId), changed);
     },
 
-    async getAnnouncementKey(did: Did, groupId: string): Promise<EpochKey | null> {
-      try {
-        const text = await store.get(keyKey(did, groupId));
-        return text === null ? null : decodeEpochKey(text);
-      } catch (error) {
-        logFailure('[announce] 读公告钥失败:')(error);
-        return null;
-      }
+    /** Those that members gave this device. One of them may open the announcement. */
+    async getAnnouncementKeys(did: Did, groupId: string): Promise<EpochKey[]> {
+      const text = await store
+        .get(keyKey(did, groupId))
+        .catch(logFailure('[announce] 读公告钥失败:'));
+      return decodeKeys(text ?? '');
     },
 
-    putAnnouncementKey: (did: Did, groupId: string, key: EpochKey): Promise<void> =>
-      store.set(keyKey(did, groupId), encodeEpochKey(key)),
+    /** Fails rather than write over what can't be read. */
+    changeAnnouncementKeys: (
+      did: Did,
+      groupId: string,
+      next: (keys: readonly EpochKey[]) => readonly EpochKey[],
+    ): Promise<void> =>
+      inTurn(keyKey(did, groupId), async () => {
+        const text = (await store.get(keyKey(did, groupId))) ?? '';
+        const changed = next(decodeKeys(text)).map(encodeEpochKey).join('\n');
+        if (changed !== text) await store.set(keyKey(did, groupId), changed);
+      }),
 
     /** For a group that the identity has left. Never fails. */
     async clearAnnouncement(did: Did, groupId: string): Promise<void> {
       if (stateOf(did, groupId)) states.delete(groupId);
       const clearing = seen.clearSeen(seenKey(did, groupId));
       changed();
-      await clearing;
-      await store.remove(keyKey(did, groupId)).catch(logFailure('[announce] 清公告钥失败:'));
+      const key = keyKey(did, groupId);
+      const removal = inTurn(key, () => store.remove(key));
+      await Promise.all([clearing, removal.catch(logFailure('[announce] 清公告钥失败:'))]);
     },
 
     clearAnnouncementsInMemory: (): void => bind('nobody'),
@@ -105,8 +118,21 @@ const isSame = (a: AnnouncementState, b: AnnouncementState): boolean =>
   a.hasEnc === b.hasEnc &&
   a.metaVersion === b.metaVersion &&
   a.plain?.text === b.plain?.text &&
-  a.plain?.at === b.plain?.at;
+  a.plain?.at === b.plain?.at &&
+  equals(a.envelope ?? NONE, b.envelope ?? NONE);
 
 const seenKey = (did: Did, groupId: string): string => `ann-seen.${didHex(did)}.${groupId}`;
 
 const keyKey = (did: Did, groupId: string): string => `ann-key.${didHex(did)}.${groupId}`;
+
+/** One to a line. Leaves out what is damaged. */
+function decodeKeys(text: string): EpochKey[] {
+  return text.split('\n').flatMap((line) => {
+    try {
+      return (line && decodeEpochKey(line)) || [];
+    } catch (error) {
+      logFailure('[announce] 读公告钥失败:')(error);
+      return [];
+    }
+  });
+}

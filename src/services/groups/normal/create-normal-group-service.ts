@@ -4,6 +4,7 @@ import { bodyOf, type Did, normalizeDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { newGroupKey } from '@/services/crypto/social-crypto';
+import { createGroupRemoval, type GroupRemovalPorts } from '@/services/groups/forget-group';
 import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
 import {
@@ -17,12 +18,7 @@ import {
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
 import { baselineAnnouncedJoins } from './announced-joins';
-import {
-  confirmGroupWrite,
-  createLocalGroupCleanup,
-  hasTaken,
-  type LocalGroupCleanupPorts,
-} from './group-exit';
+import { confirmGroupWrite, hasTaken } from './group-exit';
 import { newGroupId } from './group-id';
 import { createGroupMessageSealing } from './group-message-sealing';
 import { createGroupRefresh, type GroupRefreshPorts } from './group-refresh';
@@ -32,10 +28,13 @@ import { noteOwedLine } from './owed-lines';
 
 const MEMBER_CAP = 500;
 
-export type NormalGroupServicePorts = LocalGroupCleanupPorts &
+export type NormalGroupServicePorts = GroupRemovalPorts &
   NormalGroupMembersPorts &
   NormalGroupInvitesPorts &
-  Omit<GroupRefreshPorts, 'cleanupLocalGroup' | 'invites'>;
+  Omit<GroupRefreshPorts, 'invites'> & {
+    /** Tells the identity's other devices, now or when they can be reached. */
+    noteLeave(did: Did, groupId: string): Promise<void>;
+  };
 
 interface NewGroup {
   ownerDid: Did;
@@ -63,7 +62,7 @@ export const creationLine = (): string => t('群主创建了群聊');
  */
 export function createNormalGroupService(ports: NormalGroupServicePorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
-  const cleanupLocalGroup = createLocalGroupCleanup(ports);
+  const removeGroup = createGroupRemoval(ports);
   const invites = createNormalGroupInvites(ports);
   const changes = createKeyedQueue();
 
@@ -78,7 +77,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
     const { gen } = authSnapshot();
     await confirmGroupWrite(write, confirm);
     if (authSnapshot().gen !== gen) throw new CodedError('ERR_STALE_SESSION');
-    cleanupLocalGroup(groupId, did);
+    await removeGroup(did, groupId);
   }
 
   return {
@@ -90,7 +89,6 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       groups,
       chats,
       invites,
-      cleanupLocalGroup,
       setGroupAvatarRef,
       readToEnd: ports.readToEnd,
     }),
@@ -134,13 +132,27 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       return { groupId, keyEpoch: 0 };
     },
 
-    leaveGroup: (groupId: string, did: Did): Promise<void> =>
-      exit(
+    async leaveGroup(groupId: string, did: Did): Promise<void> {
+      await exit(
         groupId,
         did,
         () => leaveGroup(groupId, did),
         async () => (await checkGroupMember(groupId, did)).status === 'left',
-      ),
+      );
+      await ports.noteLeave(did, groupId).catch(logFailure('[group-exit] 退群通知保存失败:'));
+    },
+
+    /**
+     * Another own device has left. It may have come back since, which the store knows; while that can't
+     * be asked, this fails, so that the notice comes again.
+     */
+    async applyGroupLeave(did: Did, groupId: string): Promise<void> {
+      const { gen } = authSnapshot();
+      const held = groups.getMyGroup(groupId);
+      const { isMember } = await checkGroupMember(groupId, did);
+      if (isMember || authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
+      await removeGroup(did, groupId);
+    },
 
     dissolveGroup: (groupId: string, did = authSnapshot().did): Promise<void> =>
       exit(

@@ -8,12 +8,8 @@ import { isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { adoptByProof, isInReach } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
-import {
-  currentGroupKey,
-  getGroupKey,
-  heldGroupKeys,
-  putGroupKeys,
-} from '@/services/groups/keys/group-keyring';
+import { getGroupKey, heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership, GroupSigner } from '@/services/groups/requests/group-types';
 import {
@@ -86,7 +82,7 @@ export function createGroupMessageSealing() {
       head: GroupHead,
       body: string | Uint8Array,
     ): Promise<{ keyEpoch: number; content: Uint8Array }> {
-      const current = await currentGroupKey(signer.did, groupId);
+      const current = await sealingGroupKey(signer.did, groupId);
       if (!current) throw new Error(`[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`);
       const { keyEpoch, key } = current;
       const bundle = buildGroupBundle(signer, groupId, keyEpoch, head, key, body);

@@ -1,7 +1,7 @@
 import { bodyOf, type Did, normalizeDid } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
-import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
+import { forgetStay } from '@/services/groups/forget-group';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type {
@@ -34,7 +34,6 @@ export interface GroupRefreshPorts {
     updateRemark(id: string, name: string): void;
   };
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
-  cleanupLocalGroup(groupId: string, did: Did): void;
   /** Fetches its last messages. Never fails. */
   readToEnd(groupId: string): Promise<void>;
   invites: {
@@ -52,8 +51,7 @@ type Roster = readonly GroupMembership[];
 /**
  * Brings a group in step with the store, and tells whether the identity still belongs to it:
  *
- *     left ................ the group goes, with its messages and keys
- *     removed ............. its keys go; the messages stay
+ *     left or removed ..... its keys go; the messages stay
  *     dissolved ........... the same, and it says so
  *     nobody can tell ..... everything stays
  *     member .............. members, name, picture, mutes and announcement are taken over
@@ -77,12 +75,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     if (authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
     groups.removeMyGroup(groupId);
     // Reports its own failures, as does everything else that isn't awaited here.
-    void clearGroupKeyRing(did, groupId);
-  }
-
-  function leave(groupId: string, did: Did): void {
-    const isHere = groups.getMyGroup(groupId) || chats.conversationIdForGroup(groupId);
-    if (isHere) ports.cleanupLocalGroup(groupId, did);
+    void forgetStay(did, groupId);
   }
 
   /** Other devices find the group by this. Groups that were created or joined long ago may lack it. */
@@ -90,7 +83,8 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     const entry = `${bodyOf(did)}:${groupId}`;
     if (indexed.has(entry)) return;
     indexed.add(entry);
-    upsertMyGroupRef({ ownerDid: normalizeDid(did), groupId, role }).catch((error) => {
+    const { joinedAt = 0 } = groups.getMyGroup(groupId) ?? {};
+    upsertMyGroupRef({ ownerDid: normalizeDid(did), groupId, role, joinedAt }).catch((error) => {
       indexed.delete(entry);
       const group = groupId.slice(0, 8);
       logFailure('[group] 个人群索引补写失败(下轮重试):', { group })(error);
@@ -162,8 +156,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
         const status = own?.status ?? (await askStatus(groupId, selfDid));
         if (!status || !isCurrent()) return UNKNOWN;
         if (status !== 'active') {
-          if (status === 'left') leave(groupId, selfDid);
-          else if (held) void lose(groupId, selfDid);
+          if (held) void lose(groupId, selfDid);
           return GONE;
         }
         if (!group.dissolved) return UNKNOWN;

@@ -68,4 +68,8 @@ test('whoever hears nothing for a day can apply once more', async () => {
   };
   expect(await standsAfter(23)).toEqual([true, 'pending']);
   expect(await standsAfter(25)).toEqual([false, 'open']);
+  // The owner may still decide.
+  const check = vi.fn(async () => null);
+  await cards.settlePendingInviteApplication(ANN, 'g', check);
+  expect(check).toHaveBeenCalledOnce();
 });

@@ -76,6 +76,10 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
   const hasPendingInviteApplication = async (did: Did, groupId: string): Promise<boolean> =>
     statusOf(await cardsOf(did), slotOf(groupId)) === 'pending';
 
+  /** Also when the owner has taken so long that the identity could have applied once more. */
+  const hasAppliedToGroup = async (did: Did, groupId: string): Promise<boolean> =>
+    (await cardsOf(did)).statuses[slotOf(groupId)] === 'pending';
+
   async function submit(
     did: Did,
     groupId: string,
@@ -124,6 +128,8 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
 
     hasPendingInviteApplication,
 
+    hasAppliedToGroup,
+
     /** Asks once, however often it is called until the owner has decided. */
     submitInviteApplication: (
       did: Did,
@@ -146,7 +152,7 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
     ): Promise<void> {
       const slot = slotOf(groupId);
       await submissions.get(`${didHex(did)}${slot}`)?.catch(() => {});
-      if (!(await hasPendingInviteApplication(did, groupId))) return;
+      if (!(await hasAppliedToGroup(did, groupId))) return;
       const commit = await check();
       if (!commit) return;
       await change(did, (cards) => {

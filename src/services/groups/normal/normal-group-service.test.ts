@@ -157,10 +157,15 @@ test('a change of the name keeps the rest, and is told once', async () => {
   const groupId = await aGroup();
   await service.updateGroupMeta(groupId, { confirmJoin: true, announcementEnc: 'c2VhbGVk' });
   await service.updateGroupMeta(groupId, { name: 'Hikers' });
-  await service.updateGroupMeta(groupId, { name: 'Hikers', avatarRef: 'avatar/1' });
+  await service.updateGroupMeta(groupId, { name: 'Hikers', avatarRef: 'builtin:mood-01' });
   expect(linesOf(groupId)).toEqual(['群主把群名改为「Hikers」']);
   expect(await ann.requests.getGroup(groupId)).toMatchObject({
-    ...{ name: 'Hikers', avatarRef: 'avatar/1', confirmJoin: true, announcementEnc: 'c2VhbGVk' },
+    ...{
+      name: 'Hikers',
+      avatarRef: 'builtin:mood-01',
+      confirmJoin: true,
+      announcementEnc: 'c2VhbGVk',
+    },
   });
   await service.refreshGroupLook(groupId);
   expect(conversationOf(groupId)?.name).toBe('Hikers');
@@ -179,7 +184,7 @@ test('a change whose answer got lost has succeeded, and two at once both do', as
   await beforeAnswers('/groups/update', loseFirst, rename);
   expect(linesOf(groupId)).toEqual(['群主把群名改为「Hikers」']);
 
-  const changes = [{ confirmJoin: true }, { avatarRef: 'avatar/1' }];
+  const changes = [{ confirmJoin: true }, { avatarRef: 'builtin:mood-01' }];
   await Promise.all(changes.map((change) => service.updateGroupMeta(groupId, change)));
   expect(await ann.requests.getGroup(groupId)).toMatchObject(Object.assign({}, ...changes));
 });
@@ -295,10 +300,20 @@ test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown
     { isHere: false, hasChat: false, keys: 0 },
   ],
   [
-    'who left on another device too',
+    'whom a store says to have left keeps the messages',
     async ({ groupId }) => {
       await ann.requests.leaveGroup(groupId, ann.did);
       return ann.service.refreshGroupState(groupId, ann.did);
+    },
+    { isHere: false, hasChat: true, keys: 0 },
+  ],
+  [
+    'who left on another device keeps nothing',
+    async ({ groupId }) => {
+      await ann.service.applyGroupLeave(ann.did, groupId);
+      expect(ann.groups.getMyGroup(groupId)).toBeDefined();
+      await ann.requests.leaveGroup(groupId, ann.did);
+      await ann.service.applyGroupLeave(ann.did, groupId);
     },
     { isHere: false, hasChat: false, keys: 0 },
   ],

@@ -1,4 +1,6 @@
 import { nameForOthers } from '@/services/contacts/peer-profiles';
+import { noteLeave } from '@/services/groups/privacy/privacy-group-service';
+import { NORMAL_GROUP_LEFT } from '@/services/groups/privacy/privacy-leave';
 import * as chats from '@/state/chats';
 import { setGroupAvatarRef } from '@/state/group-avatars';
 import { setGroupInviteExpiry } from '@/state/group-invites';
@@ -9,6 +11,7 @@ import { createNormalGroupService } from './create-normal-group-service';
 export const {
   createGroup,
   leaveGroup,
+  applyGroupLeave,
   dissolveGroup,
   updateGroupMeta,
   ensureInvite,
@@ -33,6 +36,7 @@ export const {
   inviteState: { setGroupInviteExpiry, settlePendingInviteApplication },
   nameForOthers,
   setGroupAvatarRef,
+  noteLeave: (did, groupId) => noteLeave(did, groupId, NORMAL_GROUP_LEFT),
   // The relay service keeps groups in step by this module.
   async readToEnd(groupId) {
     const { relayService } = await import('@/services/relay/relay-service');

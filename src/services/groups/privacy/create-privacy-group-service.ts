@@ -7,6 +7,7 @@ import { createSharedRuns } from '@/lib/shared-runs';
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import type { GroupIdentity } from '@/services/crypto';
 import { genGk, newGroupKey, sealMyGk } from '@/services/crypto/social-crypto';
+import { forgetStay } from '@/services/groups/forget-group';
 import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import { confirmGroupWrite, hasTaken } from '@/services/groups/normal/group-exit';
@@ -138,7 +139,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
       const { role, joinedAt } = held;
       return { groupId, convId: enter(did, name, { groupId, role, joinedAt }) };
     }
-    if (known && !isMember) await exit.forgetStay(did, groupId);
+    if (known && !isMember) await forgetStay(did, groupId);
 
     const stay = isMember ? known : { gk: genGk(), ownerAnon };
     const joinedAt = serverTimeNow();

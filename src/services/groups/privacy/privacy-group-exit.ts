@@ -1,11 +1,8 @@
 import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
-import { clearGroupNote } from '@/services/account/group-notes';
 import type { GroupIdentity } from '@/services/crypto';
-import { clearAnnouncement } from '@/services/groups/announcements/announcement-state';
-import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
-import { clearPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import { createGroupRemoval, type GroupRemovalPorts } from '@/services/groups/forget-group';
 import { confirmGroupWrite } from '@/services/groups/normal/group-exit';
 import {
   checkPrivacyMember,
@@ -17,16 +14,12 @@ import { checkSignedIn, isSignedIn } from '@/services/groups/signed-in';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 import { toHex } from '@/services/store/bytes';
 import type { IdentityContext } from '@/state/identity-context';
-import { clearGk, getGk, matchesPrivacyAdmission, privacyLeaves } from './privacy-gk';
+import { getGk, matchesPrivacyAdmission, privacyLeaves } from './privacy-gk';
 import { privacyAdmissionId } from './privacy-leave';
 
-export interface PrivacyGroupExitPorts {
+export interface PrivacyGroupExitPorts extends GroupRemovalPorts {
   authSnapshot: IdentityContext['authSnapshot'];
   groups: Pick<GroupsStore, 'getMyGroup' | 'removeMyGroup'>;
-  chats: {
-    conversationIdForGroup(groupId: string): string | undefined;
-    removeConversation(id: string): void;
-  };
   /** Tells the identity's other devices. */
   notifyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<unknown>;
 }
@@ -39,33 +32,18 @@ interface Exit {
 
 /** The ways out of a private group. */
 export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
-  const { authSnapshot, groups, chats, notifyPrivacyLeave } = ports;
-
-  /** Keeps the messages. Never fails: what can't be cleared shows in the log. */
-  async function forgetStay(did: Did, groupId: string): Promise<void> {
-    const steps: [string, () => Promise<unknown>][] = [
-      ['gk', () => clearGk(did, groupId)],
-      ['key ring', () => clearGroupKeyRing(did, groupId)],
-      ['key derivation marker', () => clearPrivacyKeyStep(did, groupId)],
-      ['announcement', () => clearAnnouncement(did, groupId)],
-      ['group note', async () => clearGroupNote(did, groupId)],
-    ];
-    for (const [what, clear] of steps) {
-      await clear().catch(logFailure(`[privacyGroup] clearing local ${what} failed (continuing):`));
-    }
-  }
-
-  async function cleanupLocalPrivacyGroup(did: Did, groupId: string): Promise<void> {
-    groups.removeMyGroup(groupId);
-    const conversation = chats.conversationIdForGroup(groupId);
-    if (conversation) chats.removeConversation(conversation);
-    await forgetStay(did, groupId);
-  }
+  const { authSnapshot, groups, notifyPrivacyLeave } = ports;
+  const removeGroup = createGroupRemoval(ports);
 
   const flushPrivacyLeaves = (did: Did): Promise<void> =>
     privacyLeaves
       .flush(did, notifyPrivacyLeave)
       .catch(logFailure('[group-exit] Retaining pending privacy leave for retry:'));
+
+  async function noteLeave(did: Did, groupId: string, admissionId: string): Promise<void> {
+    await privacyLeaves.enqueue(did, groupId, admissionId);
+    void flushPrivacyLeaves(did);
+  }
 
   async function exit(
     did: Did,
@@ -89,12 +67,12 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
       },
     );
     if (outcome === 'stale') throw new CodedError('ERR_STALE_SESSION');
-    await cleanupLocalPrivacyGroup(did, groupId);
+    await removeGroup(did, groupId);
   }
 
   return {
-    forgetStay,
-    cleanupLocalPrivacyGroup,
+    /** Tells the identity's other devices that it has left. What can't be sent now goes out later. */
+    noteLeave,
 
     leavePrivacyGroupFlow: (did: Did, groupId: string): Promise<void> =>
       exit(
@@ -105,10 +83,7 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
           confirm: async ({ sign }) =>
             (await checkPrivacyMember(groupId, sign.publicKey)).status === 'left',
         },
-        async ({ sign }) => {
-          await privacyLeaves.enqueue(did, groupId, privacyAdmissionId(sign.secretKey));
-          void flushPrivacyLeaves(did);
-        },
+        ({ sign }) => noteLeave(did, groupId, privacyAdmissionId(sign.secretKey)),
       ),
 
     dissolvePrivacyGroupFlow: (did: Did, groupId: string): Promise<void> =>
@@ -127,7 +102,7 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
       const held = groups.getMyGroup(groupId);
       const isMeant = await matchesPrivacyAdmission(did, groupId, admissionId);
       if (!isMeant || authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
-      await cleanupLocalPrivacyGroup(did, groupId);
+      await removeGroup(did, groupId);
     },
 
     /** Never fails: what can't be told yet waits for the next time. */

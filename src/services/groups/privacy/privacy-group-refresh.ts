@@ -1,7 +1,7 @@
 import type { Did } from '@/lib/did';
 import type { GroupIdentity } from '@/services/crypto';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
-import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
+import { forgetStay } from '@/services/groups/forget-group';
 import type {
   GroupRole,
   MemberStatus,
@@ -12,7 +12,7 @@ import {
   getPrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
-import { clearGk, getGk } from './privacy-gk';
+import { getGk } from './privacy-gk';
 
 export interface PrivacyGroupRefreshPorts {
   authSnapshot(): { did: Did };
@@ -62,8 +62,8 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
       await ports.readToEnd(groupId);
       if (groups.getMyGroup(groupId) !== held) return false;
       groups.removeMyGroup(groupId);
-      // Both report their own failures. Of several looks at once only one gets here.
-      await Promise.all([clearGk(owner, groupId), clearGroupKeyRing(owner, groupId)]);
+      // Of several looks at once only one gets here.
+      await forgetStay(owner, groupId);
       console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)} → 本地退群`);
       return true;
     },

@@ -3,11 +3,15 @@ import { CodedError } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
 import type { PrivacyLeaveNotice } from '@/services/groups/requests/group-types';
 
-// Tells the identity's other devices that it has left a private group:
+// Tells the identity's other devices that it has left a group:
 //
 //   "kelbo.private-group-left.v1/" + group id + "/" + admission id, in lower-case hex
+//
+// Of a normal group the store knows who is in it, so its notice names no admission.
 const FORM = /^kelbo\.private-group-left\.v1\/([0-9a-f]{32})\/([0-9a-f]{64})$/;
 const LENGTH = 125;
+
+export const NORMAL_GROUP_LEFT = '0'.repeat(64);
 
 const ADMISSION_TAG = utf8ToBytes('kelbo:privacy-leave:v1');
 

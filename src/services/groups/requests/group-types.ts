@@ -106,8 +106,6 @@ export type GroupIndexEntry =
 /** An entry that could not be restored yet. */
 export interface PendingIndexRecord {
   entry: GroupIndexEntry;
-  /** Server time from which the group shows its messages. */
-  visibleFrom: number;
   failures: number;
   /** So many passes go by before the next attempt. */
   skip: number;
@@ -172,6 +170,8 @@ export interface AnnouncementState {
   plain: { text: string; by: string; at: number } | null;
   /** Of the group's record that it came from; 0 when unknown. */
   metaVersion: number;
+  /** As the store has it, sealed. */
+  envelope?: Uint8Array | undefined;
 }
 
 /** The device that sends to a group. */

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
-import { cutText } from '@/lib/cut-text';
 import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
+import { receivedInteger, receivedText } from '@/lib/received-values';
+import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupAddr } from '@/services/relay/addresses';
 import { hexToBytes } from '@/services/store/bytes';
@@ -57,15 +58,15 @@ export const isDissolved = (status = ''): boolean => status.includes('DISSOLVED'
 
 export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
   // Anybody can put people into a group, and in their lists it is laid out whole.
-  name: cutText(group.name ?? '', GROUP_NAME_MAX),
-  avatarRef: group.avatarUrl || undefined,
-  keyEpoch: Number(group.keyEpoch ?? 0),
-  inviteVer: Number(group.inviteVer ?? 0),
+  name: receivedText(group.name, GROUP_NAME_MAX) ?? '',
+  avatarRef: receivedAvatar(group.avatarUrl),
+  keyEpoch: receivedInteger(group.keyEpoch) ?? 0,
+  inviteVer: receivedInteger(group.inviteVer) ?? 0,
   dissolved: isDissolved(group.status) || undefined,
   descriptionEnc: group.descriptionEnc || undefined,
   announcementEnc: group.announcementEnc || undefined,
-  muteAllUntil: Number(group.muteAllUntil ?? 0),
-  metaVersion: Number(group.metaVersion ?? 0),
+  muteAllUntil: receivedInteger(group.muteAllUntil) ?? 0,
+  metaVersion: receivedInteger(group.metaVersion) ?? 0,
 });
 
 /** Filed under the group that was asked for: its store has no say in those of other stores. */
@@ -73,10 +74,10 @@ export const toMembership = (groupId: string, member: WireMembership): GroupMemb
   groupId,
   memberRef: didFrom(member.memberDid),
   role: roleFromWire(member.role),
-  joinedEpoch: Number(member.joinedEpoch ?? 0),
+  joinedEpoch: receivedInteger(member.joinedEpoch) ?? 0,
   source: member.source || undefined,
   status: statusFromWire(member.status),
-  muteUntil: Number(member.muteUntil ?? 0),
+  muteUntil: receivedInteger(member.muteUntil) ?? 0,
 });
 
 /** Gives the number without leading zeros. Nothing unless it is text, above 0 and fits 64 bits. */

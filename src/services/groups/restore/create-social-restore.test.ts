@@ -35,11 +35,14 @@ function setUp(...ids: string[]) {
     },
     chats: {
       addGroupConversation: vi.fn(() => 'c'),
-      conversationIdForGroup: (groupId: string) => `chat with ${groupId}`,
       reviveConv: vi.fn(),
       appendSystemMessage: vi.fn(),
       removeGroupConversationIfEmpty: vi.fn(async () => true),
-      getConversations: () => [],
+      getConversations: () =>
+        Array.from(
+          held,
+          (groupId) => ({ id: `chat with ${groupId}`, groupId, messages: [] }) as never,
+        ),
       waitForLocalAccountData: async () => true,
     },
     relay: {
@@ -67,12 +70,14 @@ function setUp(...ids: string[]) {
 }
 
 test('a part that fails holds up nothing, and a switch of the identity ends the restore', async () => {
-  const { ports, options, restoreSocialFromStore } = setUp();
+  const { ports, options, restoreSocialFromStore, retryRestore } = setUp();
   vi.mocked(listMyGroups).mockRejectedValue(new Error('offline'));
-  ports.restoreContactsFromStore.mockRejectedValue(new Error('offline'));
+  ports.restoreContactsFromStore.mockRejectedValueOnce(new Error('offline'));
   await restoreSocialFromStore(ME, options);
   expect(ports.hydratePrivacyPrefs.mock.calls).toEqual([[ME]]);
   expect(ports.privacy.restoreMyPrivacyGroups).toHaveBeenCalledOnce();
+  for (let pass = 0; pass < 2; pass += 1) await retryRestore(ME);
+  expect(ports.restoreContactsFromStore).toHaveBeenCalledTimes(2);
 
   let isCurrent = true;
   ports.hydrateMyProfileFromServer.mockImplementation(async () => {
@@ -115,16 +120,16 @@ test('a group that comes back can be seen before anybody writes in it', async ()
   const { ports, options, restoreSocialFromStore } = setUp('current-3', 'gone-3');
   await restoreSocialFromStore(ME, options);
   const lines = ports.chats.appendSystemMessage.mock.calls;
-  expect(lines).toEqual([['chat with current-3', expect.any(String)]]);
+  expect(lines).toEqual([['chat with current-3', expect.any(String), expect.any(Number)]]);
 });
 
 test('what nobody can decide is tried again after ever longer breaks', async () => {
-  const { ports, options, restoreSocialFromStore, retryPendingGroupIndex } = setUp('lost-1');
+  const { ports, options, restoreSocialFromStore, retryRestore } = setUp('lost-1');
   await restoreSocialFromStore(ME, options);
   const attempts: number[] = [];
   for (let pass = 1; pass <= 70; pass += 1) {
     ports.refreshGroupState.mockClear();
-    await retryPendingGroupIndex(ME);
+    await retryRestore(ME);
     if (ports.refreshGroupState.mock.calls.length > 0) attempts.push(pass);
   }
   expect(attempts).toEqual([1, 3, 7, 15, 31, 61]);
@@ -138,28 +143,35 @@ test.each([
   vi.mocked(list).mockRejectedValueOnce(new Error('overloaded'));
   await restore.restoreSocialFromStore(ME, options);
   vi.mocked(listMyGroups).mockClear().mockRejectedValueOnce(new Error('overloaded'));
-  for (let pass = 0; pass < 3; pass += 1) await restore.retryPendingGroupIndex(ME);
+  for (let pass = 0; pass < 3; pass += 1) await restore.retryRestore(ME);
   expect(listMyGroups).toHaveBeenCalledTimes(2);
   expect([...held]).toEqual(['current-6']);
 });
 
-test('groups that another own device came into show from then on', async () => {
-  const { ports, syncGroupsFromIndex, retryPendingGroupIndex } = setUp('current-2', 'lost-2');
-  const first = syncGroupsFromIndex(ME, 77);
+test('groups that another own device came into show all since this one came to the identity', async () => {
+  const { ports, options, restoreSocialFromStore, ...restore } = setUp('current-7');
+  await restoreSocialFromStore(ME, options);
+  const { deviceSince, groupVisibleFrom } = await import(
+    '@/services/groups/store/group-visible-from'
+  );
+  const since = await deviceSince(ME);
+  const later = (groupId: string) => ({ ...entry(groupId), joinedAt: since + 1 });
+  vi.mocked(listMyGroups).mockClear().mockResolvedValue(['current-2', 'lost-2'].map(later));
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  const first = restore.syncGroupsFromIndex(ME);
   await vi.waitFor(() => expect(listMyGroups).toHaveBeenCalledOnce());
   // The list was read already when the next group came into it.
-  vi.mocked(listMyGroups).mockResolvedValue(['current-2', 'lost-2', 'current-5'].map(entry));
-  await Promise.all([first, syncGroupsFromIndex(ME, 78), syncGroupsFromIndex(ME, 79)]);
+  vi.mocked(listMyGroups).mockResolvedValue(['current-2', 'lost-2', 'current-5'].map(later));
+  await Promise.all([first, restore.syncGroupsFromIndex(ME), restore.syncGroupsFromIndex(ME)]);
   expect(ports.relay.pullGroupNow.mock.calls).toEqual([['current-2'], ['current-5']]);
-  expect(listMyPrivacyGroups).toHaveBeenCalledTimes(2);
-  const { groupVisibleFrom } = await import('@/services/groups/store/group-visible-from');
-  expect(['current-2', 'current-5'].map(groupVisibleFrom)).toEqual([77, 78]);
-
-  await syncGroupsFromIndex(ME, 80);
-  expect(ports.relay.pullGroupNow).toHaveBeenCalledTimes(2);
-  expect(ports.refreshGroupState).toHaveBeenCalledTimes(3);
 
   ports.refreshGroupState.mockResolvedValueOnce({ verdict: 'member' });
-  await retryPendingGroupIndex(ME);
-  expect(groupVisibleFrom('lost-2')).toBe(77);
+  await restore.retryRestore(ME);
+  const groups = ['current-7', 'current-2', 'current-5', 'lost-2'];
+  expect(groups.map(groupVisibleFrom)).toEqual(groups.map(() => since));
+  // Only a first sign-in leaves something out.
+  expect(ports.chats.appendSystemMessage.mock.calls).toEqual([
+    ['chat with current-7', '此设备从现在起显示群消息', since],
+    ...groups.slice(1).map((group) => [`chat with ${group}`, '你加入了群聊', since + 1]),
+  ]);
 });

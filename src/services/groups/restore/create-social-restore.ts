@@ -3,7 +3,6 @@ import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { createSharedRuns } from '@/lib/shared-runs';
-import type { Conversation } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type {
   GroupIndexEntry,
@@ -12,6 +11,7 @@ import type {
 } from '@/services/groups/requests/group-types';
 import { listMyGroups } from '@/services/groups/requests/my-group-requests';
 import { listMyPrivacyGroups } from '@/services/groups/requests/my-privacy-group-requests';
+import { deviceSince } from '@/services/groups/store/group-visible-from';
 import { createGhostSweep } from './ghost-sweep';
 import {
   createGroupIndexReconcile,
@@ -22,7 +22,6 @@ import {
 
 interface SocialRestorePorts extends GroupIndexPorts {
   chats: GroupIndexPorts['chats'] & {
-    getConversations(): readonly Conversation[];
     /** Whether the identity's chats and groups are in memory. */
     waitForLocalAccountData(did: Did): Promise<boolean>;
   };
@@ -34,7 +33,7 @@ interface SocialRestorePorts extends GroupIndexPorts {
   loadDeviceSession(): Promise<DeviceSession | null>;
   restoreContactsFromStore(
     did: Did,
-    blocked: Promise<readonly Did[]>,
+    blocked: Promise<readonly Did[]> | undefined,
     isStillCurrent: () => Promise<boolean>,
   ): Promise<void>;
   hydrateMyProfileFromServer(did: Did): Promise<unknown>;
@@ -70,15 +69,16 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     removeEmptyConversation: index.removeEmptyConversation,
   });
   const syncs = createSharedRuns<void>();
-  /** Whose list of groups couldn't be read, and from when on its new groups show their messages. */
-  const unread = new Map<Did, number>();
+  /** Whose list of groups couldn't be read. */
+  const unread = new Set<Did>();
+  const withoutContacts = new Set<Did>();
 
-  function readLater({ did, visibleFrom = serverTimeNow() }: RestoreTask, text: string) {
-    return (error: unknown): undefined => {
-      if (!unread.has(did)) unread.set(did, visibleFrom);
+  const readLater =
+    ({ did }: RestoreTask, text: string) =>
+    (error: unknown): undefined => {
+      unread.add(did);
       return logFailure(text)(error);
     };
-  }
 
   const isHere = ({ groupId }: { groupId: string }): boolean => !!groups.getMyGroup(groupId);
 
@@ -115,6 +115,18 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     return new Set(entries.map(({ groupId }) => groupId));
   }
 
+  /** A list that lacks somebody would show them as strangers until the next start. */
+  async function restoreContacts(
+    { did, isCurrent }: RestoreTask,
+    blocked?: Promise<readonly Did[]>,
+  ): Promise<void> {
+    withoutContacts.delete(did);
+    await ports.restoreContactsFromStore(did, blocked, isCurrent).catch((error) => {
+      withoutContacts.add(did);
+      logFailure('[restore] 联系人/屏蔽恢复失败(稍后重试):')(error);
+    });
+  }
+
   async function restorePrivacyGroups(task: RestoreTask): Promise<Set<string> | null> {
     const entries = await privacy
       .restoreMyPrivacyGroups(task.did)
@@ -144,8 +156,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     for (const { groupId } of adopted) void relay.pullGroupNow(groupId);
   }
 
-  async function syncGroupsFromIndex(did: Did, visibleFrom: number): Promise<void> {
-    const task = { did, visibleFrom, isCurrent: () => isDeviceOf(did) };
+  async function syncGroupsFromIndex(did: Did): Promise<void> {
+    const task = { did, isCurrent: () => isDeviceOf(did) };
     // The list that is being read may be older than the group of this notice.
     await syncs.get(did)?.catch(() => {});
     await syncs
@@ -163,14 +175,14 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     ): Promise<void> {
       const task = { did, isCurrent };
       unread.delete(did);
+      // Before another device can come into more groups.
+      await deviceSince(did);
       const normalGroups = restoreGroups(task).catch(
         readLater(task, '[restore] 群恢复失败(稍后重试):'),
       );
 
       if (!(await isCurrent())) return;
-      await ports
-        .restoreContactsFromStore(did, blockedSnapshot, isCurrent)
-        .catch(logFailure('[restore] 联系人/屏蔽恢复失败(保留本地):'));
+      await restoreContacts(task, blockedSnapshot);
 
       if (!(await isCurrent())) return;
       await ports
@@ -196,11 +208,11 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     },
 
     /** Cheap enough to be called every few seconds. */
-    async retryPendingGroupIndex(did: Did): Promise<void> {
-      const visibleFrom = unread.get(did);
-      unread.delete(did);
-      if (visibleFrom !== undefined) await syncGroupsFromIndex(did, visibleFrom);
-      await index.retryPendingIndexEntries({ did, isCurrent: () => isDeviceOf(did) });
+    async retryRestore(did: Did): Promise<void> {
+      const task = { did, isCurrent: () => isDeviceOf(did) };
+      if (withoutContacts.has(did)) await restoreContacts(task);
+      if (unread.delete(did)) await syncGroupsFromIndex(did);
+      await index.retryPendingIndexEntries(task);
     },
   };
 }

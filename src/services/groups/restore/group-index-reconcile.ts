@@ -5,6 +5,7 @@ import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSharedRuns } from '@/lib/shared-runs';
+import type { Conversation } from '@/services/chat/chat-records';
 import type {
   GroupIndexEntry,
   MembershipVerdict,
@@ -12,7 +13,7 @@ import type {
   PrivacyIndexEntry,
 } from '@/services/groups/requests/group-types';
 import { deleteMyGroupRef } from '@/services/groups/requests/my-group-requests';
-import { setGroupVisibleFrom } from '@/services/groups/store/group-visible-from';
+import { deviceSince, setGroupVisibleFrom } from '@/services/groups/store/group-visible-from';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 
 /** So many groups are looked up at once. */
@@ -25,18 +26,16 @@ export interface RestoreTask {
   did: Did;
   /** Whether it still is the identity that uses this device. */
   isCurrent(): Promise<boolean>;
-  /** Server time from which new groups show their messages. Without it from now on. */
-  visibleFrom?: number;
 }
 
 export interface GroupIndexPorts {
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
   chats: {
     addGroupConversation(groupId: string, name: string): string;
-    conversationIdForGroup(groupId: string): string | undefined;
+    getConversations(): readonly Conversation[];
     /** Brings it back into the list, if it was hidden or deleted there. */
     reviveConv(conversation: string): void;
-    appendSystemMessage(conversation: string, text: string): void;
+    appendSystemMessage(conversation: string, text: string, time: number): void;
     /** Whether there was one. */
     removeGroupConversationIfEmpty(groupId: string): Promise<boolean>;
   };
@@ -76,10 +75,11 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   }
 
   async function adopt(task: RestoreTask, entry: GroupIndexEntry, name = ''): Promise<void> {
-    const { did, isCurrent, visibleFrom = serverTimeNow() } = task;
+    const { did, isCurrent } = task;
     const { groupId, joinedAt } = entry.ref;
     if (!(await isCurrent())) return;
-    await setGroupVisibleFrom(did, groupId, visibleFrom);
+    const since = await deviceSince(did);
+    await setGroupVisibleFrom(did, groupId, since);
     if (!(await isCurrent())) return;
     if (entry.kind === 'privacy') {
       await privacy.restorePrivacyGroupRef(did, entry.ref);
@@ -91,11 +91,15 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       relay.refreshGroupSubs();
       relay.recoverRestoredGroupKeys([groupId]);
     }
-    // Without a line of this device, the chat list wouldn't show the group until somebody writes.
-    const conversation = isHere(entry) && chats.conversationIdForGroup(groupId);
+    const conversation =
+      isHere(entry) && chats.getConversations().find((each) => each.groupId === groupId);
     if (!conversation) return;
-    chats.reviveConv(conversation);
-    chats.appendSystemMessage(conversation, t('此设备从现在起显示群消息'));
+    chats.reviveConv(conversation.id);
+    // Without a line of this device, the chat list wouldn't show the group until somebody writes.
+    if (conversation.messages.length > 0 || conversation.hasMore) return;
+    const line = joinedAt > since ? entryLine(entry) : t('此设备从现在起显示群消息');
+    const time = Math.min(Math.max(joinedAt, since), serverTimeNow());
+    if (line) chats.appendSystemMessage(conversation.id, line, time);
   }
 
   /** Whether there was one. The conversations of groups on this device stay. */
@@ -147,7 +151,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     await inParallel(GROUPS_AT_ONCE, [...waiting.entries()], async ([key, record]) => {
       if (isHere(record.entry)) waiting.delete(key);
       else if (record.skip > 0) record.skip -= 1;
-      else if (await settle({ ...task, visibleFrom: record.visibleFrom }, record.entry)) {
+      else if (await settle(task, record.entry)) {
         waiting.delete(key);
       } else {
         record.failures += 1;
@@ -166,10 +170,9 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       const waiting = pending.get(task.did) ?? new Map<string, PendingIndexRecord>();
       pending.set(task.did, waiting);
       const missing = entries.filter((entry) => !isHere(entry));
-      const { visibleFrom = serverTimeNow() } = task;
       await inParallel(GROUPS_AT_ONCE, missing, async (entry) => {
         if (await settle(task, entry)) waiting.delete(keyOf(entry));
-        else waiting.set(keyOf(entry), { entry, visibleFrom, failures: 0, skip: 0 });
+        else waiting.set(keyOf(entry), { entry, failures: 0, skip: 0 });
       });
     },
 
@@ -180,6 +183,12 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     isPendingIndexEntry: (did: Did, entry: GroupIndexEntry): boolean =>
       !!pending.get(did)?.has(keyOf(entry)),
   };
+}
+
+/** What the device shows on which the identity came into the group. Owners tell all of a new one. */
+function entryLine({ kind, ref }: GroupIndexEntry): string | null {
+  if (kind === 'privacy') return t('隐私群已创建 · 成员身份互相隐藏');
+  return ref.role === 'owner' ? null : t('你加入了群聊');
 }
 
 const keyOf = ({ kind, ref }: GroupIndexEntry): string => `${kind}:${ref.groupId}`;

@@ -9,15 +9,14 @@ import { hydrateMyProfileFromServer } from '@/state/my-profile';
 import { hydratePrivacyPrefs } from '@/state/privacy-prefs';
 import { createSocialRestore } from './create-social-restore';
 
-export const { restoreSocialFromStore, syncGroupsFromIndex, retryPendingGroupIndex } =
-  createSocialRestore({
-    groups: groupsStore,
-    chats,
-    relay: relayService,
-    privacy,
-    refreshGroupState,
-    loadDeviceSession,
-    restoreContactsFromStore,
-    hydrateMyProfileFromServer,
-    hydratePrivacyPrefs,
-  });
+export const { restoreSocialFromStore, syncGroupsFromIndex, retryRestore } = createSocialRestore({
+  groups: groupsStore,
+  chats,
+  relay: relayService,
+  privacy,
+  refreshGroupState,
+  loadDeviceSession,
+  restoreContactsFromStore,
+  hydrateMyProfileFromServer,
+  hydratePrivacyPrefs,
+});

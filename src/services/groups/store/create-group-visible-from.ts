@@ -1,3 +1,4 @@
+import { serverTimeNow } from '@/core/server-time';
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
@@ -5,6 +6,7 @@ import { createQueue } from '@/lib/queue';
 interface VisibleFromPorts {
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
+  now?(): number;
 }
 
 interface Markers {
@@ -15,11 +17,14 @@ interface Markers {
   isPartial: boolean;
 }
 
+/** Stands among the ids of groups. */
+const DEVICE = 'device';
+
 /**
- * A group that another device brought along is shown from that moment on, not with its whole past.
- * The first time holds for ever.
+ * A group that another device brought along is shown from when this one came to the identity, not with
+ * its whole past. The first time holds for ever.
  */
-export function createGroupVisibleFrom({ kvGet, kvSet }: VisibleFromPorts) {
+export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: VisibleFromPorts) {
   const inTurn = createQueue();
   let shown: Markers | null = null;
 
@@ -48,6 +53,23 @@ export function createGroupVisibleFrom({ kvGet, kvSet }: VisibleFromPorts) {
 
   const groupVisibleFrom = (groupId: string): number | undefined => shown?.times.get(groupId);
 
+  /** Gives the time that holds. `timeFrom` is given those that are known. */
+  const mark = (
+    did: Did,
+    name: string,
+    timeFrom: (known: Iterable<number>) => number,
+  ): Promise<number> =>
+    inTurn(async () => {
+      const markers = shown?.owner === didHex(did) ? shown : await load(did);
+      const held = markers.times.get(name);
+      if (held !== undefined) return held;
+      const time = timeFrom(markers.times.values());
+      markers.times.set(name, time);
+      const text = '[group-visible-from] 起点落盘失败(重启后该群可能补拉到历史):';
+      await save(markers).catch(logFailure(text, { group: name.slice(0, 8) }));
+      return markers.times.get(name) ?? time;
+    });
+
   return {
     groupVisibleFrom,
 
@@ -60,14 +82,18 @@ export function createGroupVisibleFrom({ kvGet, kvSet }: VisibleFromPorts) {
         await load(did);
       }),
 
-    setGroupVisibleFrom: (did: Did, groupId: string, time: number): Promise<void> =>
-      inTurn(async () => {
-        const markers = shown?.owner === didHex(did) ? shown : await load(did);
-        if (markers.times.has(groupId)) return;
-        markers.times.set(groupId, time);
-        const text = '[group-visible-from] 起点落盘失败(重启后该群可能补拉到历史):';
-        await save(markers).catch(logFailure(text, { group: groupId.slice(0, 8) }));
-      }),
+    setGroupVisibleFrom: async (did: Did, groupId: string, time: number): Promise<void> =>
+      void (await mark(did, groupId, () => time)),
+
+    /**
+     * When this device came to the identity. To be asked at each start, as the first one tells. Where
+     * an earlier version ran then, the first group that was brought along does.
+     */
+    async deviceSince(did: Did): Promise<number> {
+      const since = await mark(did, DEVICE, (known) => Math.min(now(), ...known));
+      // The clock may have been wrong then, and would hide what is said until that time.
+      return Math.min(since, now());
+    },
   };
 }
 

@@ -9,8 +9,20 @@ function start(stored: Record<string, unknown> = {}) {
   const kvSet = vi.fn(async (key: string, value: unknown) => {
     stored[key] = value;
   });
-  return { stored, kvGet, kvSet, ...createGroupVisibleFrom({ kvGet, kvSet }) };
+  return { stored, kvGet, kvSet, ...createGroupVisibleFrom({ kvGet, kvSet, now: () => 100 }) };
 }
+
+test.each([
+  { name: 'a new device', stored: {}, since: 100 },
+  { name: 'one that an earlier version has set up', stored: { g: 30, h: 40 }, since: 30 },
+  { name: 'one that knows', stored: { g: 30, device: 20 }, since: 20 },
+  { name: 'one whose clock was ahead', stored: { device: 500 }, since: 100 },
+])('$name tells since when it belongs to the identity', async ({ stored, since }) => {
+  const groups = start({ [KEY]: stored });
+  await groups.loadGroupVisibleFrom(A);
+  expect(await groups.deviceSince(A)).toBe(since);
+  expect(groups.stored[KEY]).toEqual({ device: since, ...stored });
+});
 
 test('a group is shown from its first marker on', async () => {
   const { stored, kvSet, ...groups } = start({ [KEY]: { old: 5, damaged: 'text' } });

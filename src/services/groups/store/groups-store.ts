@@ -1,8 +1,10 @@
 import type { Did } from '@/lib/did';
 import { createSnapshot } from '@/lib/snapshot';
+import { readAccountData } from '@/services/account/read-account-data';
 import type { GroupMember, MyGroupRef } from '@/services/groups/requests/group-types';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { type GroupDao, isSame } from './group-dao';
+import { noteMuteAll, noteMutedMembers } from './known-mutes';
 import { createStoredRosters, logWriteFailure, type Members } from './stored-rosters';
 
 interface GroupsPorts {
@@ -59,8 +61,12 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
 
   const membersOf = (groupId: string): Members => groups.get().members.get(groupId) ?? NO_MEMBERS;
 
-  const setMembers = (groupId: string, members: Members): void =>
+  function setMembers(groupId: string, members: Members): void {
+    const { owner } = groups.get();
+    const isAnyMuted = [...membersOf(groupId), ...members].some(({ muteUntil }) => muteUntil);
+    if (owner && isAnyMuted) void noteMutedMembers(owner, groupId, members);
     change({ members: new Map(groups.get().members).set(groupId, members) });
+  }
 
   function mark(name: 'recovering' | 'dissolved', groupId: string, isOn: boolean): void {
     const marked = groups.get()[name];
@@ -152,17 +158,20 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
 
     setMuteAllUntil(groupId: string, until: number): void {
       const end = Math.max(0, Math.trunc(until));
+      const { owner } = groups.get();
+      if (owner) void noteMuteAll(owner, groupId, end);
       if (end === (muteAll.get(groupId) ?? 0)) return;
       muteAll = new Map(muteAll).set(groupId, end);
       change({});
     },
 
-    /** Never fails: without a database there are no groups. */
+    /** Never fails. Lasts until the database can be read, or another identity comes. */
     async loadGroupsForDid(did: Did): Promise<void> {
       const load = ++lastLoad;
       groups.set({ ...NONE, owner: did, isLoading: true });
-      const loaded = await read(did).catch(logWriteFailure);
-      if (load === lastLoad) change({ ...loaded, isLoading: false });
+      const isCurrent = () => load === lastLoad;
+      const loaded = await readAccountData(() => read(did), isCurrent);
+      if (isCurrent()) change({ ...loaded, isLoading: false });
     },
 
     clearGroupsInMemory,

@@ -1,6 +1,7 @@
 import { cutText } from '@/lib/cut-text';
 import { logFailure } from '@/lib/errors';
 import type { MeetingRecord } from '@/services/chat/chat-records';
+import { receivedMeeting } from '@/services/chat/received-records';
 import { decodeEpochKey, type EpochKey, encodeEpochKey } from '@/services/groups/keys/epoch-key';
 
 // What the app itself says in a group travels as the text of an ordinary message:
@@ -60,22 +61,12 @@ export function parseMeetingRecord(text: string): MeetingRecord | null {
 
 function meetingFrom(value: unknown): MeetingRecord | null {
   const { k: kind, h: hostDid, d: durationSec, p: participants, m: mediaType } = Object(value);
-  if (
-    typeof hostDid !== 'string' ||
-    typeof durationSec !== 'number' ||
-    typeof participants !== 'number'
-  ) {
+  const meeting = receivedMeeting({ kind, hostDid, durationSec, participants, mediaType });
+  if (!meeting) {
     const shown = JSON.stringify(value).slice(0, MAX_LOGGED);
     console.warn('[group-system] 会议记录字段类型不对,丢弃:', shown);
-    return null;
   }
-  return {
-    kind: kind === 'started' ? 'started' : 'ended',
-    hostDid,
-    durationSec,
-    participants,
-    mediaType: mediaType === 'video' || mediaType === 'audio' ? mediaType : undefined,
-  };
+  return meeting;
 }
 
 const rest = (text: string, prefix: string): string | null =>

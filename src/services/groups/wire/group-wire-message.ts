@@ -6,7 +6,7 @@ import type { RelayTransport } from '@/services/relay/relay-transport';
 import { groupTopic } from '@/services/relay/topics';
 import { b64ToBytes } from '@/services/store/bytes';
 import { parseMsgType } from '@/services/store/message-type-names';
-import type { StoredMessage } from '@/services/store/stored-messages';
+import { numberOf, type StoredMessage } from '@/services/store/stored-messages';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage, type Message, type MessageId } from '@/services/wire/relay-codec';
 
@@ -87,29 +87,29 @@ export function itemOf(
 export const isGroupReceiptType = (messageType: number | undefined): boolean =>
   messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ;
 
-/** Stores don't keep all of a head: anchors and the mention of everybody are missing. */
+/** Stores don't keep all of a head: anchors and the mention of everybody are missing. Fails for a damaged one. */
 export function wireToGroupMessage(stored: StoredMessage): Message {
   const { messageId, hlc, ackMarks } = stored;
   return {
     messageContent: bytesOf(stored.messageContent),
     sender: bytesOf(stored.sender),
     receiver: bytesOf(stored.receiver),
-    timestamp: Number(stored.timestamp ?? 0),
-    serverTimestamp: Number(stored.serverTimestamp ?? 0),
+    timestamp: numberOf(stored.timestamp),
+    serverTimestamp: numberOf(stored.serverTimestamp),
     messageId: {
       senderDeviceId: bytesOf(messageId?.senderDeviceId),
-      senderSeq: Number(messageId?.senderSeq ?? 0),
+      senderSeq: numberOf(messageId?.senderSeq),
       groupId: bytesOf(messageId?.groupId),
     },
     hlc: {
-      physicalTime: Number(hlc?.physicalTime ?? 0),
-      logicalCounter: hlc?.logicalCounter ?? 0,
+      physicalTime: numberOf(hlc?.physicalTime),
+      logicalCounter: numberOf(hlc?.logicalCounter),
     },
     messageType: parseMsgType(stored.messageType),
     ...(ackMarks?.length && {
       ackMarks: ackMarks.map(({ senderDeviceId, watermarkSeq }) => ({
         senderDeviceId: bytesOf(senderDeviceId),
-        watermarkSeq: Number(watermarkSeq ?? 0),
+        watermarkSeq: numberOf(watermarkSeq),
       })),
     }),
   };

@@ -16,12 +16,10 @@ import {
   walletCredential,
 } from '@/services/identity/credential';
 import type { createDeviceEnrollment } from '@/services/identity/device-enrollment';
-import { otherAccount } from '@/services/identity/reauth';
 import type { BackupGating } from '@/services/identity/store-gating';
 import type { ZkMaterial } from '@/services/identity/zk-material';
 import type * as Store from '@/services/store/account-calls';
 import { b64ToHex } from '@/services/store/bytes';
-import type { putPasswordHint } from './password-hint';
 import type * as Threshold from './threshold-client';
 import type { resolveThresholdNodes } from './threshold-discovery';
 
@@ -51,7 +49,7 @@ export type RecoveryOutcome =
 
 type RecoveryPorts = GatePorts &
   ShareReadPorts &
-  Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK' | 'storeDeleteBackup'> &
+  Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
   Pick<
     typeof Devices,
     | 'deviceSessionForDid'
@@ -64,7 +62,6 @@ type RecoveryPorts = GatePorts &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'buildFirstDevice' | 'revokeSupersededDevice'> & {
     THRESHOLD_NODES: readonly Threshold.ThresholdNode[];
     resolveThresholdNodes: typeof resolveThresholdNodes;
-    putPasswordHint: typeof putPasswordHint;
     cacheRemarkPdk(accountIk: KeyPair, did: Did): Promise<void>;
     t(text: string): string;
   };
@@ -129,14 +126,9 @@ export function createRecovery(ports: RecoveryPorts) {
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
         free = { index: credential.index, gate };
-        // Never registered. What is here stays, as it may be in the making on another phone.
-        if (!accountIkPub) return null;
-        const { gating } = await credential.openGate('write');
-        // So may the next one, as long as a wallet's owner thinks it over.
-        const left = await ports.storeGetBackup(request);
-        if (left && left.encBlob !== backup.encBlob) throw otherAccount(ports);
-        if (left) await cleanupRevokedResidue(credential.index, gating);
-        return 'revoked';
+        // The backup stays, for only a store says this, and nothing else brings the identity back.
+        // One that was never registered may be in the making on another phone.
+        return accountIkPub ? 'revoked' : null;
       }
       forgetReadGate(credential.index);
       const session = await recoverDevice(ik, did);
@@ -167,17 +159,6 @@ export function createRecovery(ports: RecoveryPorts) {
     if ((await ports.loadDeviceSession())?.did === device.did) return false;
     if (!(await ports.isDeviceOfThisInstallation(device.did))) return false;
     return (await ports.selfDeviceState(device)) === 'registered';
-  }
-
-  /** What stays is found again, and removed, by the next sign-in. */
-  async function cleanupRevokedResidue(index: string, gating: BackupGating): Promise<void> {
-    try {
-      const isDeleted = await ports.storeDeleteBackup({ index, gating });
-      await ports.putPasswordHint(index, NO_HINT, gating);
-      console.log('[zklogin] 已清理注销残留,删除备份数:', Number(isDeleted));
-    } catch (error) {
-      logFailure('[zklogin] 清理注销残留失败(下次发现时再清):')(error);
-    }
   }
 
   return {

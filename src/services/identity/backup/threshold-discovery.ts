@@ -1,6 +1,7 @@
 import { coreConfig } from '@/core/runtime';
 import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
+import { limitedText } from '@/lib/limited-text';
 import type { ThresholdNode } from './threshold-client';
 
 /** From two providers, asked in this order. */
@@ -69,7 +70,7 @@ async function ask(resolver: string, name: string): Promise<SrvTarget[]> {
       signal: end.signal,
     });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    return targetsIn(await response.json());
+    return targetsIn(JSON.parse(await limitedText(response)));
   } finally {
     clearTimeout(timer);
   }

@@ -32,6 +32,18 @@ test.each([
   expect(manager.parseAndVerifyOffer(change(offer), NOW)).toBeNull();
 });
 
+test('a code ends within minutes, and its label is text, whatever it says', () => {
+  const day = 86_400_000;
+  const { qr: lasting } = manager.createPairSession(NOW + day);
+  expect(manager.parseAndVerifyOffer(lasting, NOW)).toBeNull();
+
+  const { offer } = manager.createPairSession(NOW);
+  const labelled = (label: unknown) =>
+    manager.parseAndVerifyOffer(JSON.stringify({ ...offer, label }), NOW)?.label;
+  expect([labelled({ a: 1 }), labelled('Pixel')]).toEqual([undefined, 'Pixel']);
+  expect(labelled('x'.repeat(5000))?.length).toBeLessThan(100);
+});
+
 test('a request for the data key counts only as the new device has signed it', () => {
   const { offer } = manager.createPairSession(NOW);
   const asked = (recoveryKeyRequest?: string) => () =>

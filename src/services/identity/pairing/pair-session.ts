@@ -1,3 +1,4 @@
+import { receivedText } from '@/lib/received-values';
 import {
   createPairOffer,
   type DeviceKeys,
@@ -13,6 +14,10 @@ import {
 import { hexToBytes, toHex, utf8 } from '@/services/store/bytes';
 
 const OFFER_LIFE_MS = 120_000;
+/** The two devices may know the server's time a little differently. */
+const LONGEST_LIFE_MS = 2 * OFFER_LIFE_MS;
+
+const LABEL_MOST = 60;
 
 /** What a new device shows as a code. */
 export interface PairQrOffer extends PairOffer {
@@ -66,7 +71,7 @@ export function createPairSessionManager(deviceLabel: () => string) {
       return { offer, qr: JSON.stringify({ ...offer, label: deviceLabel() }) };
     },
 
-    /** Null for a code that is no offer, or no longer one. */
+    /** Null for a code that is no offer, or no longer one, or one for longer than any is made. */
     parseAndVerifyOffer(qr: string, now: number): PairQrOffer | null {
       const offer = parse(qr);
       const isOffer =
@@ -75,8 +80,12 @@ export function createPairSessionManager(deviceLabel: () => string) {
         isFilled(offer.signerPub) &&
         isFilled(offer.sigD2) &&
         typeof offer.expiry === 'number' &&
-        offer.expiry >= now;
-      return isOffer && verifyPairOffer(offer) ? offer : null;
+        offer.expiry >= now &&
+        offer.expiry <= now + LONGEST_LIFE_MS;
+      if (!isOffer || !verifyPairOffer(offer)) return null;
+      const { label, ...signed } = offer;
+      const name = receivedText(label, LABEL_MOST);
+      return name ? { ...signed, label: name } : signed;
     },
   };
 }

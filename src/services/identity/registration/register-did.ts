@@ -1,9 +1,14 @@
 import type { Did } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import { paymentError } from '@/services/http/payment-trace';
 import type * as Store from '@/services/store/account-calls';
 import type { RegisterBody } from './register-body';
 import { type PaymentFlow, traceOf } from './registration-trace';
+
+/** A store sees a payment a while after the service that watches for it. */
+const CONFIRMED_WITHIN_MS = 180_000;
+const ASK_AGAIN_MS = 10_000;
 
 /**
  * A failure may hide that the store has registered the identity: then it has our account key. Also
@@ -20,8 +25,20 @@ export async function registerDIDIdempotent(
   flow?: PaymentFlow,
 ): Promise<void> {
   const trace = traceOf(flow);
+  const registerOncePaid = async (
+    leftMs = CONFIRMED_WITHIN_MS,
+  ): ReturnType<typeof storeRegisterDID> => {
+    try {
+      return await storeRegisterDID(did, body, flow);
+    } catch (error) {
+      if (!hasCode(error, 'ERR_PAYMENT_NOT_CONFIRMED') || leftMs <= 0) throw error;
+      trace('register.unconfirmed', { did, leftMs });
+      await pause(ASK_AGAIN_MS);
+      return registerOncePaid(leftMs - ASK_AGAIN_MS);
+    }
+  };
   try {
-    const { registeredAt } = await storeRegisterDID(did, body, flow);
+    const { registeredAt } = await registerOncePaid();
     trace('register.accepted', { did, via: 'register-response', registeredAt });
   } catch (error) {
     if (hasCode(error, 'ERR_PAYMENT_NOT_CONFIRMED')) {

@@ -17,7 +17,7 @@ function setUp() {
     fileSystem.write(file, new Uint8Array(5));
     return file;
   });
-  const covers = createVideoCovers({ extractCover, coverExists: () => true });
+  const covers = createVideoCovers({ extractCover, takeFile: fileSystem.read });
   const video = `${fileSystem.cacheFolder}film.mp4`;
   fileSystem.write(video, new Uint8Array(9));
   return { video, extractCover, ...createAlbumCovers(covers) };

@@ -1,9 +1,11 @@
 import type { MessageCommands } from '@/core/message-commands';
+import { isPicked } from '@/platform/storage/picked-files';
 import { type CurrentIdentity, captureIdentity } from '@/services/file-preview/identity-capture';
 import { readableLocalVideo } from '@/services/media/local-video';
 import { readCachedVideo } from '@/services/media/video-cache';
-import { resolveVideoCover } from '@/services/media/video-covers';
+import { videoCover } from '@/services/media/video-covers';
 import { invalidateVideoCache, resolveVideoUri } from '@/services/media/video-transfer';
+import { bytesToB64 } from '@/services/store/bytes';
 import { pruneAlbumCovers, resolveAlbumVideoCover } from './album-covers';
 
 type Commands = Pick<
@@ -43,10 +45,16 @@ export function createVideoAccess(
     async resolveVideoCover(uri, options) {
       const readable = readableLocalVideo(uri);
       if (!readable) throw new Error('ERR_VIDEO_LOCAL_MISSING');
-      return resolveVideoCover(readable, options);
+      return asAddress(await videoCover(readable, options));
     },
 
-    resolveAlbumVideoCover,
+    resolveAlbumVideoCover: async (uri, modificationTime, options) =>
+      // What a browser was given is gone with the page, and its first picture has to be, too.
+      isPicked(uri)
+        ? asAddress(await videoCover(uri, options))
+        : resolveAlbumVideoCover(uri, modificationTime, options),
     pruneAlbumCovers: async () => pruneAlbumCovers(),
   };
 }
+
+const asAddress = (jpeg: Uint8Array): string => `data:image/jpeg;base64,${bytesToB64(jpeg)}`;

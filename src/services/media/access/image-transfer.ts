@@ -2,11 +2,12 @@ import type { Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { hideUrls } from '@/lib/hide-urls';
 import { createJoinedLoads, type LoadOptions } from '@/lib/joined-loads';
-import { pictureSize } from '@/lib/picture-size';
+import { MOST_PIXELS, pictureSize } from '@/lib/picture-size';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
 import { ServiceError } from '@/services/http/service-error';
 import { imageCacheKey } from '@/services/media/cache-keys';
+import { whileCopied } from '@/services/media/copies-under-way';
 import { readCachedImage, saveCachedImage } from '@/services/media/image-cache';
 import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
 import { startTransferNetwork } from '@/services/media/transfer/transfer-network';
@@ -17,8 +18,6 @@ import { downloadImageCiphertext, imageCancelled } from './image-download';
 /** Whoever waits sees the rest as the picture itself. */
 const MOST_PROGRESS = 0.99;
 
-/** A small file can hold more than a phone's memory. No camera makes larger pictures. */
-const MOST_PIXELS = 200_000_000;
 /** Of those that many messages bring at once, and nobody asked for. */
 const MOST_SMALL_PIXELS = 25_000_000;
 
@@ -71,7 +70,7 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
       const cached = readCachedImage(owner, ref);
       if (cached || download === false) return cached;
       return loads.load(imageCacheKey(owner, ref), options, (load) =>
-        fetchImage(owner, ref, load, isSmall).catch((error) => {
+        whileCopied(owner, ref, fetchImage(owner, ref, load, isSmall)).catch((error) => {
           if (!load.signal.aborted) warnOf(ref, error);
           throw error;
         }),

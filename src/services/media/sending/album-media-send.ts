@@ -12,6 +12,7 @@ import {
   VIDEO_MAX_BYTES,
 } from '@/services/chat/codecs/media-limits';
 import { resolveLocalVideo, retainLocalVideo } from '@/services/media/local-video';
+import { removeChosenCopy } from '@/services/media/media-folders';
 import type { mediaSender, SendOptions } from '@/services/media/media-sender';
 import { partitionMediaBySize } from '@/services/media/media-size';
 import { retainPendingSources } from '@/services/media/pending-sources';
@@ -42,6 +43,7 @@ export const prepareAlbum =
     const copies = items.some(isVideo)
       ? await copyWhileCurrent(send, picks, () => copyAll(send.owner ?? 'local', send.id, picks))
       : undefined;
+    if (copies) picks.forEach(removeChosenCopy);
     const uris = copies ?? picks;
     const kind: MediaFrame['mediaType'] = items[0] && isVideo(items[0]) ? 'video' : 'image';
     const shown = items.map(
@@ -88,7 +90,9 @@ function uploadAll(
 ): Promise<MediaItem[]> {
   const progress: number[] = items.map(({ uploaded }) => (uploaded ? 1 : 0));
   return mapConcurrent(items, ALBUM_UPLOAD_CONCURRENCY, async (item, index) => {
-    if (item.uploaded) return item.uploaded;
+    if (item.uploaded) {
+      return isVideo(item) ? item.uploaded : sender.addPreview(item, item.uploaded, options);
+    }
     const prepare = isVideo(item) ? sender.prepareVideoFrame : sender.prepareImageFrame;
     const text = await prepare(item, {
       ...options,

@@ -1,6 +1,9 @@
 import { CodedError } from '@/lib/errors';
 import { mediaFrameItems, mediaFrameReady, parseMedia } from '@/services/chat/codecs/media-frame';
+import type { MediaItem } from '@/services/chat/codecs/media-items';
+import { readCachedImage } from '@/services/media/image-cache';
 import { resolveLocalVideo } from '@/services/media/local-video';
+import { removeChosenCopy } from '@/services/media/media-folders';
 import { archivePendingSources } from '@/services/media/pending-source-archive';
 import { isPendingSource, removePendingSources } from '@/services/media/pending-sources';
 import type { MediaSend } from './media-send';
@@ -16,7 +19,10 @@ export async function completeMediaFrame(send: MediaSend, text: string): Promise
   const isArchived = copies.length > 0 && mediaUri === sources[0];
   send.change({ text, progress: 0.99, pendingMediaUris: isArchived ? sources : undefined });
   await send.save();
-  if (!isArchived) return removePendingSources(copies);
+  if (!isArchived) {
+    removePendingSources(copies);
+    return leavePicked(send, mediaFrameItems(frame));
+  }
 
   const items = mediaFrameItems(frame);
   const archived = await archivePendingSources(sources, send.owner, items, frame.mediaType);
@@ -28,4 +34,17 @@ export async function completeMediaFrame(send: MediaSend, text: string): Promise
   });
   await send.save();
   if (haveAllMoved) removePendingSources(sources);
+}
+
+/** Sending has put pictures where received ones lie, so what the camera made of them can go. */
+function leavePicked(send: MediaSend, items: readonly MediaItem[]): void {
+  const { mediaUri = '', mediaUris = [mediaUri] } = send.requireMessage();
+  const { owner } = send;
+  const shown = mediaUris.map((uri, index) => {
+    const ref = items[index]?.ref;
+    return (owner && ref && readCachedImage(owner, ref)) || uri;
+  });
+  if (shown.every((uri, index) => uri === mediaUris[index])) return;
+  send.change({ mediaUri: shown[0], ...(shown.length > 1 && { mediaUris: shown }) });
+  for (const [index, uri] of mediaUris.entries()) if (uri !== shown[index]) removeChosenCopy(uri);
 }

@@ -56,8 +56,8 @@ export interface MediaOutgoingPorts {
   persistDelMsg(conversationId: string, id: MessageRowId): void;
   /** Groups give their messages back, and these have to stay away. */
   noteDeleted(messages: readonly ChatMessage[]): void;
-  /** Deletes what was kept of media to show them, as far as no other message has the same text. */
-  removeDeletedCopies(db: AccountDb, owner: Did, messages: readonly ChatMessage[]): Promise<void>;
+  /** Deletes whatever deleted messages have left on this device. */
+  removeDeletedCopies(db: AccountDb, owner: Did): Promise<void>;
   /** Brings back a conversation that was hidden or deleted. */
   reviveConvOnSend(conversationId: string): void;
   /** Asks for the messages of a peer again. Null while the relay service isn't running. */

@@ -16,6 +16,7 @@ import {
   createOutgoingMessages,
   type MessageSender,
 } from '@/services/chat/messages/outgoing-messages';
+import { saveCachedImage } from '@/services/media/image-cache';
 import type { mediaSender } from '@/services/media/media-sender';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { createMediaOutgoing } from './media-outgoing';
@@ -30,6 +31,7 @@ const warn = vi.spyOn(console, 'warn').mockReturnValue();
 
 const MIB = 1024 * 1024;
 const ref = { ck: 'a', nonce: 'b', sha256: '0'.repeat(64), size: 1 };
+const PREVIEW = { ...ref, sha256: 'e'.repeat(64) };
 const UPLOADED = frameMedia({ ref, mediaType: 'file', mime: 'text/plain', name: 'notes.txt' });
 
 let files = 0;
@@ -77,6 +79,10 @@ function setUp() {
   });
   const sender = {
     prepareImageFrame: vi.fn<typeof mediaSender.prepareImageFrame>(() => uploads.promise),
+    addPreview: vi.fn<typeof mediaSender.addPreview>(async (_, item) => ({
+      ...item,
+      thumbnail: PREVIEW,
+    })),
     prepareVideoFrame: vi.fn<typeof mediaSender.prepareVideoFrame>(() => uploads.promise),
     prepareVoiceFrame: vi.fn<typeof mediaSender.prepareVoiceFrame>(() => uploads.promise),
     prepareFileFrame: vi.fn<typeof mediaSender.prepareFileFrame>(() => uploads.promise),
@@ -196,7 +202,8 @@ test('an album that broke off goes on with what is missing, also after the app h
   resend('c1', messages()[0]?.id ?? '');
   await vi.waitFor(() => expect(messages()).toMatchObject([{ status: 'sent' }]));
   expect(sender.prepareImageFrame.mock.calls.map(([{ uri }]) => uri)).toEqual([...uris, uris[1]]);
-  expect(send.mock.lastCall?.[1]).toBe(frameAlbum('image', [item, other], 'the lake'));
+  const completed = { ...item, thumbnail: PREVIEW };
+  expect(send.mock.lastCall?.[1]).toBe(frameAlbum('image', [completed, other], 'the lake'));
 });
 
 test('a failed upload begins anew from its copy, a failed publication from the upload', async () => {
@@ -223,17 +230,19 @@ test('a failed upload begins anew from its copy, a failed publication from the u
   expect(send.mock.lastCall?.[2]).toMatchObject({ reuseSeq: 7 });
 });
 
-test('what browsers forget, or phones clear away, is copied until it is sent', async () => {
+test('a recording moves to where it can be sent from again, and then played', async () => {
   const { uploads, sender, messages, sendMediaMessage, resend } = setUp();
   const text = frameMedia({ ref, mediaType: 'voice', mime: 'audio/mp4' });
-  const uri = newFile('m4a');
-  await sendMediaMessage('c1', uri, 'audio/mp4', 0, 0, { kind: 'voice' });
+  const recordings = `${fileSystem.cacheFolder}Audio/`;
+  fileSystem.makeFolder(recordings);
+  const recording = newFile('m4a', 1, recordings);
+  await sendMediaMessage('c1', recording, 'audio/mp4', 0, 0, { kind: 'voice' });
+  expect(fileSystem.list(recordings)).toEqual([]);
   const [{ id } = message('', 0)] = messages();
-  await vi.waitFor(() => expect(copies(id)).toEqual(['0.m4a']));
   uploads.reject(new CodedError('ERR_UPLOAD', 'offline'));
-  await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'failed', mediaUri: uri }));
+  await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'failed' }));
+  expect(copies(id)).toEqual(['0.m4a']);
 
-  fileSystem.remove(uri);
   sender.prepareVoiceFrame.mockImplementation(async ({ uri }) => {
     expect(fileSystem.info(uri)).not.toBeNull();
     return text;
@@ -241,15 +250,40 @@ test('what browsers forget, or phones clear away, is copied until it is sent', a
   resend('c1', id);
   await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'sent', text }));
   expect(copies(id)).toEqual([]);
+  expect(fileSystem.read(messages()[0]?.mediaUri ?? '')).toHaveLength(1);
+});
 
+test('what the camera made of a picture goes as soon as it is sent, or deleted', async () => {
+  const { sender, messages, sendMediaMessage, deleteMessageLocal } = setUp();
+  const camera = `${fileSystem.cacheFolder}ImagePicker/`;
+  fileSystem.makeFolder(camera);
+  const sent = { ...ref, ck: 'a'.repeat(44), sha256: 'f'.repeat(64) };
+  sender.prepareImageFrame.mockImplementationOnce(async () => {
+    await saveCachedImage(OWNER, sent, new Uint8Array(1));
+    return frameMedia({ ref: sent, mediaType: 'image', mime: 'image/jpeg' });
+  });
+  await sendMediaMessage('c1', newFile('jpg', 1, camera), 'image/jpeg', 0, 0);
+  await vi.waitFor(() => expect(messages()).toMatchObject([{ status: 'sent' }]));
+  expect(fileSystem.list(camera)).toEqual([]);
+  expect(fileSystem.read(messages()[0]?.mediaUri ?? '')).toHaveLength(1);
+
+  sender.prepareImageFrame.mockRejectedValueOnce(new CodedError('ERR_UPLOAD', 'offline'));
+  await sendMediaMessage('c1', newFile('jpg', 1, camera), 'image/jpeg', 0, 0);
+  await vi.waitFor(() => expect(messages()[1]).toMatchObject({ status: 'failed' }));
+  deleteMessageLocal('c1', messages()[1]?.id ?? '');
+  await vi.waitFor(() => expect(fileSystem.list(camera)).toEqual([]));
+});
+
+test('a picture that the browser forgets is copied until it is sent', async () => {
+  const { sender, messages, sendMediaMessage } = setUp();
   sender.prepareImageFrame.mockResolvedValue(
     frameMedia({ ref, mediaType: 'image', mime: 'image/png' }),
   );
   const picked = newFile('picked', 1, fileSystem.documentFolder);
   await sendMediaMessage('c1', picked, 'image/png', 0, 0);
-  const [, picture] = messages();
+  const [picture] = messages();
   await vi.waitFor(() => expect(copies(picture?.id)).toEqual(['0.picked']));
-  await vi.waitFor(() => expect(messages()[1]).toMatchObject({ status: 'sent' }));
+  await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'sent' }));
   expect(copies(picture?.id)).toEqual([]);
 });
 

@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
 import { withUnread } from '@/services/chat/unread';
+import { removeChosenCopy } from '@/services/media/media-folders';
 import { removePendingSources } from '@/services/media/pending-sources';
 import type { MediaOutgoingPorts } from './media-outgoing-types';
 
@@ -27,14 +28,18 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
     owner: Did | null = state.ownerDid,
   ): void {
     const ends = messages.map(({ id }) => ports.fileTasks.stopFileSend(owner, conversationId, id));
-    const copies = messages.flatMap(({ pendingMediaUris = [], mediaUri }) => [
+    const copies = messages.flatMap(({ pendingMediaUris = [], mediaUris = [], mediaUri }) => [
       ...pendingMediaUris,
+      ...mediaUris,
       // A video stays where it was sent from.
       ...(mediaUri ? [mediaUri] : []),
     ]);
     if (copies.length === 0) return;
     Promise.all(ends)
-      .then(() => removePendingSources(copies))
+      .then(() => {
+        removePendingSources(copies);
+        copies.forEach(removeChosenCopy);
+      })
       .catch(logFailure('[chat] 清理已删除消息的待发送副本失败:'));
   }
 
@@ -52,7 +57,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
     const db = ports.persistable();
     if (!db || !state.ownerDid) return;
     ports
-      .removeDeletedCopies(db, state.ownerDid, [message])
+      .removeDeletedCopies(db, state.ownerDid)
       .catch(logFailure('[chat] 清理已删除消息的本地副本失败:'));
   }
 

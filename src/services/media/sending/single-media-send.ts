@@ -3,7 +3,7 @@ import { FILE_MAX_BYTES, FILE_TRANSFER_MAX_BYTES } from '@/services/chat/codecs/
 import { resolveLocalVideo } from '@/services/media/local-video';
 import { removeChosenCopy } from '@/services/media/media-folders';
 import { checkLocalMediaSize } from '@/services/media/media-size';
-import { retainPendingFile } from '@/services/media/pending-sources';
+import { retainPendingFile, retainPendingSources } from '@/services/media/pending-sources';
 import type { MediaSendMeta } from './media-outgoing-types';
 import { copyWhileCurrent, type Prepare, placeholderRef } from './prepared-media';
 
@@ -14,17 +14,23 @@ interface PickedFile extends Pick<MediaSendMeta, 'name' | 'caption'> {
 
 export const prepareVoiceNote =
   (note: { uri: string; mime: string; durationMs?: number }): Prepare =>
-  async () => {
+  async (send) => {
     const { uri, mime, durationMs } = note;
     const source = resolveLocalVideo(uri);
     const check = await checkSize(source, FILE_MAX_BYTES, 'voice');
     if (!check.ok) return check;
+    const copies = await copyWhileCurrent(send, [uri], () =>
+      retainPendingSources(send.owner ?? 'local', send.id, [uri], send.task.signal),
+    );
+    removeChosenCopy(source);
+    const [copy = uri] = copies;
     return {
       text: frameMedia({
         ...{ ref: placeholderRef(check.size), mediaType: 'voice', mime, durationMs },
       }),
-      files: { mediaUri: uri },
-      upload: (sender, options) => sender.prepareVoiceFrame({ ...note, uri: source }, options),
+      files: { mediaUri: copy, pendingMediaUris: copies },
+      upload: (sender, options) =>
+        sender.prepareVoiceFrame({ ...note, uri: resolveLocalVideo(copy) }, options),
     };
   };
 

@@ -3,10 +3,13 @@ import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
 import { callRefLink, sameCallRef } from '@/services/call/signals/call-ref-links';
 import { type BannerPress, incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import { holdWhile } from '@/services/push/hold-while';
 import type { CallNeighbours } from './call-neighbours';
 
 type Answer = BannerPress['kind'];
 
+/** For so long the system is asked to leave the process alone, until the caller knows. */
+const CARRY_OUT_MS = 20_000;
 /** How old an answer may be that was given before its call was here. */
 const ANSWER_FRESH_MS = 60_000;
 
@@ -74,6 +77,18 @@ export function createCallAnswers({
       pushLog('call', 'info', 'intent recorded', { ctx });
       if (!here) await foreground.stopRing();
     },
+
+    /** Resolves once nobody waits any more for what was answered on that notification. */
+    whenCarriedOut: (id: string): Promise<void> =>
+      holdWhile(
+        () => {
+          const press = incomingCallHints.peekMatchingAction(id, sameCallRef);
+          const { phase } = calls.currentCallState();
+          return (press && !press.redeemed) || phase === 'ringing' || phase === 'ending';
+        },
+        CARRY_OUT_MS,
+        [incomingCallHints.subscribe, calls.subscribeCallState],
+      ),
 
     /** Carries out what was answered before this call rang. Gives whether there was something. */
     redeemAnswer(meetingId: string): boolean {

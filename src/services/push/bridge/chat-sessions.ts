@@ -21,9 +21,12 @@ export function createChatSessions(chats: ChatSource) {
       return sessionId ? [[sessionId, conversation]] : [];
     });
 
+  /** By what its notification is called after. In private groups that isn't the message's own id. */
   function find(messageId: string) {
-    for (const { messages, lastReadTs = 0 } of getConversations()) {
-      const message = messages.find(({ id }) => id === messageId);
+    for (const { kind, messages, lastReadTs = 0 } of getConversations()) {
+      const message = messages.find(({ id, order }) =>
+        kind === 'privacy' ? `${order?.dev}:${order?.seq}` === messageId : id === messageId,
+      );
       if (message) return { message, lastReadTs };
     }
     return undefined;

@@ -56,9 +56,12 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   /** A chat can also be read in the list, or on another device. */
   async function syncBadge(): Promise<void> {
     await ledger.syncBadge(sessions.totalUnread());
-    // Of a message that a push has announced and that isn't here yet, nothing else would tell.
-    const hasCome = (ref: string) => sessions.timeOf(messageIdFromRef(ref) ?? '') !== undefined;
-    await ledger.clearSessionNotifications((id, ref) => sessions.isRead(id) && hasCome(ref));
+    await ledger.clearSessionNotifications((id, ref) => {
+      // Of a message that a push has announced and that isn't here yet, nothing else would tell. One
+      // that waited for its key may be a line of the app, which nobody has to read.
+      const isUnread = sessions.isUnread(messageIdFromRef(ref) ?? '');
+      return isUnread === false || (isUnread === true && sessions.isRead(id));
+    });
     // Those that stand for a whole chat.
     for (const id of own) {
       if (sessions.isRead(id) && own.delete(id)) await presenter.dismiss(id).catch(() => {});

@@ -71,7 +71,7 @@ export async function mergeCall(
   });
 }
 
-/** Another own device has taken the call. */
+/** Another own device has taken the call, or is in a meeting. */
 async function rememberAnswer(
   ports: IncomingCallPorts,
   { message, senderDid, deviceHex }: ReceivedMessage,
@@ -79,8 +79,8 @@ async function rememberAnswer(
 ): Promise<void> {
   const signal = decodeCallSignal(message.messageType, plaintext)?.signal;
   if (!signal?.deviceId || !equals(signal.deviceId, message.deviceId)) return;
-  const { meetingId, ts } = signal;
-  const answer = { meetingId, ts, deviceId: deviceHex };
+  const { meetingId, ts, sfuApiUrl: apiUrl } = signal;
+  const answer = { meetingId, ts, deviceId: deviceHex, ...(apiUrl && { apiUrl }) };
   ports.meetingAnswers.rememberAuthenticatedMeetingAnswer(answer, senderDid, deviceHex);
   await ports.meetingAnswers.flushMeetingAnswers();
 }

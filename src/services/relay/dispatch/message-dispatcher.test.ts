@@ -41,7 +41,7 @@ function setUp({ refuses = '' } = {}) {
     refreshBeforeRefusal: vi.fn(async () => {}),
     refreshAccountConvPrefs: vi.fn(async () => {}),
     refreshAccountPrefs: vi.fn(async () => {}),
-    applyPrivacyLeave: vi.fn(async () => {}),
+    applyLeave: vi.fn(async () => {}),
     myGroupsSyncHandler: () => myGroups,
     rememberAuthenticatedMeetingAnswer: vi.fn(),
     flushMeetingAnswers: async () => {},
@@ -137,7 +137,7 @@ test.each([
   ['a damaged notice', ACCOUNT_SYNC, Uint8Array.of(10, 9), own, []],
   ['a notice of somebody else', ACCOUNT_SYNC, notice(BLOCKS), {}, []],
   ['a notice to somebody else', ACCOUNT_SYNC, notice(BLOCKS), toBen, []],
-  ['a private group left on another device', SYSTEM, leave, own, ['applyPrivacyLeave']],
+  ['a group left on another device', SYSTEM, leave, own, ['applyLeave']],
   ['somebody who wants this device out of a group', SYSTEM, leave, {}, []],
   ['a system message that is none', SYSTEM, text, {}, ['appendIncomingMessage', 'recordAccepted']],
   ['a group key', GROUP_KEY_DIST, text, {}, ['ingestGroupKey']],
@@ -253,15 +253,4 @@ test('calls go to who handles them, and pushes learn what they announced', async
   );
   const kinds = notePushedRefDecoded.mock.calls.map(([, kind]) => kind);
   expect(kinds).toEqual(['call', 'call', null, 'other']);
-});
-
-test.each([
-  { age: 30_000, given: NOW - 30_000 },
-  { age: 120_000, given: NOW },
-])('a change of the groups $age ms ago counts from $given', async ({ age, given }) => {
-  vi.useFakeTimers({ now: NOW });
-  const { receive, myGroups } = setUp();
-  await receive(ACCOUNT_SYNC, notice(MY_GROUPS), { ...own, timestamp: NOW - age });
-  expect(myGroups).toHaveBeenCalledWith(didOf(ANN), given);
-  vi.useRealTimers();
 });

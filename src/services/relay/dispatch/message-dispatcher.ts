@@ -28,7 +28,7 @@ export interface MessageDispatcherPorts extends OwnNoticePorts, IncomingCallPort
   >;
   groups: Pick<
     GroupFlows,
-    'applyPrivacyLeave' | 'ingestGroupKey' | 'onGroupKeyReq' | 'applyMemberReceipt'
+    'applyLeave' | 'ingestGroupKey' | 'onGroupKeyReq' | 'applyMemberReceipt'
   >;
   contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange' | 'refreshBeforeRefusal'>;
   receipts: Omit<ReceiptLedger, 'exclusionsFor'>;
@@ -55,7 +55,7 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
     const leave =
       messageType === MSG_TYPE.SYSTEM && plaintext ? decodePrivacyLeave(plaintext) : undefined;
     if (leave) {
-      if (isOwnNotice) await ports.groups.applyPrivacyLeave(ownDid, leave.groupId, leave.signPub);
+      if (isOwnNotice) await ports.groups.applyLeave(ownDid, leave.groupId, leave.signPub);
       return;
     }
     if (messageType === MSG_TYPE.ACCOUNT_SYNC) {

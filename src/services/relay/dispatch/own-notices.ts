@@ -1,4 +1,3 @@
-import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type * as ContactsSync from '@/services/contacts/contacts-sync';
@@ -8,9 +7,6 @@ import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
 import { decodeOrLog, type ReceivedMessage } from './received-message';
 
-/** An older notice says nothing about the groups of today. */
-const RECENT_MS = 60_000;
-
 export interface OwnNoticePorts {
   chatStore: Pick<typeof ChatStore, 'refreshAccountConvPrefs'>;
   contactStore: Pick<typeof ContactStore, 'refreshBlocksFromStore'>;
@@ -18,13 +14,13 @@ export interface OwnNoticePorts {
   contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange'>;
   /** Who may reach the identity, and of what it wants to be notified. */
   refreshAccountPrefs(did: Did): Promise<unknown>;
-  myGroupsSyncHandler(): ((did: Did, timestamp: number) => Promise<unknown>) | null;
+  myGroupsSyncHandler(): ((did: Did) => Promise<unknown>) | null;
 }
 
 /** Fetches again what another own device has changed. */
 export async function applySyncNotice(
   ports: OwnNoticePorts,
-  { message, ownDid }: ReceivedMessage,
+  { ownDid }: ReceivedMessage,
   plaintext: Uint8Array,
 ): Promise<void> {
   const scopes = decodeOrLog(
@@ -47,10 +43,7 @@ export async function applySyncNotice(
   ]);
 
   if (!names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_MY_GROUPS)) return;
-  const now = serverTimeNow();
-  const { timestamp } = message;
-  const isRecent = timestamp > 0 && Math.abs(now - timestamp) < RECENT_MS;
   ports
-    .myGroupsSyncHandler()?.(ownDid, isRecent ? timestamp : now)
+    .myGroupsSyncHandler()?.(ownDid)
     .catch(logFailure('[relay-service] 群索引同步失败(下次冷启动对账):'));
 }

@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
+import { NORMAL_GROUP_LEFT } from '@/services/groups/privacy/privacy-leave';
 import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
@@ -61,7 +62,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     sendOwedLines,
   });
   const normal = createNormalIntake({
-    ...{ account, chats, chatStore, groupStore, groupTransport, calls, keys },
+    ...{ account, chats, chatStore, groupStore, normalGroups, groupTransport, calls, keys },
     lookUpNameForOthers: ports.lookUpNameForOthers,
     followNews: (groupId) => history.followNews(groupId),
   });
@@ -92,19 +93,18 @@ export function createGroupFlows(ports: GroupFlowPorts) {
 
   return {
     ...normalSenders,
-    ...createPrivacySenders({
-      ...{ account, groupStore, epochs },
-      askForKey: keys.maybeSendPrivacyKeyReq,
-    }),
+    ...createPrivacySenders({ account, groupStore, epochs, keys }),
     ...broadcasts,
     ...topics,
     ...pulls,
     ...keys,
     reviewLiveTexts,
 
-    /** Another own device has left a private group. */
-    applyPrivacyLeave: (did: Did, groupId: string, admissionId: string): Promise<void> =>
-      privacyGroups.applyPrivacyLeave(did, groupId, admissionId),
+    /** Another own device has left a group. */
+    applyLeave: (did: Did, groupId: string, admissionId: string): Promise<void> =>
+      admissionId === NORMAL_GROUP_LEFT
+        ? normalGroups.applyGroupLeave(did, groupId)
+        : privacyGroups.applyPrivacyLeave(did, groupId, admissionId),
 
     /** One that came to this identity alone. Anybody could send it. */
     applyMemberReceipt(sender: Did, frame: Uint8Array): void {

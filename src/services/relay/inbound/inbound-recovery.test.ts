@@ -4,7 +4,7 @@ import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createCatchUp } from './catch-up';
 import { createInboundRecovery } from './inbound-recovery';
-import type { PendingInboundItem } from './journal/create-pending-inbound-dao';
+import type { PendingHead, PendingInboundItem } from './journal/create-pending-inbound-dao';
 import { createOwedMessages } from './journal/owed-messages';
 import { JOURNAL_TERMINAL_MS, type PendingReason } from './protocol-policy';
 import type { RelayEnvelope } from './relay-envelope';
@@ -34,6 +34,7 @@ beforeEach(() => {
 });
 
 const aRow = (seq: number, change: Partial<PendingInboundItem> = {}): PendingInboundItem => ({
+  isOpened: Boolean(change.plaintext),
   id: `d:${seq}`,
   peerDid: PEER,
   senderHex: PEER_HEX,
@@ -54,6 +55,7 @@ function setUp(rows: PendingInboundItem[] = []) {
   const journal = {
     listByPeer: async () => rows,
     listByDevice: async () => rows,
+    read: async (heads: readonly PendingHead[]) => rows.filter((row) => heads.includes(row)),
     deleteMany: vi.fn(async () => {}),
   };
   const ports = {

@@ -13,9 +13,9 @@ import { did16 } from '@/services/store/signed-request';
 import { createCatchUp } from './catch-up';
 import { createSessionReset, type SessionResetPorts } from './decrypt/session-reset';
 import { heldMessages } from './gate/inbound-gate';
-import type { PendingInboundItem } from './journal/create-pending-inbound-dao';
+import type { PendingHead } from './journal/create-pending-inbound-dao';
 import { type OwedJournal, type OwedMessages, seqsOf } from './journal/owed-messages';
-import { decodeRow, retryPendingFor } from './journal/pending-retry';
+import { decodeRow, duePending, retryPendingFor } from './journal/pending-retry';
 import { type MergePorts, mergeMessages } from './merge-messages';
 import { isCountable, isQuiet } from './protocol-policy';
 import type { RealtimeIngress } from './realtime-ingress';
@@ -37,7 +37,7 @@ export interface InboundRecoveryPorts extends SessionResetPorts, MergePorts {
   devices: Pick<typeof Devices, 'replenishOpks'>;
   owed: OwedMessages;
   /** The journal in the open database; null while no identity's is. */
-  open(): Pick<OwedJournal, 'listByPeer'> | null;
+  open(): Pick<OwedJournal, 'listByPeer' | 'read'> | null;
   fireDelivered: RealtimeIngress['fireDelivered'];
   pullPeer: OfflinePulls['pullPeer'];
 }
@@ -81,7 +81,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
     if (!session || plaintext || isQuiet(messageType)) return;
     if (!hasWrapForDevice(message.bundle, session.deviceId)) return;
-    if (isPassing({ plaintext: null, reason: failReason })) {
+    if (isPassing({ isOpened: false, reason: failReason })) {
       return catchUp(counterpartOf(message, bytesToHex(ownDid)));
     }
     if (!isCountable(failReason)) return;
@@ -111,14 +111,17 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   async function retryPending(peer: Did, ownDid: Uint8Array): Promise<void> {
     const [session, deps] = [account.session(), account.deps()];
     if (!session || !deps) return;
-    const listed = await ports
-      .open()
-      ?.listByPeer(peer)
-      .catch(() => []);
+    const journal = ports.open();
+    const listed = await journal?.listByPeer(peer).catch(() => []);
     for (const rows of bySender(listed ?? [])) {
+      const due = await duePending(rows);
+      const read = (await journal?.read(due).catch(() => [])) ?? [];
+      if (read.length === 0) continue;
+      // Whoever was looked up since then may still have the false key.
+      if (due.some(({ reason }) => reason === 'unproven')) deps.doubtAccountIk(rows[0].senderHex);
       await warmPeerAccountIks(
         deps,
-        rows.flatMap(decodeRow).map(({ envelope }) => envelope),
+        read.flatMap(decodeRow).map(({ envelope }) => envelope),
       );
       if (!account.sameAccount(session)) return;
       if (!(await retryDevice(peer, rows, { session, deps, ownDid }))) return;
@@ -128,7 +131,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   /** False when the account changed meanwhile. */
   async function retryDevice(
     peer: Did,
-    [{ senderHex, deviceHex }]: readonly [PendingInboundItem, ...PendingInboundItem[]],
+    [{ senderHex, deviceHex }]: readonly [PendingHead, ...PendingHead[]],
     { session, deps, ownDid }: { session: DeviceSession; deps: DecryptorDeps; ownDid: Uint8Array },
   ): Promise<boolean> {
     const outcome = await retryPendingFor(deps, senderHex, deviceHex);
@@ -188,19 +191,17 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 }
 
 /** Whether the message waits for keys that couldn't be had, and so may open any time. */
-const isPassing = ({ plaintext, reason }: Pick<PendingInboundItem, 'plaintext' | 'reason'>) =>
-  plaintext === null && (reason === 'no-ik' || reason === 'storage');
+const isPassing = ({ isOpened, reason }: Pick<PendingHead, 'isOpened' | 'reason'>) =>
+  !isOpened && (reason === 'no-ik' || reason === 'unproven' || reason === 'storage');
 
 /** Whether the message opened, and only a server was missing to make something of it. */
-const isUntried = ({ plaintext, tries }: PendingInboundItem) => plaintext !== null && tries === 0;
+const isUntried = ({ isOpened, tries }: PendingHead) => isOpened && tries === 0;
 
 /** What doesn't open, by device, in the order of their first messages. */
-function bySender(
-  rows: readonly PendingInboundItem[],
-): Iterable<[PendingInboundItem, ...PendingInboundItem[]]> {
-  const groups = new Map<PeerDeviceAddress, [PendingInboundItem, ...PendingInboundItem[]]>();
+function bySender(rows: readonly PendingHead[]): Iterable<[PendingHead, ...PendingHead[]]> {
+  const groups = new Map<PeerDeviceAddress, [PendingHead, ...PendingHead[]]>();
   for (const row of rows) {
-    if (row.plaintext !== null) continue;
+    if (row.isOpened) continue;
     const address = peerDeviceAddress(row.senderHex, row.deviceHex);
     const group = groups.get(address);
     if (group) group.push(row);

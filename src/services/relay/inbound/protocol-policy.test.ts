@@ -58,10 +58,10 @@ test.each<[PendingReason, number, number, boolean]>([
 });
 
 test('only what never opened is given up by age', () => {
-  const held = { plaintext: null, firstSeen: 1 };
+  const held = { isOpened: false, firstSeen: 1 };
   expect(isTerminal(held, JOURNAL_TERMINAL_MS)).toBe(false);
   expect(isTerminal(held, JOURNAL_TERMINAL_MS + 1)).toBe(true);
-  expect(isTerminal({ ...held, plaintext: new Uint8Array() }, Infinity)).toBe(false);
+  expect(isTerminal({ ...held, isOpened: true }, Infinity)).toBe(false);
 });
 
 test('the journal takes what this device can open and has to merge', () => {

@@ -18,12 +18,19 @@ const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
  * - no-session: there is none
  * - opk-gone: its handshake names a one-time prekey that this device no longer holds
  * - storage, no-ik: keys couldn't be read or fetched, which says nothing about the message
+ * - unproven: it isn't from whom it claims to be, or the store has named a false key
  * - hopeless: not to be tried again
  * - forged: it isn't from whom it claims to be
  * - repeat: it has opened before
  */
 export type PendingReason =
-  (typeof COUNTABLE_REASONS)[number] | 'storage' | 'no-ik' | 'hopeless' | 'forged' | 'repeat';
+  | (typeof COUNTABLE_REASONS)[number]
+  | 'storage'
+  | 'no-ik'
+  | 'unproven'
+  | 'hopeless'
+  | 'forged'
+  | 'repeat';
 
 /** What this device has for a device of the peer; "unavailable" while the phone is locked. */
 export type SessionState = 'have' | 'none' | 'unavailable';
@@ -95,10 +102,10 @@ export function retryDue(
 }
 
 export function isTerminal(
-  { plaintext, firstSeen }: { plaintext: Uint8Array | null; firstSeen: number },
+  { isOpened, firstSeen }: { isOpened: boolean; firstSeen: number },
   now: number,
 ): boolean {
-  return plaintext === null && now - firstSeen >= JOURNAL_TERMINAL_MS;
+  return !isOpened && now - firstSeen >= JOURNAL_TERMINAL_MS;
 }
 
 export function shouldJournal(message: {

@@ -9,6 +9,7 @@ import { initFromHello } from '@/services/relay/hello-params';
 import { devKeysFromSession } from '@/services/relay/own-device-keys';
 import { initiateSession, respondSession } from '@/services/relay/session-crypto';
 import { sdkBundleToWire, wireBundleToSdk } from '@/services/relay/wire-bundle';
+import { bytesToB64 } from '@/services/store/bytes';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import {
   type Bundle,
@@ -30,12 +31,13 @@ let ann: ChatPhone;
 let ann2: ChatPhone;
 let ben: ChatPhone;
 let cem: ChatPhone;
+let dea: ChatPhone;
 
 beforeAll(async () => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
-  world = await startWorld('ben', 'cem', 'ann', 'ann');
-  [ben, cem, ann2, ann] = (await Promise.all(world.sessions.map(world.phoneOf))) as [
-    ...[ChatPhone, ChatPhone, ChatPhone, ChatPhone],
+  world = await startWorld('ben', 'cem', 'dea', 'ann', 'ann');
+  [ben, cem, dea, ann2, ann] = (await Promise.all(world.sessions.map(world.phoneOf))) as [
+    ...[ChatPhone, ChatPhone, ChatPhone, ChatPhone, ChatPhone],
   ];
 });
 afterAll(() => world.network.stop());
@@ -427,6 +429,20 @@ test('a message that a call overtook is shown, even after the talk has gone on',
   await ann.hear(await ben.write(ann.did, 'answer'));
   await ben.hear(...(await writeAll('next')), late);
   expect(await seen()).toEqual(['late', 'call', 'next']);
+});
+
+test('a false account key of a sender costs nobody the first message', async () => {
+  const accountIkPub = bytesToB64(new Uint8Array(32).fill(5));
+  const end = world.network.lie('/v1/users/account-ik', (reply) => ({ ...reply, accountIkPub }));
+  await ben.hear(await dea.write(ben.did, 'very first'));
+  await ben.pull(dea.did);
+  expect(await ben.pending()).toMatchObject([{ reason: 'unproven' }]);
+  end();
+  await ben.pull(dea.did);
+  expect(await ben.texts(dea.did)).toEqual(['very first']);
+  expect(await ben.pending()).toEqual([]);
+  // From now on, whatever doesn't fit is forged.
+  expect(ben.deps?.doubtAccountIk(didHex(dea.did))).toBe(false);
 });
 
 test('a first message opens once the keys of its sender can be looked up', async () => {

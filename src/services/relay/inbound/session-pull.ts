@@ -17,8 +17,8 @@ import {
   encodeCursor,
   type PullCursor,
   type PullReply,
-  parsePulled,
   pullMessages,
+  readPulled,
   type StoredMessage,
 } from '@/services/store/stored-messages';
 import { orderAndDedup, sortByOrder } from './gate/envelope-order';
@@ -72,7 +72,7 @@ export async function pullSession(options: PullOptions): Promise<PullResult> {
   const peer = bodyOf(peerDid);
   const mark = receiptTrace('pull', { peer: peer.slice(0, 12) });
   const reply = await fetchPage(options, mark);
-  const envelopes = (reply.messages ?? []).map((message): RelayEnvelope => parsePulled(message));
+  const envelopes: RelayEnvelope[] = readPulled(reply.messages);
   for (const envelope of envelopes) noteReceiptArrival(envelope, 'store');
   countSync('pages', 1);
   countSync('msgs', envelopes.length);
@@ -169,4 +169,4 @@ export const processBatch = (
   ownDid: Uint8Array,
   decrypt: Decrypt | null,
   ownDeviceId: Uint8Array | undefined,
-): RelayEnvelope[] => processParsed(messages.map(parsePulled), ownDid, decrypt, ownDeviceId);
+): RelayEnvelope[] => processParsed(readPulled(messages), ownDid, decrypt, ownDeviceId);

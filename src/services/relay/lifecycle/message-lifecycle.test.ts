@@ -101,6 +101,7 @@ function setUp() {
     forgetEpochLooks: vi.fn(),
     retryOwedReceipts: vi.fn(),
     pullGroup: vi.fn(async () => false),
+    waitsForKey: async () => false,
     getMyGroupIds: () => [GROUP],
   };
   const lifecycle = createMessageLifecycle({
@@ -230,6 +231,23 @@ test('stored messages come while the relay is away, and texts go out once it is 
   pulls.run.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(pulls.run).not.toHaveBeenCalled();
+});
+
+test('another network ends the attempt to connect over the former one', async () => {
+  const { lifecycle, transport, start, settled } = setUp();
+  transport.connect.mockImplementationOnce(
+    () =>
+      new Promise((_, reject) => {
+        transport.disconnect.mockImplementationOnce(async () => reject(new Error('superseded')));
+      }),
+  );
+  await start();
+  await lifecycle.refreshRealtimeIfLost('foreground');
+  await settled();
+  expect(lifecycle.isConnected()).toBe(false);
+  await lifecycle.refreshRealtimeIfLost('network');
+  await settled();
+  expect(lifecycle.isConnected()).toBe(true);
 });
 
 test('who could not be asked is asked again, less and less often', async () => {

@@ -42,6 +42,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
   groups: Pick<
     GroupFlows,
     | 'pullGroup'
+    | 'waitsForKey'
     | 'refreshGroupSubs'
     | 'recoverRestoredGroupKeys'
     | 'reconcilePrivacyMembership'
@@ -314,6 +315,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     /** Doesn't wait for the next regular attempt. */
     async refreshRealtimeIfLost(reason: string): Promise<void> {
       if (running?.connection.isConnected) await transport?.refreshIfLost?.(reason);
+      else if (reason === 'network') await running?.connection.connectAnew();
       else await running?.connection.connect();
     },
   };

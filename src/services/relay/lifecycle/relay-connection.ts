@@ -40,6 +40,8 @@ export function createRelayConnection(
 ) {
   let isConnecting = false;
   let isConnected = false;
+  /** The phone has got another network since the attempt under way began. */
+  let isOutdated = false;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let fallback: AbortController | undefined;
 
@@ -52,6 +54,7 @@ export function createRelayConnection(
     if (isConnecting || isConnected || signal.aborted) return;
     clearTimeout(retry);
     isConnecting = true;
+    isOutdated = false;
     const startedAt = serverTimeNow();
     try {
       await transport.connect();
@@ -77,6 +80,10 @@ export function createRelayConnection(
     const err = messageOf(error);
     if (signal.aborted) {
       pushLog('call', 'info', 'waku connect superseded', { ctx: { err: err.slice(0, 120) } });
+      return;
+    }
+    if (isOutdated) {
+      retry = setTimeout(() => void connect());
       return;
     }
     const ctx = { err: err.slice(0, 200), retryMs: RETRY_MS };
@@ -141,6 +148,13 @@ export function createRelayConnection(
       return isConnected && !signal.aborted;
     },
     connect,
+
+    /** Over a network that is gone, the attempt under way would wait until its time is over. */
+    async connectAnew(): Promise<void> {
+      if (!isConnecting) return connect();
+      isOutdated = true;
+      await transport.disconnect();
+    },
 
     /** Whether it is connected in time. Doesn't wait for the next regular attempt. */
     async ensureConnected(timeoutMs: number): Promise<boolean> {

@@ -10,7 +10,7 @@ import { createOfflineSync, type OfflineSync } from '@/services/relay/sync/offli
 import type * as GroupStore from '@/state/groups';
 
 export interface TargetedPullPorts {
-  groups: Pick<GroupFlows, 'pullGroup'>;
+  groups: Pick<GroupFlows, 'pullGroup' | 'waitsForKey'>;
   groupStore: Pick<typeof GroupStore, 'getMyGroupIds'>;
   pulls: Pick<OfflinePulls, 'chatsRead' | 'pullPeer' | 'syncMerged'>;
 }
@@ -63,7 +63,8 @@ export function createTargetedPulls(
     if ('groupAddrHex' in target && !groupId) return null;
     const pull = async (): Promise<number> => {
       if ('peerDid' in target) return pullPeer(target.peerDid, own);
-      return groupId && (await groups.pullGroup(groupId)) ? 0 : -1;
+      const isRead = !!groupId && (await groups.pullGroup(groupId));
+      return isRead && !(await groups.waitsForKey(groupId)) ? 0 : -1;
     };
     if (!afterCurrent) return pull();
 

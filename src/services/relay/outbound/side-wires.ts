@@ -31,13 +31,13 @@ export function createSideWires(ports: SideWiresPorts) {
   const { account, meetingAnswers, signaling, sendPlaintext, sleep = pause } = ports;
 
   return {
-    /** Stops the ringing on the other devices. */
-    async answerConference(target: Did, meetingId: string): Promise<unknown> {
+    /** Stops the ringing on the other devices, and tells them at which server the meeting is. */
+    async answerConference(target: Did, meetingId: string, apiUrl?: string): Promise<unknown> {
       const own = account.session();
       if (!own) throw new Error('conference answer: no device session');
       const { deviceId } = own;
       const ts = serverTimeNow();
-      meetingAnswers.rememberMeetingAnswer({ meetingId, ts, deviceId });
+      meetingAnswers.rememberMeetingAnswer({ meetingId, ts, deviceId, ...(apiUrl && { apiUrl }) });
 
       let failure: unknown;
       for (const delay of ANSWER_DELAYS_MS) {
@@ -46,7 +46,7 @@ export function createSideWires(ports: SideWiresPorts) {
           throw new Error('conference answer: account changed or answer expired');
         }
         try {
-          return await signaling.accept(target, meetingId, hexToBytes(deviceId), ts);
+          return await signaling.accept(target, meetingId, hexToBytes(deviceId), ts, apiUrl);
         } catch (error) {
           failure = error;
           logFailure('[conference-answer] send failed', { meeting: meetingId, delay })(error);

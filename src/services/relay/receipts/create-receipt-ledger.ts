@@ -11,7 +11,7 @@ import {
   type ReceiptCache,
   type SeqRange,
 } from '@/services/chat/messages/receipt-exclusions';
-import type { PendingInboundItem } from '@/services/relay/inbound/journal/create-pending-inbound-dao';
+import type { PendingHead } from '@/services/relay/inbound/journal/create-pending-inbound-dao';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 /** The open database of one identity. */
@@ -29,7 +29,7 @@ interface ReceiptStore {
     kind: ReceiptKind,
     cache: ReceiptCache,
   ): Promise<void>;
-  listPendingByPeer(peer: Did): Promise<PendingInboundItem[]>;
+  listPendingByPeer(peer: Did): Promise<PendingHead[]>;
   existingMessageIds(ids: readonly string[]): Promise<string[]>;
 }
 
@@ -138,9 +138,9 @@ async function unmerged(
   store: ReceiptStore,
   peer: Did,
   isShown: (id: string) => boolean,
-): Promise<PendingInboundItem[]> {
+): Promise<PendingHead[]> {
   const opened = (await store.listPendingByPeer(canonicalDid(peer))).filter(
-    ({ id, plaintext }) => plaintext && !isShown(id),
+    ({ id, isOpened }) => isOpened && !isShown(id),
   );
   const shown = new Set(await store.existingMessageIds(opened.map(({ id }) => id)));
   return opened.filter(({ id }) => !shown.has(id));

@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { PullCursor } from '@/services/store/stored-messages';
 import { createPullCursors } from './pull-cursors';
 
-const cursor = (senderSeq: string): PullCursor => ({
-  hlc: 'AA==',
-  senderDeviceId: 'AA==',
+const cursor = (senderSeq: string, time = 'A'): PullCursor => ({
+  hlc: `${time.repeat(14)}==`,
+  senderDeviceId: `${'A'.repeat(22)}==`,
   senderSeq,
 });
 
@@ -58,8 +58,25 @@ test('cursors of no identity go to the first that asks', async () => {
     'chat.cursor.v1.aa.01',
     'chat.cursor.v1.bb.01',
     'chat.cursor.v1.bb.01.keyscan',
+    'chat.cursors-reviewed.v1',
     `chat.seq.v1.${'0a'.repeat(16)}`,
   ]);
+});
+
+test('a false cursor of a former version is forgotten once, and a damaged one never used', async () => {
+  const far = cursor('1', '/');
+  const { kv, loadCursor, saveCursor } = setUp({
+    'chat.cursor.v1.aa.01': far,
+    'chat.cursor.v1.aa.01.keyscan': { next: far },
+    'chat.cursor.v1.aa.02': cursor('2'),
+    'chat.cursor.v1.aa.03': { ...cursor('3'), senderSeq: {} },
+  });
+  const load = () => Promise.all(['01', '02', '03'].map((talk) => loadCursor('did:zq:aa', talk)));
+  expect(await load()).toEqual([undefined, cursor('2'), undefined]);
+  expect(kv.has('chat.cursor.v1.aa.01.keyscan')).toBe(false);
+  // By now one that is far ahead is that of a message.
+  await saveCursor('did:zq:aa', '01', far);
+  expect((await load())[0]).toEqual(far);
 });
 
 test('an identity takes its cursors along, and what was kept of talks that are its alone', async () => {

@@ -1,9 +1,13 @@
 import { chatKv } from '@/core/message-deps';
 import { type Did, didHex } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import { isFarAhead, receivedCursor } from '@/services/store/received-cursor';
 import type { PullCursor } from '@/services/store/stored-messages';
 
 const CURSORS = 'chat.cursor.v1.';
+
+/** Former versions believed every cursor. Behind a false one, nothing of the talk was found again. */
+const REVIEWED = 'chat.cursors-reviewed.v1';
 
 /** No longer written, but to be removed. The last are counters that didn't say whose they are. */
 const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
@@ -49,6 +53,17 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     await kv().removeMany(await formerKeys());
   }
 
+  async function reviewOnce(): Promise<void> {
+    if (await kv().get(REVIEWED)) return;
+    for (const key of await kv().keysWithPrefix(CURSORS)) {
+      const stored = await kv().get(key).catch(nothingIfDamaged);
+      // Some hold a scan, which has come further than the cursor.
+      const cursor = receivedCursor(Object(stored).next ?? stored);
+      if (cursor && isFarAhead(cursor)) await kv().remove(key);
+    }
+    await kv().set(REVIEWED, true);
+  }
+
   async function clear(did: Did, kept: readonly string[]): Promise<void> {
     const cursors = await kv().keysWithPrefix(CURSORS);
     const isOwn = (key: string) => key.startsWith(cursorKeyOf(did, ''));
@@ -66,7 +81,10 @@ export function createPullCursors({ kv }: PullCursorPorts) {
   }
 
   function moveFormerOnce(did: Did): Promise<void> {
-    moved ??= moveFormer(did).catch(() => {
+    moved ??= (async () => {
+      await moveFormer(did);
+      await reviewOnce();
+    })().catch(() => {
       moved = undefined; // The next one tries again.
     });
     return moved;
@@ -77,7 +95,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const cursor = await kv()
       .get(cursorKeyOf(did, sessionHex))
       .catch(() => null);
-    return (cursor as PullCursor | null) ?? undefined;
+    return receivedCursor(cursor);
   }
 
   const saveCursor = (did: Did, sessionHex: string, cursor: PullCursor): Promise<void> =>

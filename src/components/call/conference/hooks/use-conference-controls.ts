@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import type { PermissionScene } from '@/components/ui/permission-copy';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { hasCamera } from '@/platform/has-camera';
 import { hasMicrophone } from '@/platform/has-microphone';
 import { ensureCamera } from '@/services/call-media/call-permissions';
 import { useConferenceAudioRoute } from '@/services/conference/audio-route';
@@ -44,6 +45,7 @@ export function useConferenceControls(conference: ConferenceState, showToast: Sh
 
   /** The user first sees what the others will see. */
   async function openPreview(): Promise<void> {
+    if (!(await hasCamera())) return showToast('没有可用的摄像头', FAILURE);
     if (await ensureCamera()) {
       setPreviewing(true);
       return;

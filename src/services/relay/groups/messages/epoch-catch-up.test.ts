@@ -65,6 +65,19 @@ test('whoever was removed unheard sends nothing until they are let in again', as
   expect(sent).toEqual(['back']);
 });
 
+test('after an answer that names a newer epoch, the next text looks afresh', async () => {
+  const { epochs, write, removal } = setUp();
+  removal.isReached = async () => true;
+  const read = vi.spyOn(removal, 'read');
+  for (const text of ['one', 'two']) await write(text);
+  epochs.noteEpoch('walks', 2);
+  await write('three');
+  expect(read).toHaveBeenCalledOnce();
+  epochs.noteEpoch('walks', 3);
+  await write('four');
+  expect(read).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   { where: 'without a network', isOffline: true, goesOut: [] },
   { where: 'while only the store is away', isOffline: false, goesOut: ['later'] },

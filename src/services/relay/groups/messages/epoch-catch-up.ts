@@ -29,13 +29,16 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
 /**
  * People come and go while this device has no line, and the newest key that it knows may be an old one.
- * So it looks before the first text to a group, and again after an outage or when one didn't get through:
+ * So it looks before it first says something in a group, and again after an outage, when a text didn't get
+ * through, or when the answer to one names an epoch that is newer than the last look:
  *
  *     somebody joined ........ with the members, their key follows from the held one
  *     somebody was removed ... the new key is on its way, and the text waits for it
  */
 export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPorts) {
   const looks = new Map<string, Promise<void>>();
+  /** The epoch that the last look has found, by group. */
+  const seen = new Map<string, number>();
   /** The last epoch whose key was waited for, by group. */
   const awaited = new Map<string, number>();
   /** Or what is written later would overtake a text that waits. */
@@ -43,6 +46,7 @@ export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPort
 
   async function look(groupId: string, { read, isReached, askForKey }: GroupEpoch): Promise<void> {
     const epoch = await limitTime(read(), LOOK_MS, () => new Error('no answer in time'));
+    seen.set(groupId, epoch);
     if (awaited.get(groupId) === epoch || (await isReached(epoch))) return;
     awaited.set(groupId, epoch);
     askForKey(epoch);
@@ -72,6 +76,11 @@ export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPort
       looks.set(groupId, looked);
       await looked;
       if (!account.sameAccount(session)) throw new Error('group text account changed');
+    },
+
+    /** The store has named the present epoch, too late for what is out. */
+    noteEpoch(groupId: string, epoch: number): void {
+      if (epoch > (seen.get(groupId) ?? 0)) looks.delete(groupId);
     },
 
     /** For a text that fails: much may have changed by the next attempt. */

@@ -12,6 +12,8 @@ import { pullGroupPage } from './group-pages';
 const STORE_MS = 2000;
 /** Each reader of a text leaves a receipt there, too. */
 const MAX_PAGES = 200;
+/** A text that waits to be sent again can't wait for more. */
+const FEW_PAGES = 4;
 const ANY_DEVICE = new Uint8Array(16);
 
 /**
@@ -32,6 +34,16 @@ export async function findRefused<Text extends MessageOrder>(
   return missing.filter((text) => hlcCompare({ l: Number(physicalTime), c }, text) < 0);
 }
 
+/** Whether its store is sure to have a text. Fails when it doesn't tell. */
+export async function isStored(
+  session: DeviceSession,
+  groupId: string,
+  text: MessageOrder,
+): Promise<boolean> {
+  const { names } = await missingSince(session, groupId, text, [nameOf(text)], FEW_PAGES);
+  return names.size === 0;
+}
+
 /** Those that its store doesn't have. Fails unless it has answered in full. */
 export async function findMissing<Text extends MessageOrder>(
   session: DeviceSession,
@@ -43,34 +55,36 @@ export async function findMissing<Text extends MessageOrder>(
     const [oldest] = [...missing].sort(hlcCompare);
     if (!oldest) break;
     await pause(ms);
-    const names = await missingSince(session, groupId, oldest, missing.map(nameOf));
-    missing = missing.filter((text) => names.has(nameOf(text)));
+    const wanted = missing.map(nameOf);
+    const { names, isEnd } = await missingSince(session, groupId, oldest, wanted, MAX_PAGES);
+    // What so much has followed counts as kept.
+    missing = missing.filter((text) => isEnd && names.has(nameOf(text)));
   }
   return missing;
 }
 
-/** Which of these names no message has from that place on. */
+/** Which of these names no message has from that place on, or on so many pages. */
 async function missingSince(
   session: DeviceSession,
   groupId: string,
   { l, c }: MessageOrder,
   wanted: readonly string[],
-): Promise<ReadonlySet<string>> {
+  maxPages: number,
+): Promise<{ names: ReadonlySet<string>; isEnd: boolean }> {
   const readAfter = await openStore(session, groupId);
-  const missing = new Set(wanted);
+  const names = new Set(wanted);
   let cursor: PullCursor | undefined = encodeCursor(hlcEncode10({ l, c }), ANY_DEVICE, 0);
-  for (let page = 0; page < MAX_PAGES; page += 1) {
+  for (let page = 0; page < maxPages; page += 1) {
     const reply = await readAfter(cursor);
     for (const { messageId } of reply.messages ?? []) {
       const { senderDeviceId = '', senderSeq = 0 } = messageId ?? {};
-      missing.delete(nameOf({ dev: b64ToHex(senderDeviceId), seq: Number(senderSeq) }));
+      names.delete(nameOf({ dev: b64ToHex(senderDeviceId), seq: Number(senderSeq) }));
     }
-    if (reply.reachedEnd || missing.size === 0) return missing;
+    if (reply.reachedEnd || names.size === 0) return { names, isEnd: true };
     cursor = reply.maxPullIndex;
     if (!cursor) throw new Error('the store has given half an answer');
   }
-  // What so much has followed counts as kept.
-  return new Set();
+  return { names, isEnd: false };
 }
 
 /** Gives the page after a cursor, or the first one. */

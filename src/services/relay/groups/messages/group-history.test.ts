@@ -16,7 +16,11 @@ vi.mock('@/services/store/stored-messages', async (original) => ({
 vi.mock('@/services/store/store-route', () => ({ resolveStoreForSession: async () => 'store' }));
 
 const session = { did: `did:zq:${'c3'.repeat(16)}`, deviceId: 'dd'.repeat(16) };
-const cursorOf = (page: number) => ({ hlc: '', senderDeviceId: '', senderSeq: `${page}` });
+const cursorOf = (page: number) => ({
+  hlc: 'A'.repeat(14),
+  senderDeviceId: 'A'.repeat(22),
+  senderSeq: `${page}`,
+});
 
 beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();

@@ -12,7 +12,7 @@ import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows
 import { createOfflineSync, type OfflineSync } from '@/services/relay/sync/offline-sync';
 import { runPool, SYNC_CONCURRENCY } from '@/services/relay/sync/run-pool';
 import type { StoredMessage } from '@/services/store/stored-messages';
-import { leaveHeldPages, readGroupPages } from './group-pages';
+import { hasHeldPages, leaveHeldPages, readGroupPages } from './group-pages';
 import type { GroupReader } from './intake';
 import type { NormalIntake } from './normal-intake';
 import type { PrivacyIntake } from './privacy-intake';
@@ -142,6 +142,14 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   return {
     pullGroup,
     pullWithMembers,
+
+    /** Whether some of what was fetched can't be read yet. */
+    async waitsForKey(groupId: string): Promise<boolean> {
+      const did = account.session()?.did;
+      const identity = did && (await getGk(did, groupId));
+      const signPubHex = identity ? bytesToHex(identity.sign.publicKey) : undefined;
+      return !!did && hasHeldPages(did, groupId, signPubHex);
+    },
 
     /** So that nothing of a deleted chat comes back. Fails when the store couldn't be read. */
     async pullForDeletion(groupId: string): Promise<void> {

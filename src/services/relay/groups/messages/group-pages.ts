@@ -12,6 +12,7 @@ import { groupAddr } from '@/services/relay/addresses';
 import { type HeldScan, pullGroupPages } from '@/services/relay/sync/group-page-pull';
 import { cursorKeyOf, loadCursor, saveCursor } from '@/services/relay/sync/pull-cursors';
 import { bytesToB64, hexToB64 } from '@/services/store/bytes';
+import { receivedCursor } from '@/services/store/received-cursor';
 import { resolveStoreForSession } from '@/services/store/store-route';
 import {
   type PullCursor,
@@ -125,6 +126,10 @@ export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: str
   await scans.save(undefined);
 }
 
+/** Whether something there waits for its key. */
+export const hasHeldPages = async (did: Did, groupId: string, signPubHex?: string) =>
+  !!(await scanStore(did, bytesToHex(groupAddr(hexToBytes(groupId))), signPubHex).load());
+
 /** Where a pull went on to while a key was missing. */
 function scanStore(did: Did, addressHex: string, signPubHex?: string) {
   const place = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];
@@ -133,9 +138,9 @@ function scanStore(did: Did, addressHex: string, signPubHex?: string) {
 
   return {
     async load(): Promise<HeldScan<PullCursor> | undefined> {
-      const scan = await chatKv().get(key).catch(nothingIfDamaged);
-      stored = (scan as HeldScan<PullCursor> | null) ?? undefined;
-      return stored;
+      const scan = (await chatKv().get(key).catch(nothingIfDamaged)) as HeldScan<PullCursor> | null;
+      stored = scan ?? undefined;
+      return receivedCursor(scan?.next) && stored;
     },
     async save(scan: HeldScan<PullCursor> | undefined): Promise<void> {
       if (scan) await chatKv().set(key, scan);

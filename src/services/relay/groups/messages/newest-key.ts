@@ -8,6 +8,7 @@ import {
   stepChain,
 } from '@/services/groups/keys/group-key-chain';
 import { currentGroupKey, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
 
 interface Joins {
   kind: GroupKind;
@@ -22,7 +23,7 @@ export async function newestGroupKey(
   groupId: string,
   { kind, newest, isJoinEpoch }: Joins,
 ): ReturnType<typeof currentGroupKey> {
-  const current = await currentGroupKey(did, groupId);
+  const current = await sealingGroupKey(did, groupId);
   const position = current ? chainPosition(kind, current.keyEpoch) : newest;
   if (!GROUP_KEY_STEP || !current || newest <= position) return current;
   if (!isSteppedTo(position, newest, isJoinEpoch)) return current;

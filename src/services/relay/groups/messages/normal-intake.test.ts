@@ -84,7 +84,9 @@ function setUp() {
     lookUpNameForOthers: async () => 'Dan',
     followNews: async () => {},
   } as never);
-  const to = { session, deps: { getPeerAccountIk } } as never;
+  const hasOtherAccountIk = vi.fn(async () => false);
+  const deps = { getPeerAccountIk, hasOtherAccountIk, proveAccountIk() {} };
+  const to = { session, deps } as never;
   const reader = intake.readerOf(GROUP, to);
 
   const topic = aTopic();
@@ -104,6 +106,7 @@ function setUp() {
       mutes,
       getMyGroup,
       getPeerAccountIk,
+      hasOtherAccountIk,
       markGroupSentRead,
       recoverMissingGroupKey,
       reader,
@@ -175,6 +178,14 @@ test('a text waits while its sender can not be looked up, but no stranger does',
   getPeerAccountIk.mockResolvedValue(ben?.accountKey ?? '');
   await reader.process(fromBen);
   expect(texts).toEqual(['hi']);
+});
+
+test('a false account key that the store has named before costs no text', async () => {
+  const { texts, write, reader, getPeerAccountIk, hasOtherAccountIk } = setUp();
+  getPeerAccountIk.mockResolvedValueOnce(eve?.accountKey ?? '');
+  hasOtherAccountIk.mockResolvedValueOnce(true);
+  await reader.process(await write(ben, 'from Ben'));
+  expect(texts).toEqual(['from Ben']);
 });
 
 test('the app speaks through the owner, and of a meeting through its host', async () => {

@@ -121,12 +121,15 @@ export function createNormalIntake(ports: NormalIntakePorts) {
       if (isReceiptOfUse(groupId, message)) await applyReceipt(groupId, message, to);
       return 'done';
     }
-    const received = await groupTransport.parseGroupMessage(
-      message,
-      bodyOf(did),
-      to.deps.getPeerAccountIk,
-    );
+    const body = bytesToHex(message.sender);
+    const parse = () =>
+      groupTransport.parseGroupMessage(message, bodyOf(did), to.deps.getPeerAccountIk);
+    const first = await parse();
+    // The store may have named a false key for the sender.
+    const isWorthIt = first.status === 'dropped' && (await to.deps.hasOtherAccountIk(body));
+    const received = isWorthIt ? await parse() : first;
     checkAccount(to);
+    if (received.status === 'ok') to.deps.proveAccountIk(body);
     if (received.status === 'dropped') return 'done';
     if (received.status === 'held') return hold(groupId, received.keyEpoch, did);
     const isForGroup = received.item.rawGroupId === groupId;

@@ -14,6 +14,7 @@ import { MSG_TYPE } from '@/services/wire/message-types';
 import { absorbGroupHlc } from './group-clock';
 import { isMutedIn } from './group-members';
 import { meetingRow } from './meeting-row';
+import { createSilencedTexts } from './silenced-texts';
 import { isToldAlready } from './told-lines';
 
 /** "waku": as it was sent, and nobody has looked at it yet. "store": kept by a store, which has. */
@@ -25,7 +26,13 @@ type Merged = 'done' | 'muted';
 export interface NormalMergePorts
   extends Pick<
     GroupFlowPorts,
-    'account' | 'chats' | 'chatStore' | 'groupStore' | 'calls' | 'lookUpNameForOthers'
+    | 'account'
+    | 'chats'
+    | 'chatStore'
+    | 'groupStore'
+    | 'normalGroups'
+    | 'calls'
+    | 'lookUpNameForOthers'
   > {
   /** A line has told of a change in the group. */
   followNews(groupId: string): Promise<void>;
@@ -37,10 +44,13 @@ export function createNormalMerge({
   chats,
   chatStore,
   groupStore,
+  normalGroups,
   calls,
   lookUpNameForOthers,
   followNews,
 }: NormalMergePorts) {
+  const isSilenced = createSilencedTexts({ account, groupStore, normalGroups });
+
   function applyEdit({ rawGroupId, raw, order, senderDidHex }: NormalGroupItem): void {
     const log = logFailure('[merge] 群 EDIT 解析失败:');
     const edit = decodeOrLog(() => decodeEdit(raw, { hlc: order }), log);
@@ -115,7 +125,8 @@ export function createNormalMerge({
     sender: Speaker,
     source: GroupSource,
   ): Promise<Merged> {
-    const { rawGroupId: groupId, messageType, ts, id } = item;
+    const { rawGroupId: groupId, messageType, ts, id, senderDidHex } = item;
+    const { role } = sender;
     // It could have been left since, and a message would bring it back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return 'done';
     absorbGroupHlc(item);
@@ -123,10 +134,11 @@ export function createNormalMerge({
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
     else if (messageType === UNKNOWN_MSG_TYPE)
       console.warn('[merge] 群消息类型未知,已丢弃 id=', id);
-    // The store has refused what somebody said while they were muted, be it on another device of this
-    // identity, and today's mute says nothing about what is older.
+    // Today's mute says nothing about what is older, and the store has mostly refused the rest.
     else if (source === 'waku' && isMutedIn(groupStore, groupId, sender)) return 'muted';
-    else if (isAnyCallMessageType(messageType)) await mergeCall(item, source);
+    else if (source === 'store' && (await isSilenced({ groupId, senderDidHex, role, ts }))) {
+      return 'muted';
+    } else if (isAnyCallMessageType(messageType)) await mergeCall(item, source);
     else await mergeText(item, sender, source);
     return 'done';
   };

@@ -7,7 +7,6 @@ import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/cha
 import { parseMention } from '@/services/chat/codecs/mentions';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import type { LinkPreview } from '@/services/chat/link-preview';
-import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-serving';
@@ -16,6 +15,7 @@ import { owedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership, GroupRecord } from '@/services/groups/requests/group-types';
+import type { NormalGroupSending } from '@/services/groups/wire/normal-group-transport';
 import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
 import type { HlcStamp } from '@/services/relay/addresses';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -27,7 +27,7 @@ import {
   type ReactionChange,
 } from '@/services/relay/message-changes';
 import { type EpochCatchUp, LOOK_MS } from './epoch-catch-up';
-import { findMissing } from './find-refused';
+import { findMissing, isStored } from './find-refused';
 import { isMutedIn, memberIn } from './group-members';
 import { newestGroupKey } from './newest-key';
 import { createRefusedTexts } from './refused-texts';
@@ -36,7 +36,8 @@ import { runningFor } from './running-for';
 interface NormalSenderPorts
   extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'groupTransport'> {
   epochs: EpochCatchUp;
-  askForKey(groupId: string, epoch: number): void;
+  /** Without an epoch, for the newest. */
+  askForKey(groupId: string, epoch?: number): void;
 }
 
 /** What this device says in normal groups. */
@@ -47,10 +48,7 @@ export function createNormalSenders({
   epochs,
   askForKey,
 }: NormalSenderPorts) {
-  const failIfRefused = createRefusedTexts({
-    requireVoice: (groupId) => requireVoice(groupId, runningFor(account).session.did),
-    findMissing: (...texts) => findMissing(runningFor(account).session, ...texts),
-  });
+  const publishHeard = createRefusedTexts({ account, requireVoice, findMissing, isStored });
 
   const newestKey = (did: Did, groupId: string) =>
     newestGroupKey(did, groupId, joinsOf(cachedGroupMembers(groupId, did)));
@@ -104,23 +102,27 @@ export function createNormalSenders({
     return isMutedIn(groupStore, groupId, { role: isOwner ? 'owner' : 'member', muteUntil });
   }
 
-  async function requireVoice(groupId: string, did: Did): Promise<void> {
-    await readMutes(groupId, did);
+  async function requireVoice(groupId: string): Promise<void> {
+    const { did } = runningFor(account).session;
+    const group = await readMutes(groupId, did);
+    epochs.noteEpoch(groupId, group?.keyEpoch ?? 0);
     if (isMuted(groupId, did)) {
       throw new CodedError('ERR_GROUP_MUTED', `[group] muted in ${groupId}`);
     }
   }
 
   /**
-   * The relay takes what they write, but no member does. A refusal is final, while a mute may have been
-   * lifted unheard: the store has the last word, and until it can be asked the text waits.
+   * The relay takes what muted people write, but no member does. A refusal is final, while a mute may have
+   * been lifted unheard: the store has the last word, and until it can be asked the text waits.
    */
-  async function refuseMuted(groupId: string, did: Did): Promise<void> {
-    if (isMuted(groupId, did)) await requireVoice(groupId, did);
+  async function catchUpUnlessMuted(groupId: string): Promise<void> {
+    await catchUp(groupId);
+    if (isMuted(groupId, runningFor(account).session.did)) await requireVoice(groupId);
   }
 
   /** Their key follows from the roster. Until they have been given it, this phone may not know them. */
-  async function meetNewcomers(session: DeviceSession, groupId: string): Promise<void> {
+  async function meetNewcomers(groupId: string): Promise<void> {
+    const { session } = runningFor(account);
     const owed = GROUP_KEY_STEP ? await owedAdmissions(session.did, groupId) : [];
     if (owed.length > 0) {
       await limitTime(listMembers(groupId), LOOK_MS, () => new Error('no answer in time')).catch(
@@ -130,28 +132,42 @@ export function createNormalSenders({
     if (!account.sameAccount(session)) throw new Error('group line account changed');
   }
 
+  /**
+   * The one way out for what people say, change or react to: an older key may be known to somebody who was
+   * removed, and unknown to a newcomer. What waits for a key doesn't have its place yet.
+   */
+  async function speakIn(
+    groupId: string,
+    attempt: TextAttempt = {},
+    look = catchUp,
+  ): Promise<NormalGroupSending> {
+    await look(groupId);
+    const { session, transport } = runningFor(account);
+    if (!(await newestKey(session.did, groupId))) {
+      // It may be for them to draw.
+      if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
+      throw new Error(`[group] ${groupId} 无群钥`);
+    }
+    return asMember(transport, session, groupId, formerStampOf(session.deviceId, attempt));
+  }
+
   return {
     async sendGroup(
       groupId: string,
       text: string,
       attempt: TextAttempt = {},
     ): Promise<SendConfirmation> {
+      const { session } = runningFor(account);
+      const { deviceId } = session;
       // What the app itself says is about a change of the group, whose key may only be made after it.
-      if (attempt.keepOrder) await catchUp(groupId);
-      const { session, transport } = runningFor(account);
-      const { did, deviceId } = session;
-      if (attempt.keepOrder) await refuseMuted(groupId, did);
-      else await meetNewcomers(session, groupId);
-      // A text that waits for its key doesn't have its place yet.
-      const key = await newestKey(did, groupId);
-      if (!key) throw new Error(`[group] ${groupId} 无群钥`);
-      const former = formerStampOf(deviceId, attempt);
-      const sending = await asMember(transport, session, groupId, former);
-      const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-      const sent = await publishText(sending, deviceId, attempt, async (order) => {
-        await groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all);
-        if (attempt.keepOrder && !isOwner) await failIfRefused(groupId, order);
-      }).catch(epochs.doubt(groupId));
+      const isLine = !attempt.keepOrder;
+      const sending = await speakIn(groupId, attempt, isLine ? meetNewcomers : catchUpUnlessMuted);
+      const publish = () =>
+        groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all);
+      const isRepeated = attempt.order?.dev === deviceId;
+      const sent = await publishText(sending, deviceId, attempt, (order) =>
+        isLine ? publish() : publishHeard(session, groupId, { order, isRepeated, publish }),
+      ).catch(epochs.doubt(groupId));
       console.log('[relay-service] ✓ 群消息已发 group=', groupId.slice(0, 8), 'seq=', sent.seq);
       return { ...sent, deviceHex: deviceId };
     },
@@ -164,9 +180,8 @@ export function createNormalSenders({
     ): Promise<void> {
       const anchor = anchorOf(id, groupId);
       if (!anchor) return;
-      const { session, transport } = runningFor(account);
-      const body = encodeReaction(anchor, id, emoji, change, did16(session.did));
-      const sending = await asMember(transport, session, groupId);
+      const sending = await speakIn(groupId);
+      const body = encodeReaction(anchor, id, emoji, change, did16(sending.signer.did));
       await groupTransport.publishGroupReaction(sending, body, anchor);
     },
 
@@ -180,9 +195,8 @@ export function createNormalSenders({
     ): Promise<void> {
       const anchor = anchorOf(id, groupId);
       if (!anchor) return;
-      const { session, transport } = runningFor(account);
       const body = encodeEdit(anchor, { text, preview, editedAt });
-      const sending = await asMember(transport, session, groupId);
+      const sending = await speakIn(groupId);
       await groupTransport.publishGroupEdit(sending, body, anchor, anchorHlc);
     },
 

@@ -92,9 +92,10 @@ async function setUp() {
       await wire.publishPrivacyGroupMessage(sendingOf(identity), { keyEpoch, key }, text);
       return topic.last();
     },
-    async read(identity: typeof own, key?: Uint8Array) {
+    async read(identity: typeof own, first: Uint8Array, epoch = 1) {
       const marks = [{ signPubHex: hexOf(own), seq: 5 }];
-      const exact = key && { key, epoch: 1, references: ['ab'.repeat(32)] };
+      const key = stepChain(first, 1, epoch, groupId).at(-1)?.key ?? first;
+      const exact = { key, epoch, references: ['ab'.repeat(32)] };
       await wire.publishPrivacyReadReceipt(sendingOf(identity), marks, exact);
       return topic.last();
     },
@@ -154,14 +155,16 @@ test('a stranger makes nobody look for a key', async () => {
 
 test('a receipt counts when it is by a member and opens, and never holds up the others', async () => {
   const { markGroupSentRead, read, reader, hear } = await setUp();
-  for (const receipt of [await read(eve), await read(ben, new Uint8Array(32))]) {
+  const noKey = new Uint8Array(32);
+  for (const receipt of [await read(eve, KEY), await read(ben, noKey), await read(ben, KEY, 3)]) {
     expect(await reader.process(receipt)).toBe('done');
     await hear(receipt);
   }
   expect(markGroupSentRead).not.toHaveBeenCalled();
-  await hear(await read(ben, KEY));
-  const marks = [{ deviceHex: hexOf(own), seq: 5 }];
-  expect(markGroupSentRead.mock.lastCall?.slice(1)).toEqual([marks, ['ab'.repeat(32)]]);
+  // By the second epoch somebody had joined.
+  for (const epoch of [1, 2]) await hear(await read(ben, KEY, epoch));
+  const read5 = [[{ deviceHex: hexOf(own), seq: 5 }], ['ab'.repeat(32)]];
+  expect(markGroupSentRead.mock.calls.map(([, ...given]) => given)).toEqual([read5, read5]);
 });
 
 test('keys, and the wish for them, go to whoever looks after them', async () => {

@@ -93,14 +93,25 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   }
 
   /** One that doesn't open is done with. */
-  async function applyReceipt(receipt: PrivacyReadReceipt, to: Recipient): Promise<void> {
+  async function applyReceipt(
+    receipt: PrivacyReadReceipt,
+    to: Recipient,
+    readRoster: () => Promise<Roster>,
+  ): Promise<void> {
     const { session, groupId, identity } = to;
     const { marks, exact } = receipt;
     const deviceHex = bytesToHex(identity.sign.publicKey);
     const own = marks.filter(({ signPubHex }) => signPubHex === deviceHex);
-    const key = exact && (await getGroupKey(session.did, groupId, exact.epoch));
-    if (own.length === 0 || (exact && !key) || !(await isCurrent(to))) return;
-    const references = key ? attempt(() => openPrivacyReadReferences(receipt, key)) : undefined;
+    if (own.length === 0) return;
+    const open = (key: Uint8Array) => attempt(() => openPrivacyReadReferences(receipt, key));
+    const opens = (key: Uint8Array) => open(key) !== null;
+    // Somebody may have joined between a text and its reading, and nobody has written since.
+    const key =
+      exact &&
+      ((await getGroupKey(session.did, groupId, exact.epoch)) ??
+        (GROUP_KEY_STEP && (await adopt(to, exact.epoch, opens, readRoster))));
+    if ((exact && !key) || !(await isCurrent(to))) return;
+    const references = key ? open(key) : undefined;
     if (references === null) return;
     const read = own.map(({ seq }) => ({ deviceHex, seq }));
     chats.markGroupSentRead(groupId, read, references);
@@ -165,7 +176,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     );
     if (!account.sameAccount(session)) throw new Error('privacy group pull cancelled');
     if (received.status === 'held') return hold(received.keyEpoch, to);
-    if (received.status === 'ok') merge(session.did, received.item, isLive);
+    if (received.status === 'ok') await merge(session.did, received.item, isLive);
     return 'done';
   }
 
@@ -178,7 +189,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   ): Promise<Intake> {
     const receipt = parsePrivacyReadReceipt(message);
     if (!receipt) return open(message, to, readRoster, isLive);
-    await applyReceipt(receipt, to);
+    await applyReceipt(receipt, to, readRoster);
     return 'done';
   }
 

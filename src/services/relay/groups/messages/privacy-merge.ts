@@ -40,13 +40,12 @@ export function createPrivacyMerge(
     chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
   }
 
-  function mergeText(item: PrivacyGroupItem, isLive: boolean): void {
+  async function mergeText(item: PrivacyGroupItem, isLive: boolean): Promise<void> {
     const { rawGroupId: groupId, id, text, ts, order, senderSignPubHex, pseudonym, fromMe } = item;
     const announcementKey = parseAnnouncementKey(text);
     if (announcementKey) {
       const log = logFailure('[announce] 收公告钥失败:');
-      keys.takePrivacyAnnouncementKey(groupId, announcementKey).catch(log);
-      return;
+      return keys.takePrivacyAnnouncementKey(groupId, announcementKey).catch(log);
     }
     // Private groups have neither.
     if (parseGroupSystem(text) !== null || parseMeetingRecord(text)) return;
@@ -54,7 +53,11 @@ export function createPrivacyMerge(
     chats.appendIncomingGroupMessage(groupId, { id, text, ts, order, ...author, isLive });
   }
 
-  return function mergeGroupPrivacy(self: Did, item: PrivacyGroupItem, isLive: boolean): void {
+  return async function mergeGroupPrivacy(
+    self: Did,
+    item: PrivacyGroupItem,
+    isLive: boolean,
+  ): Promise<void> {
     const { rawGroupId: groupId, messageType, ts, id } = item;
     absorbGroupHlc(item);
     absorbOwnSeq(self, item);
@@ -64,6 +67,6 @@ export function createPrivacyMerge(
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
     else if (messageType === UNKNOWN_MSG_TYPE) {
       console.warn('[merge] 隐私群消息类型未知,已丢弃 id=', id);
-    } else mergeText(item, isLive);
+    } else await mergeText(item, isLive);
   };
 }

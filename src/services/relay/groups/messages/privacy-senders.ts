@@ -1,5 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { CodedError, logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import type { GroupIdentity } from '@/services/crypto';
@@ -16,6 +17,7 @@ import {
   getPrivacyRoster,
 } from '@/services/groups/requests/privacy-group-roster';
 import {
+  type PrivacyGroupSending,
   publishPrivacyGroupEdit,
   publishPrivacyGroupMessage,
   publishPrivacyGroupReaction,
@@ -26,6 +28,7 @@ import { devTagFor } from '@/services/push/registration/device-tag';
 import { groupAddr } from '@/services/relay/addresses';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { asPseudonym, formerStampOf, publishText } from '@/services/relay/groups/group-sending';
+import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
 import { steppedEpochs } from '@/services/relay/groups/keys/privacy/join-epochs';
 import { isGone } from '@/services/relay/groups/keys/privacy/membership-checks';
 import {
@@ -35,7 +38,7 @@ import {
   type ReactionChange,
 } from '@/services/relay/message-changes';
 import type { EpochCatchUp } from './epoch-catch-up';
-import { findMissing } from './find-refused';
+import { findMissing, isStored } from './find-refused';
 import { newestGroupKey } from './newest-key';
 import { createRefusedTexts } from './refused-texts';
 import { runningFor } from './running-for';
@@ -44,19 +47,16 @@ const NOBODY = new Uint8Array();
 
 interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStore'> {
   epochs: EpochCatchUp;
-  askForKey(groupId: string): void;
+  keys: Pick<GroupKeyFlows, 'keepPrivacyKeys' | 'maybeSendPrivacyKeyReq'>;
 }
 
 /** What the identity says in private groups, where nobody may learn who it is. */
-export function createPrivacySenders({
-  account,
-  groupStore,
-  epochs,
-  askForKey,
-}: PrivacySenderPorts) {
-  const failIfRefused = createRefusedTexts({
+export function createPrivacySenders({ account, groupStore, epochs, keys }: PrivacySenderPorts) {
+  /** An owner may owe the group its key, and draws it once, however many texts wait for it. */
+  const recoveries = createSharedRuns<void>();
+  const publishHeard = createRefusedTexts({
+    ...{ account, findMissing, isStored },
     requireVoice: requireMember,
-    findMissing: (...texts) => findMissing(runningFor(account).session, ...texts),
   });
 
   async function newestKey({ did }: DeviceSession, groupId: string, identity: GroupIdentity) {
@@ -83,7 +83,7 @@ export function createPrivacySenders({
         return keyEpoch;
       },
       isReached,
-      askForKey: () => askForKey(groupId),
+      askForKey: () => keys.maybeSendPrivacyKeyReq(groupId),
     });
   }
 
@@ -95,12 +95,22 @@ export function createPrivacySenders({
         checkPrivacyMember(groupId, identity.sign.publicKey),
         getPrivacyGroup(groupId),
       ]);
+      epochs.noteEpoch(groupId, standing.keyEpoch);
       if (!isGone(standing) && !group?.dissolved) return;
     }
     throw new CodedError('ERR_NOT_MEMBER', `[group] no member of ${groupId}`);
   }
 
-  async function speakerIn(groupId: string, act: '发送' | '编辑' | '回应') {
+  /**
+   * The one way out for what people say, change or react to: an older key may be known to somebody who was
+   * removed, and unknown to a newcomer. What waits for a key doesn't have its place yet.
+   */
+  async function speakIn(
+    groupId: string,
+    act: '发送' | '编辑' | '回应',
+    attempt: TextAttempt = {},
+  ): Promise<{ sending: PrivacyGroupSending; sealing: { keyEpoch: number; key: Uint8Array } }> {
+    await catchUp(groupId);
     const { session, transport } = runningFor(account);
     const identity = await getGk(session.did, groupId);
     if (!identity) {
@@ -108,8 +118,15 @@ export function createPrivacySenders({
       throw new CodedError('ERR_NOT_MEMBER', `本地无该隐私群匿名身份(gk),无法${act}`);
     }
     const { key: sealing } = await newestKey(session, groupId, identity);
-    if (!sealing) throw new Error('隐私群钥未就绪(等群主封钥)');
-    return { transport, member: { did: session.did, groupId, identity }, sealing };
+    if (!sealing) {
+      const recover = () => recoveries.run(groupId, () => keys.keepPrivacyKeys(groupId));
+      const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+      if (isOwner) recover().catch(logFailure('[privacy] owner key recovery failed:'));
+      throw new Error('隐私群钥未就绪(等群主封钥)');
+    }
+    const former = formerStampOf(devOf(identity), attempt);
+    const member = { did: session.did, groupId, identity };
+    return { sending: await asPseudonym(transport, member, former), sealing };
   }
 
   return {
@@ -118,20 +135,17 @@ export function createPrivacySenders({
       text: string,
       attempt: TextAttempt = {},
     ): Promise<SendConfirmation> {
-      await catchUp(groupId);
-      const { transport, member, sealing } = await speakerIn(groupId, '发送');
-      const signPubHex = bytesToHex(member.identity.sign.publicKey);
-      const dev = signPubHex.slice(0, 32);
-      const former = formerStampOf(dev, attempt);
-      const sending = await asPseudonym(transport, member, former);
-      const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-      const sent = await publishText(sending, dev, attempt, async (order) => {
-        await publishPrivacyGroupMessage(sending, sealing, text);
-        if (attempt.keepOrder && !isOwner) await failIfRefused(groupId, order);
-      }).catch(epochs.doubt(groupId));
+      const { session } = runningFor(account);
+      const { sending, sealing } = await speakIn(groupId, '发送', attempt);
+      const dev = devOf(sending.identity);
+      const publish = () => publishPrivacyGroupMessage(sending, sealing, text);
+      const isRepeated = attempt.order?.dev === dev;
+      const sent = await publishText(sending, dev, attempt, (order) =>
+        publishHeard(session, groupId, { order, isRepeated, publish }),
+      ).catch(epochs.doubt(groupId));
       const group = groupId.slice(0, 8);
       console.log('[relay-service] ✓ 隐私群消息已发 group=', group, 'seq=', sent.seq);
-      return { ...sent, deviceHex: signPubHex };
+      return { ...sent, deviceHex: bytesToHex(sending.identity.sign.publicKey) };
     },
 
     async sendPrivacyGroupReactionWire(
@@ -142,9 +156,8 @@ export function createPrivacySenders({
     ): Promise<void> {
       const anchor = anchorOf(id, groupId);
       if (!anchor) return;
-      const { transport, member, sealing } = await speakerIn(groupId, '回应');
       const body = encodeReaction(anchor, id, emoji, change, NOBODY);
-      const sending = await asPseudonym(transport, member);
+      const { sending, sealing } = await speakIn(groupId, '回应');
       await publishPrivacyGroupReaction(sending, sealing, body, anchor);
     },
 
@@ -157,9 +170,8 @@ export function createPrivacySenders({
     ): Promise<void> {
       const anchor = anchorOf(id, groupId);
       if (!anchor) return;
-      const { transport, member, sealing } = await speakerIn(groupId, '编辑');
       const body = encodeEdit(anchor, { text, preview, editedAt });
-      const sending = await asPseudonym(transport, member);
+      const { sending, sealing } = await speakIn(groupId, '编辑');
       await publishPrivacyGroupEdit(sending, sealing, body, anchor);
     },
 
@@ -188,3 +200,6 @@ export function createPrivacySenders({
     },
   };
 }
+
+/** Names the member in the order of messages. */
+const devOf = ({ sign }: GroupIdentity): string => bytesToHex(sign.publicKey).slice(0, 32);

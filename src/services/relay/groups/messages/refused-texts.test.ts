@@ -1,23 +1,42 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
+import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { createRefusedTexts } from './refused-texts';
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.useFakeTimers();
+});
+afterEach(() => void vi.useRealTimers());
 
 /** `kept` are the texts that the store has. */
 function setUp(kept: number[] = []) {
+  let current = aDeviceSession();
   const requireVoice = vi.fn(async (_groupId: string) => {});
-  const failIfRefused = createRefusedTexts({
+  const isStored = vi.fn(async (_session, _groupId, { seq }: { seq: number }) =>
+    kept.includes(seq),
+  );
+  const publishHeard = createRefusedTexts({
+    account: { sameAccount: (session) => session === current },
     requireVoice,
-    findMissing: async (_groupId, texts) => texts.filter(({ seq }) => !kept.includes(seq)),
+    findMissing: async (_session, _groupId, texts) =>
+      texts.filter(({ seq }) => !kept.includes(seq)),
+    isStored,
   });
-  const outcomeOf = (seq: number) =>
-    failIfRefused('walks', { l: 1, c: 0, dev: 'phone', seq }).then(
+  const publish = vi.fn(async () => {});
+  const outcomeOf = async (seq: number, isRepeated = false) => {
+    const order = { l: 1, c: 0, dev: 'phone', seq };
+    const sent = publishHeard(current, 'walks', { order, isRepeated, publish });
+    return sent.then(
       () => 'sent',
-      ({ code }) => code,
+      ({ code, message }) => code ?? message,
     );
-  return { requireVoice, outcomeOf };
+  };
+  const signOut = () => {
+    current = aDeviceSession();
+  };
+  return { requireVoice, isStored, publish, outcomeOf, signOut };
 }
 
 test.each([
@@ -26,7 +45,6 @@ test.each([
   { who: 'somebody removed', code: 'ERR_NOT_MEMBER', outcome: 'ERR_NOT_MEMBER' },
   { who: 'a device that was removed', code: 'ERR_GRANT_INVALID', outcome: 'ERR_GRANT_INVALID' },
   { who: 'somebody muted right after it', code: 'ERR_GROUP_MUTED', kept: [1], outcome: 'sent' },
-  { who: 'somebody whom the store fails', code: 'ERR_NETWORK', outcome: 'sent' },
 ])('the text of $who: $outcome', async ({ code, kept, outcome }) => {
   const { requireVoice, outcomeOf } = setUp(kept);
   if (code) requireVoice.mockRejectedValue(new CodedError(code));
@@ -45,4 +63,37 @@ test('texts that leave while the store is asked share one new question', async (
   expect(await before).toBe('sent');
   expect(await Promise.all(after)).toEqual(['ERR_GROUP_MUTED', 'ERR_GROUP_MUTED']);
   expect(requireVoice).toHaveBeenCalledTimes(2);
+});
+
+test('a text is sent or refused only when the store has answered, and goes out once', async () => {
+  const { requireVoice, publish, outcomeOf, signOut } = setUp();
+  requireVoice.mockRejectedValue(new CodedError('ERR_NETWORK'));
+  const seen = vi.fn();
+  void outcomeOf(1).then(seen);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(seen).not.toHaveBeenCalled();
+  requireVoice.mockRejectedValue(new CodedError('ERR_NOT_MEMBER'));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(seen).toHaveBeenCalledExactlyOnceWith('ERR_NOT_MEMBER');
+  expect(publish).toHaveBeenCalledOnce();
+
+  requireVoice.mockRejectedValue(new CodedError('ERR_NETWORK'));
+  const left = outcomeOf(2);
+  await vi.advanceTimersByTimeAsync(100);
+  signOut();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await left).toBe('group text account changed');
+});
+
+test.each([
+  { when: 'its store has it', kept: [1], publishes: 0 },
+  { when: 'it never got out', publishes: 1 },
+  { when: 'nobody can tell', kept: [1], isAway: true, publishes: 1 },
+])('a repeated text is published $publishes times when $when', async (given) => {
+  const { isStored, publish, outcomeOf } = setUp(given.kept);
+  if (given.isAway) isStored.mockReturnValue(new Promise(() => {}));
+  const outcome = outcomeOf(1, true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await outcome).toBe('sent');
+  expect(publish).toHaveBeenCalledTimes(given.publishes);
 });

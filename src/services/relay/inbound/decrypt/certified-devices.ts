@@ -9,7 +9,9 @@ import { storeListDevices } from '@/services/store/device-roster';
 interface CertifiedDevicesPorts {
   listDevices(did: Did): Promise<{ deviceId: string; revoked?: boolean }[]>;
   /** Only devices that the account key vouches for. */
-  getPrekeyBundle(did: Did): Promise<{ devices: Pick<PreKeyBundle, 'deviceId' | 'ikPub'>[] }>;
+  getPrekeyBundle(
+    did: Did,
+  ): Promise<{ accountIkPub: string; devices: Pick<PreKeyBundle, 'deviceId' | 'ikPub'>[] }>;
 }
 
 export type CertifiedDevices = ReturnType<typeof createCertifiedDevices>;
@@ -20,8 +22,8 @@ export type CertifiedDevices = ReturnType<typeof createCertifiedDevices>;
  */
 function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const reads = createSharedRuns<void>();
-  /** For good, since a device keeps its key as long as its id. */
-  const known = new Map<PeerDeviceAddress, string>();
+  /** For good, since a device keeps its key as long as its id. But the account key may prove false. */
+  const known = new Map<PeerDeviceAddress, { ikPub: string; accountIkPub: string }>();
 
   async function read(peer: DidHex, deviceHex: string): Promise<void> {
     const did = normalizeDid(peer);
@@ -29,20 +31,26 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
     const devices = await ports.listDevices(did);
     if (!devices.some(({ deviceId, revoked }) => !revoked && b64ToHex(deviceId) === deviceHex))
       return;
-    for (const device of (await ports.getPrekeyBundle(did)).devices) {
-      known.set(peerDeviceAddress(peer, device.deviceId), device.ikPub);
+    const { accountIkPub, devices: certified } = await ports.getPrekeyBundle(did);
+    for (const { deviceId, ikPub } of certified) {
+      known.set(peerDeviceAddress(peer, deviceId), { ikPub, accountIkPub });
     }
   }
 
   return {
-    /** Asks the store if need be, so never within the session lock. */
-    async learn(peer: DidHex, deviceHex: string): Promise<void> {
+    /** Asks the store if need be, so never within the session lock. The account key may not be known yet. */
+    async learn(peer: DidHex, deviceHex: string, accountIkPub?: string): Promise<void> {
       const address = peerDeviceAddress(peer, deviceHex);
-      if (!known.has(address)) await reads.run(address, () => read(peer, deviceHex));
+      const device = known.get(address);
+      const isKnown = device && (!accountIkPub || device.accountIkPub === accountIkPub);
+      if (!isKnown) await reads.run(address, () => read(peer, deviceHex));
     },
 
-    /** Undefined for a device that nobody has learned of. */
-    ikOf: (address: PeerDeviceAddress): string | undefined => known.get(address),
+    /** Undefined for a device that nobody has learned of under this account key. */
+    ikOf(address: PeerDeviceAddress, accountIkPub: string): string | undefined {
+      const device = known.get(address);
+      return device?.accountIkPub === accountIkPub ? device.ikPub : undefined;
+    },
   };
 }
 

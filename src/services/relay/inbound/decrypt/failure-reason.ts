@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
 import { hasCode } from '@/lib/errors';
-import { verifyProxySignature } from '@/services/crypto';
+import { verifyPayloadSig, verifyProxySignature } from '@/services/crypto';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { wireBundleToSdk } from '@/services/relay/wire-bundle';
@@ -21,7 +22,7 @@ export function failureReason(
   { session, highestSeq }: SenderDevice,
 ): PendingReason {
   if (error instanceof StorageWait) return 'storage';
-  if (!isFromSender(envelope, keys)) return 'forged';
+  if (!isFromSender(envelope, keys)) return isOfOnePiece(envelope) ? 'unproven' : 'forged';
   if (hasCode(error, DEVICE_UNKNOWN)) return 'no-ik';
   const isFirst = claimBody(envelope, true);
   if (hasCode(error, DEVICE_FORGED)) return 'forged';
@@ -38,6 +39,16 @@ function isFromSender({ bundle }: RelayEnvelope, { peerAccountIkPub }: OpeningKe
   if (!bundle.grant) return false;
   const { grant, body, sigSigner } = wireBundleToSdk(bundle);
   return verifyProxySignature({ grant, payload: body, sigSigner }, peerAccountIkPub);
+}
+
+/** Whether only the account key speaks against the sender. */
+function isOfOnePiece({ bundle, sender }: RelayEnvelope): boolean {
+  const { grant, body, sigSigner } = bundle;
+  return (
+    grant !== undefined &&
+    equals(grant.did, sender) &&
+    verifyPayloadSig(bytesToHex(grant.signerPub), body, sigSigner)
+  );
 }
 
 function namesLostPrekey(

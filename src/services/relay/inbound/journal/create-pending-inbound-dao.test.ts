@@ -41,7 +41,7 @@ const opened = { ...closed, plaintext: new Uint8Array([9]), reason: null };
 
 /** Bytes in the one form that compares well. */
 async function row() {
-  const [item] = await dao.listPendingByPeer(db, PEER);
+  const [item] = await dao.readPending(db, await dao.listPendingByPeer(db, PEER));
   const { wire, plaintext } = item ?? closed;
   return (
     item && {
@@ -60,6 +60,7 @@ test('what is known of a message stays, and its tries to merge begin at 0', asyn
   }
   expect(await row()).toEqual({
     ...closed,
+    isOpened: false,
     reason: 'storage',
     tries: 2,
     firstSeen: 100,
@@ -92,6 +93,21 @@ test('rows come by number, and go by their ids', async () => {
   expect(await row()).toMatchObject({ id: 'dd:2', tries: 1 });
   await dao.removePending(db, 'dd:2');
   expect(await row()).toBeUndefined();
+});
+
+test('of what does not open only the newest of a sender is kept, and what is hopeless goes first', async () => {
+  const rows = Array.from({ length: 505 }, (_, seq) => ({ ...closed, id: `dd:${seq}`, seq }));
+  const spared = [
+    { ...closed, id: 'ee:1', senderHex: 'bb' },
+    { ...closed, id: 'dd:waits', reason: 'no-ik' as const },
+    { ...opened, id: 'dd:opened' },
+  ];
+  const hopeless = { ...closed, id: 'dd:hopeless', seq: 999, reason: 'hopeless' as const };
+  await dao.journalBatch(db, [hopeless, ...spared, ...rows]);
+  const left = new Set((await dao.listPendingByPeer(db, PEER)).map(({ id }) => id));
+  expect(left.size).toBe(503);
+  for (const { id } of spared) expect(left).toContain(id);
+  expect(['dd:hopeless', 'dd:4', 'dd:5'].map((id) => left.has(id))).toEqual([false, false, true]);
 });
 
 test('a line for an unreadable message does not stand for the message', async () => {

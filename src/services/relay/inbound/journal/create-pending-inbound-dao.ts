@@ -3,8 +3,8 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { withSafeCommit } from '@/state/db/safe-commit';
 
-/** A received message that waits: without plaintext to be opened, with plaintext to be merged. */
-export interface PendingInboundItem {
+/** A received message that waits, to be opened or to be merged, without its bytes. */
+export interface PendingHead {
   /** The message's row id: sending device, ":" and sequence number. */
   id: string;
   /** The other party of the conversation; empty when the message names none. */
@@ -13,37 +13,56 @@ export interface PendingInboundItem {
   deviceHex: string;
   seq: number;
   messageType: number;
-  /** The whole encoded relay message, since opening it later needs more than its bundle. */
-  wire: Uint8Array;
+  isOpened: boolean;
   tries: number;
   /** Server time in milliseconds, like `lastTry`. */
   firstSeen: number;
   lastTry: number | null;
-  plaintext: Uint8Array | null;
   /** Why it didn't open the last time. */
   reason: PendingReason | null;
   /** Generation of the sending device's ratchet session; -1 when it isn't known. */
   gen: number;
 }
 
-/** A message on its way into the journal. */
-export type NewPendingInboundItem = Omit<PendingInboundItem, 'tries' | 'firstSeen' | 'lastTry'>;
+export interface PendingInboundItem extends PendingHead {
+  /** The whole encoded relay message, since opening it later needs more than its bundle. */
+  wire: Uint8Array;
+  plaintext: Uint8Array | null;
+}
 
-interface PendingInboundRow {
+/** A message on its way into the journal. */
+export type NewPendingInboundItem = Omit<
+  PendingInboundItem,
+  'isOpened' | 'tries' | 'firstSeen' | 'lastTry'
+>;
+
+interface PendingHeadRow {
   id: string;
   peer_did: Did;
   sender_hex: DidHex;
   device_hex: string;
   seq: number;
   message_type: number;
-  wire: Uint8Array;
+  is_opened: number;
   tries: number;
   first_seen: number;
   last_try: number | null;
-  plaintext: Uint8Array | null;
   reason: PendingReason | null;
   gen: number | null;
 }
+
+/** Anybody can write messages that never open. Of one sender, the newest are kept. */
+const MOST_CLOSED = 500;
+
+const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
+  plaintext IS NOT NULL AS is_opened, tries, first_seen, last_try, reason, gen`;
+
+/** What waits for keys that couldn't be had says nothing against its sender. */
+const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
+  SELECT id FROM pending_inbound
+  WHERE sender_hex = ? AND plaintext IS NULL AND reason NOT IN ('storage', 'no-ik')
+  ORDER BY reason IN ('hopeless', 'forged', 'unproven'), first_seen DESC, seq DESC
+  LIMIT -1 OFFSET ?)`;
 
 interface PendingInboundDaoPorts {
   /** The queue serves tasks of a peer in a hurry first. */
@@ -67,8 +86,8 @@ export function createPendingInboundDao({
 }: PendingInboundDaoPorts) {
   const list = (db: AccountDb, where: string, params: string[], queueKey: string | undefined) =>
     dbWrite(async () => {
-      const query = `SELECT * FROM pending_inbound WHERE ${where} ORDER BY seq`;
-      return (await db.getAllAsync<PendingInboundRow>(query, params)).map(itemOf);
+      const query = `SELECT ${HEAD} FROM pending_inbound WHERE ${where} ORDER BY seq`;
+      return (await db.getAllAsync<PendingHeadRow>(query, params)).map(headOf);
     }, queueKey);
 
   const change = (db: AccountDb, sql: string, params: (string | number)[], queueKey?: string) =>
@@ -76,8 +95,9 @@ export function createPendingInboundDao({
 
   return {
     /**
-     * All or none. What is known stays: a plaintext, and the message that it came from. Whoever gains
-     * its plaintext has its tries to merge before it.
+     * All or none. What is known stays: a plaintext, and the message that it came from. Anybody can
+     * write an unproven one under the number of another. Whoever gains its plaintext has its tries to
+     * merge before it.
      */
     async journalBatch(db: AccountDb, items: readonly NewPendingInboundItem[]): Promise<void> {
       if (items.length === 0) return;
@@ -93,9 +113,14 @@ export function createPendingInboundDao({
                plaintext = excluded.plaintext,
                reason = CASE WHEN excluded.plaintext IS NULL THEN excluded.reason END,
                tries = CASE WHEN excluded.plaintext IS NULL THEN tries ELSE 0 END
-             WHERE plaintext IS NULL`,
+             WHERE plaintext IS NULL
+               AND (excluded.reason IS NOT 'unproven' OR reason IS 'unproven')`,
             [...addressOf(item), item.wire, now, item.plaintext, item.reason, item.gen],
           );
+        }
+        const closed = items.filter(({ plaintext }) => !plaintext);
+        for (const sender of new Set(closed.map(({ senderHex }) => senderHex))) {
+          await db.runAsync(SURPLUS, [sender, MOST_CLOSED]);
         }
       };
       // One statement is a transaction by itself, and most messages come alone.
@@ -107,11 +132,28 @@ export function createPendingInboundDao({
       db: AccountDb,
       sender: DidHex,
       deviceHex: string,
-    ): Promise<PendingInboundItem[]> =>
+    ): Promise<PendingHead[]> =>
       list(db, 'sender_hex = ? AND device_hex = ?', [sender, deviceHex], normalizeDid(sender)),
 
-    listPendingByPeer: (db: AccountDb, peer: Did): Promise<PendingInboundItem[]> =>
+    listPendingByPeer: (db: AccountDb, peer: Did): Promise<PendingHead[]> =>
       list(db, 'peer_did = ?', [peer], peer || undefined),
+
+    /** With their bytes, for messages that are due: there may be hundreds, and each may be long. */
+    readPending: async (
+      db: AccountDb,
+      heads: readonly PendingHead[],
+    ): Promise<PendingInboundItem[]> => {
+      if (heads.length === 0) return [];
+      const ids = JSON.stringify(heads.map(({ id }) => id));
+      return dbWrite(async () => {
+        const rows = await db.getAllAsync<PendingHeadRow & Bytes>(
+          `SELECT ${HEAD}, wire, plaintext FROM pending_inbound
+           WHERE id IN (SELECT value FROM json_each(?)) ORDER BY seq`,
+          [ids],
+        );
+        return rows.map(({ wire, plaintext, ...row }) => ({ ...headOf(row), wire, plaintext }));
+      }, commonPeer(heads));
+    },
 
     notePendingFailure: (
       db: AccountDb,
@@ -211,23 +253,24 @@ const addressOf = (item: Omit<NewPendingInboundItem, 'plaintext' | 'reason' | 'g
   item.messageType,
 ];
 
-function commonPeer(items: readonly NewPendingInboundItem[]): Did | undefined {
+type Bytes = Pick<PendingInboundItem, 'wire' | 'plaintext'>;
+
+function commonPeer(items: readonly Pick<PendingHead, 'peerDid'>[]): Did | undefined {
   const [peer, ...others] = new Set(items.map(({ peerDid }) => peerDid));
   return peer && others.length === 0 ? peer : undefined;
 }
 
-const itemOf = (row: PendingInboundRow): PendingInboundItem => ({
+const headOf = (row: PendingHeadRow): PendingHead => ({
   id: row.id,
   peerDid: row.peer_did,
   senderHex: row.sender_hex,
   deviceHex: row.device_hex,
   seq: row.seq,
   messageType: row.message_type,
-  wire: row.wire,
+  isOpened: row.is_opened !== 0,
   tries: row.tries,
   firstSeen: row.first_seen,
   lastTry: row.last_try,
-  plaintext: row.plaintext,
   reason: row.reason,
   gen: row.gen ?? -1,
 });

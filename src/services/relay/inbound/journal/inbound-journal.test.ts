@@ -5,7 +5,11 @@ import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
 import { messageFromEnvelope, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage } from '@/services/wire/relay-codec';
-import type { NewPendingInboundItem, PendingInboundItem } from './create-pending-inbound-dao';
+import type {
+  NewPendingInboundItem,
+  PendingHead,
+  PendingInboundItem,
+} from './create-pending-inbound-dao';
 import { createInboundJournal } from './inbound-journal';
 
 const PEER = `did:zq:${'02'.repeat(16)}`;
@@ -41,6 +45,7 @@ function setUp(rows: PendingInboundItem[] = []) {
     existingMessageIds: vi.fn(async (): Promise<string[]> => []),
     journalBatch: vi.fn(async (_items: readonly NewPendingInboundItem[]) => {}),
     listByPeer: async () => rows,
+    read: async (heads: readonly PendingHead[]) => rows.filter((row) => heads.includes(row)),
     deleteMany: vi.fn(async () => {}),
     noteMergeFailure: vi.fn(async () => {}),
   };
@@ -66,6 +71,7 @@ function setUp(rows: PendingInboundItem[] = []) {
 }
 
 const rowOf = (seq: number, tries: number): PendingInboundItem => ({
+  isOpened: true,
   id: `d:${seq}`,
   peerDid: PEER,
   senderHex: '02'.repeat(16),
@@ -128,7 +134,12 @@ test('a message leaves the journal only after its conversation is written', asyn
 
 test('what could not be merged is merged later, and given up after three tries', async () => {
   const { journal, mergeDecrypted, placeOwed, deleteMany, isPersistReady, noteMergeFailure } =
-    setUp([rowOf(1, 0), rowOf(2, 2), rowOf(3, 3), { ...rowOf(4, 0), plaintext: null }]);
+    setUp([
+      rowOf(1, 0),
+      rowOf(2, 2),
+      rowOf(3, 3),
+      { ...rowOf(4, 0), plaintext: null, isOpened: false },
+    ]);
   const replay = () => journal.replayDecrypted(PEER, ownDid, session);
   isPersistReady.mockReturnValue(false);
   await replay();

@@ -17,7 +17,11 @@ import {
 } from '@/services/relay/inbound/relay-envelope';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import type { NewPendingInboundItem, PendingInboundItem } from './create-pending-inbound-dao';
+import type {
+  NewPendingInboundItem,
+  PendingHead,
+  PendingInboundItem,
+} from './create-pending-inbound-dao';
 import { isWorthKeeping, openedMessage, ownHexOf, rowOf, sessionGens } from './journal-rows';
 import type { OwedMessages } from './owed-messages';
 
@@ -34,7 +38,8 @@ export type ReceiveSource = 'waku' | 'push' | 'store';
 interface JournalStore {
   existingMessageIds(ids: readonly string[], queueKey?: string): Promise<string[]>;
   journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
-  listByPeer(peer: Did): Promise<PendingInboundItem[]>;
+  listByPeer(peer: Did): Promise<PendingHead[]>;
+  read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   deleteMany(ids: readonly string[]): Promise<void>;
   noteMergeFailure(id: string, queueKey?: string): Promise<void>;
 }
@@ -159,7 +164,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const journal = store.open(session.did);
     if (!journal) return [];
     const listed = await journal.listByPeer(peer).catch(() => []);
-    const rows = listed.filter(({ plaintext }) => plaintext !== null);
+    const rows = await journal.read(listed.filter(({ isOpened }) => isOpened)).catch(() => []);
     const lost = rows.filter(({ tries }) => tries >= MERGE_TRIES);
     if (lost.length > 0 && chats.isPersistReady()) await giveUp(journal, peer, lost);
 

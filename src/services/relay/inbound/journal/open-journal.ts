@@ -14,6 +14,7 @@ export function openJournal(did: Did) {
       listByPeer: (peer: Did) => dao.listPendingByPeer(db, peer),
       listByDevice: (...device: [sender: string, deviceHex: string]) =>
         dao.listPendingByDevice(db, ...device),
+      read: (heads: readonly dao.PendingHead[]) => dao.readPending(db, heads),
       deleteMany: (ids: readonly string[]) => dao.deletePendingMany(db, ids),
       noteMergeFailure: (id: string, queueKey?: string) =>
         dao.notePendingMergeFailure(db, id, queueKey),

@@ -11,15 +11,17 @@ import {
 } from '@/services/relay/inbound/protocol-policy';
 import { envelopeFromMessage } from '@/services/relay/inbound/relay-envelope';
 import { decodeMessage } from '@/services/wire/relay-codec';
-import type { PendingInboundItem } from './create-pending-inbound-dao';
+import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
 
 /** After so many tries, people learn that there is a message which they can't read. */
 const TRIES_UNTIL_SHOWN = 3;
 
 /** The journal in the open database. */
 export interface OwedJournal {
-  listByPeer(peer: Did): Promise<PendingInboundItem[]>;
-  listByDevice(sender: DidHex, deviceHex: string): Promise<PendingInboundItem[]>;
+  listByPeer(peer: Did): Promise<PendingHead[]>;
+  listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
+  /** With their bytes. */
+  read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   deleteMany(ids: readonly string[]): Promise<void>;
 }
 
@@ -36,9 +38,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   /** Whether the message has a line in its conversation now. */
   function placeOwed(row: PendingInboundItem): boolean {
     const isCall = isAnyCallMessageType(row.messageType);
-    if (!row.peerDid || row.reason === 'forged' || !wantsPlaceholder(row.messageType, isCall)) {
-      return false;
-    }
+    const isFalse = row.reason === 'forged' || row.reason === 'unproven';
+    if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType, isCall)) return false;
     // Somebody blocked would bring the conversation back with every message that nobody can read.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
@@ -65,7 +66,7 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       const over = rows.filter((row) => isTerminal(row, serverTimeNow()));
       if (over.length === 0) return;
 
-      for (const row of over) placeOwed(row);
+      for (const row of await journal.read(over)) placeOwed(row);
       await journal.deleteMany(over.map(({ id }) => id));
       chatDiag('receive', 'warn', '收件箱终局:超过保留期,回不来的已显示为无法接收', {
         ctx: { peer: peer.slice(-8), n: `${over.length}`, seqs: seqsOf(over) },
@@ -74,13 +75,13 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
 
     /** The journal keeps them: some may still open. */
     async showOwedAsUnreceivable(peer: DidHex, deviceHex: string): Promise<void> {
-      const rows = await open()
-        ?.listByDevice(peer, deviceHex)
-        .catch(() => []);
-      const owed = (rows ?? []).filter(
-        ({ plaintext, reason, tries }) =>
-          plaintext === null && isCountable(reason) && tries >= TRIES_UNTIL_SHOWN,
+      const journal = open();
+      const heads = await journal?.listByDevice(peer, deviceHex).catch(() => []);
+      const failed = (heads ?? []).filter(
+        ({ isOpened, reason, tries }) =>
+          !isOpened && isCountable(reason) && tries >= TRIES_UNTIL_SHOWN,
       );
+      const owed = (await journal?.read(failed).catch(() => [])) ?? [];
       if (owed.length === 0) return;
       const placeholders = owed.filter(placeOwed).length;
       chatDiag('receive', 'warn', '会话判死:欠账保留,回不来的显示为无法接收', {
@@ -96,7 +97,7 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   };
 }
 
-export const seqsOf = (rows: readonly PendingInboundItem[]): string =>
+export const seqsOf = (rows: readonly PendingHead[]): string =>
   rows.map(({ seq }) => seq).join(',');
 
 /** Where the line belongs; a message that can't be read stands where it arrived. */

@@ -3,12 +3,17 @@ import { isCountable } from '@/services/relay/inbound/protocol-policy';
 import { dbWrite } from '@/state/db/account-db';
 import { createPendingInboundDao } from './create-pending-inbound-dao';
 
-export type { NewPendingInboundItem, PendingInboundItem } from './create-pending-inbound-dao';
+export type {
+  NewPendingInboundItem,
+  PendingHead,
+  PendingInboundItem,
+} from './create-pending-inbound-dao';
 
 export const {
   journalBatch,
   listPendingByDevice,
   listPendingByPeer,
+  readPending,
   notePendingFailure,
   notePendingMergeFailure,
   deletePendingMany,

@@ -19,7 +19,7 @@ import {
 import { envelopeFromMessage, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { withSessionLock } from '@/services/relay/session-lock';
 import { decodeMessage } from '@/services/wire/relay-codec';
-import type { PendingInboundItem } from './create-pending-inbound-dao';
+import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
 
 interface RetryOutcome {
   /** What opened, with its plaintext, by sequence number. */
@@ -29,6 +29,14 @@ interface RetryOutcome {
   maxTries: number;
   /** Won't be tried again. */
   hopeless: PendingInboundItem[];
+}
+
+/** What the retries of a device's messages hang on. */
+interface Standing {
+  gens: readonly number[];
+  currentGen: number;
+  /** The highest sequence number that opened. */
+  cutoff: number;
 }
 
 interface Failure {
@@ -56,15 +64,14 @@ async function retry(
 ): Promise<RetryOutcome> {
   const journal = await chatPendingInbound().open(normalizeDid(deps.selfDidHex));
   const listed = await journal?.listByDevice(sender, deviceHex).catch(() => []);
-  const rows = (listed ?? []).filter(({ plaintext }) => plaintext === null);
+  const rows = (listed ?? []).filter(({ isOpened }) => !isOpened);
   const none = { recovered: [], stillPending: rows.length, maxTries: 0, hopeless: [] };
   if (!journal || rows.length === 0) return none;
 
-  const currentGen = await loadSessionGen(sender, deviceHex);
-  const formerCutoff = (await loadPeerSeq(sender, deviceHex)) ?? -1;
-  const archive = await loadArchive(sender, deviceHex).catch(() => ({ entries: [] }));
-  const gens = [-1, currentGen, ...archive.entries.map(({ gen }) => gen)];
-  const held = rows.filter((row) => isWorthATry(row, gens, formerCutoff)).flatMap(decodeRow);
+  const standing = await standingOf(sender, deviceHex);
+  const { currentGen, cutoff: formerCutoff } = standing;
+  const due = rows.filter((row) => isWorthATry(row, standing));
+  const held = (await journal.read(due).catch(() => [])).flatMap(decodeRow);
   if (held.length === 0) return none;
 
   const decryptor = await prepareDecryptor(
@@ -109,11 +116,25 @@ async function retry(
   };
 }
 
+/** Those of a device's messages whose time has come. */
+export async function duePending(rows: readonly [PendingHead, ...PendingHead[]]) {
+  const [{ senderHex, deviceHex }] = rows;
+  const standing = await standingOf(senderHex, deviceHex);
+  return rows.filter((row) => isWorthATry(row, standing));
+}
+
+async function standingOf(sender: DidHex, deviceHex: string): Promise<Standing> {
+  const currentGen = await loadSessionGen(sender, deviceHex);
+  const cutoff = (await loadPeerSeq(sender, deviceHex)) ?? -1;
+  const archive = await loadArchive(sender, deviceHex).catch(() => ({ entries: [] }));
+  return { gens: [-1, currentGen, ...archive.entries.map(({ gen }) => gen)], currentGen, cutoff };
+}
+
 /**
  * Whether its time has come, and its session is still there if it ever came to that. Once a newer
  * message has opened, one more try decides, also without the session: people needn't wait for it.
  */
-function isWorthATry(row: PendingInboundItem, gens: readonly number[], cutoff: number): boolean {
+function isWorthATry(row: PendingHead, { gens, cutoff }: Standing): boolean {
   const isCounted = isCountable(row.reason);
   if (isCounted && row.seq <= cutoff) return true;
   return (gens.includes(row.gen) || !isCounted) && retryDue(row, serverTimeNow());

@@ -57,8 +57,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
       console.warn(`[relay-service] 补钥请求者非成员,拒 group=${group}`);
       return false;
     }
-    if (isOwner(groupId) && onlyEpoch === undefined) {
-      await ports.announcements.upgradeLegacyAnnouncement(session.did, groupId, false);
+    if (onlyEpoch === undefined) {
+      const role = { isPrivacy: false, isOwner: isOwner(groupId) };
+      await ports.announcements.readyAnnouncement(session.did, groupId, role);
     }
     return (await giving.serve(session, groupId, requester, { onlyEpoch })) > 0;
   }

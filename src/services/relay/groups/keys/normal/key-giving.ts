@@ -2,18 +2,12 @@ import { GROUP_KEY_STEP } from '@/core/build-config';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { newGroupKey } from '@/services/crypto/social-crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
 import { chainPosition } from '@/services/groups/keys/group-key-chain';
 import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type ServedMember, serveGroupKey } from '@/services/groups/keys/group-key-serving';
-import {
-  currentGroupKey,
-  heldGroupKeys,
-  putGroupKey,
-  putGroupKeys,
-} from '@/services/groups/keys/group-keyring';
+import { currentGroupKey, heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
 import {
   noteOwedAdmissions,
   owedAdmissions,
@@ -34,6 +28,8 @@ import { MSG_TYPE } from '@/services/wire/message-types';
 const OWN_COPIES = 5;
 /** Until the next start. Large groups have members who use no device any more. */
 const MOST_TRIES = 5;
+
+const OWN_GROUP = { isPrivacy: false, isOwner: true };
 
 interface ServingOptions {
   known?: GroupMembership | undefined;
@@ -176,7 +172,9 @@ export function createKeyGiving(
 
   async function giveOwedKeys(session: DeviceSession, groupId: string): Promise<void> {
     const owed = await owedAdmissions(session.did, groupId);
-    const members = owed.length > 0 ? await listMembers(groupId) : [];
+    if (owed.length === 0) return;
+    const members = await listMembers(groupId);
+    await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
     for (const [index, did] of owed.entries()) {
       if (!account.sameAccount(session)) return;
       const tried = tries.get(`${groupId}/${did}`) ?? 0;
@@ -222,14 +220,6 @@ export function createKeyGiving(
       await giveCurrentKey(session, groupId, others);
     },
 
-    /** `epoch` is what the store gave for the removal. */
-    async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
-      const session = account.session();
-      if (!session) throw new Error('relay-service 未启动');
-      await putGroupKey(session.did, groupId, epoch, newGroupKey());
-      await giveNewKey(session, groupId, removed);
-    },
-
     /** The line comes last, when the newcomers can read it. */
     async admitMembers(
       groupId: string,
@@ -238,7 +228,7 @@ export function createKeyGiving(
     ): Promise<void> {
       const session = account.session();
       if (session) {
-        await announcements.upgradeLegacyAnnouncement(session.did, groupId, false);
+        await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
         for (const { did, membership: known } of newcomers) {
           await serve(session, groupId, did, { known });
         }

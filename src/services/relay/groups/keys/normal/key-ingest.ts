@@ -8,15 +8,17 @@ import { createSharedRuns } from '@/lib/shared-runs';
 import { whileCurrent } from '@/lib/while-current';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import {
-  acceptAnnouncementKey,
   applyAnnouncement,
+  holdAnnouncementKey,
 } from '@/services/groups/announcements/announcement-reader';
 import { putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
 import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { getGroupKey } from '@/services/groups/keys/group-keyring';
+import { noteUnaskedGroup } from '@/services/groups/normal/unasked-groups';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
 import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
+import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import type { KeyGiving } from './key-giving';
@@ -31,7 +33,7 @@ interface KeyIngestDoors {
 
 /** Takes in keys of normal groups. The first of a group is how the identity hears that it was added. */
 export function createKeyIngest(
-  { account, chats, contactStore, groupStore, normalGroups }: GroupFlowPorts,
+  ports: GroupFlowPorts,
   doors: KeyIngestDoors,
   neighbours: {
     recoveries: KeyRecoveries;
@@ -39,6 +41,7 @@ export function createKeyIngest(
     giving: Pick<KeyGiving, 'giveWhatIsOwed'>;
   },
 ) {
+  const { account, chats, contactStore, contactsSync, groupStore, normalGroups } = ports;
   const { recoveries, requests, giving } = neighbours;
   const groups = createSharedRuns<GroupRecord | null>();
   /** What became possible with the key of an epoch: sending what waited, and reading. */
@@ -89,6 +92,22 @@ export function createKeyIngest(
       !contactStore.isBlocked(ownerDid) &&
       (await checkGroupMember(groupId, self)).isMember);
 
+  /**
+   * Whoever may not write to this identity doesn't get round that with a group of their own. Fails when
+   * nobody can be asked whether they may by now.
+   */
+  async function mayBringIn(owner: Did, self: Did): Promise<boolean> {
+    if (chats.allowsIncomingMsg(owner)) return true;
+    await contactsSync.refreshBeforeRefusal(self);
+    return chats.allowsIncomingMsg(owner);
+  }
+
+  /** They know only of groups to which they were added themselves, and of those in the own list. */
+  async function tellOwnDevices(groupId: string, self: Did): Promise<void> {
+    await upsertMyGroupRef({ ownerDid: self, groupId, role: 'member' });
+    await ports.sendMyGroupsSyncNotice();
+  }
+
   function enter({ groupId, ownerDid, name }: GroupRecord, self: Did): void {
     const role = bodyOf(ownerDid) === bodyOf(self) ? 'owner' : 'member';
     const { joinedAt = serverTimeNow(), ...held } = groupStore.getMyGroup(groupId) ?? {};
@@ -117,6 +136,15 @@ export function createKeyIngest(
             return;
           }
           if (!(await step(belongsTo(group, self)))) return;
+          // In the list of chats a group stays that the identity was removed from.
+          const isKnown =
+            !!groupStore.getMyGroup(groupId) || !!chats.conversationIdForGroup(groupId);
+          const hasApplied = !isKnown && (await step(ports.hasAppliedToGroup(self, groupId)));
+          const isUnasked = !isKnown && !hasApplied && bodyOf(group.ownerDid) !== bodyOf(self);
+          if (isUnasked && !(await step(mayBringIn(group.ownerDid, self)))) {
+            console.log(`[relay-service] stranger's group refused group=${groupId.slice(0, 8)}`);
+            return;
+          }
           const former = await step(getGroupKey(self, groupId, keyEpoch));
           if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
           const isAllowed = await step(mayGive(sender, group, frame, !!former));
@@ -142,15 +170,18 @@ export function createKeyIngest(
           if (former && !equals(former, frame.key)) followUps.delete(entry);
 
           if (announcement) {
-            const { epoch, key } = announcement;
+            await step(holdAnnouncementKey(self, groupId, announcement));
             await step(applyAnnouncement(self, groupId, group));
-            const isTaken = await step(acceptAnnouncementKey(self, groupId, epoch, key));
-            if (isTaken) await step(applyAnnouncement(self, groupId, group));
           }
           await step(normalGroups.confirmInviteApplication(self, groupId, group.name));
           if (followUps.has(entry)) return;
 
+          if (isUnasked) await step(noteUnaskedGroup(self, groupId));
           enter(group, self);
+          if (hasApplied) {
+            const failed = logFailure('[relay-service] own devices not told of the group:');
+            tellOwnDevices(groupId, self).catch(failed);
+          }
           recoveries.clearKeyRecovery(groupId);
           recoveries.allowNext(self, groupId, keyEpoch);
           await step(requests.noteReceived(session, groupId, keyEpoch));

@@ -3,13 +3,17 @@ import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
-import { newGroupKey } from '@/services/crypto/social-crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isKeyCertain, isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
-import { currentGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
-import { isRotationOwed, noteOwedRotation } from '@/services/groups/keys/owed-rotation';
+import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import {
+  drawOwedKey,
+  isRotationOwed,
+  noteOwedRotation,
+  sealingGroupKey,
+} from '@/services/groups/keys/owed-rotation';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { getGroup, rekeyGroup } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
@@ -27,6 +31,8 @@ const LAST_QUESTION_MS = 60_000;
 interface KeyRecoveryDoors {
   refreshGroupSubs(): void;
   pullGroup(groupId: string): Promise<boolean>;
+  /** Never fails. */
+  sendOwedLines(groupId: string): Promise<void>;
 }
 
 type Step = <V>(work: Promise<V>) => Promise<V>;
@@ -42,7 +48,7 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  * that, an interrupted removal would let the removed member read on.
  */
 export function createKeyRecovery(
-  { account, announcements, groupStore, normalGroups }: GroupFlowPorts,
+  { account, announcements, chats, groupStore, normalGroups }: GroupFlowPorts,
   doors: KeyRecoveryDoors,
   neighbours: {
     recoveries: KeyRecoveries;
@@ -69,7 +75,7 @@ export function createKeyRecovery(
 
   /** Whether everybody can get from the newest held key to the group's epoch by themselves. */
   async function isUpToDate(self: Did, { groupId, keyEpoch }: GroupRecord): Promise<boolean> {
-    const current = await currentGroupKey(self, groupId);
+    const current = await sealingGroupKey(self, groupId);
     if (!current) return false;
     const held = chainPosition('normal', current.keyEpoch);
     if (held >= keyEpoch) return true;
@@ -109,16 +115,28 @@ export function createKeyRecovery(
       if (isOwner && recoveries.isHopeless(groupId)) await ownerRekey(session, group);
     });
 
+  /** The owner can write at once: until all members of a large group have the key, it takes minutes. */
+  async function drawKey(
+    session: DeviceSession,
+    groupId: string,
+    epoch: number,
+    removed?: Did,
+  ): Promise<void> {
+    await drawOwedKey(session.did, groupId, epoch);
+    recoveries.clearKeyRecovery(groupId);
+    chats
+      .flushOutboxForGroup(groupId)
+      .catch(logFailure('[group-key] sending what waited for a key failed:'));
+    await giving.giveNewKey(session, groupId, removed);
+  }
+
   async function ownerRekey(session: DeviceSession, group: GroupRecord): Promise<void> {
     const { did: self } = session;
     const { groupId, keyEpoch } = group;
     try {
       await noteOwedRotation(self, groupId);
       const { newEpoch } = await rekeyGroup(groupId, keyEpoch);
-      await putGroupKey(self, groupId, newEpoch, newGroupKey());
-      // The owner can write now: until all members of large groups have the key, it takes minutes.
-      recoveries.clearKeyRecovery(groupId);
-      await giving.giveNewKey(session, groupId);
+      await drawKey(session, groupId, newEpoch);
       void announcements.resealAnnouncementIfNeeded(self, groupId, false);
       await giving.giveWhatIsOwed(session, groupId);
     } catch (error) {
@@ -160,6 +178,20 @@ export function createKeyRecovery(
 
   return {
     recoverMissingGroupKey,
+
+    /** `epoch` is what the store gave for the removal. */
+    async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
+      const session = account.session();
+      if (!session) throw new Error('relay-service 未启动');
+      await drawKey(session, groupId, epoch, removed).catch((error) => {
+        // Nothing is written to the group until there is a key.
+        recoveries.allowNext(session.did, groupId);
+        recoverMissingGroupKey(groupId).catch(logFailure('[group-key] 待换钥重试失败:'));
+        throw error;
+      });
+      // The one about the removal may have waited.
+      await doors.sendOwedLines(groupId);
+    },
 
     recoverRestoredGroupKeys(groupIds: readonly string[]): void {
       const session = account.session();

@@ -29,14 +29,13 @@ export function createNormalKeyFlows(
     recoveries,
     recoverMissingGroupKey: recovery.recoverMissingGroupKey,
   });
-  const { distributeGroupKey, rotateGroupKeyAfterKick, admitMembers } = giving;
+  const { distributeGroupKey, admitMembers } = giving;
 
   return {
     ...recovery,
     ...ingest,
     onGroupKeyReq,
     distributeGroupKey,
-    rotateGroupKeyAfterKick,
     admitMembers,
   };
 }

@@ -51,6 +51,19 @@ test('whoever is added hears of the group by its key, and reads from then on', a
   expect(ann.lines.at(-1)).toMatch(/^群主添加了/);
 });
 
+test('nobody who may not write gets in by a group, but those whose group one has asked to join', async () => {
+  cat.strangers.add(ann.did);
+  const groupId = await aGroup(cat);
+  expect([cat.names.has(groupId), await cat.keysOf(groupId)]).toEqual([false, []]);
+
+  const asked = await aGroup();
+  cat.applications.add(asked);
+  await ann.normalGroups.addGroupMembers(asked, [cat.did]);
+  await ann.flows.admitMembers(asked, [{ did: cat.did }]);
+  cat.strangers.clear();
+  expect(cat.names.get(asked)).toBe('Walks');
+});
+
 test('whoever is added hears of it later when the owner is interrupted', async () => {
   const groupId = await aGroup(ben);
   await ann.normalGroups.addGroupMembers(groupId, [cat.did]);

@@ -3,8 +3,7 @@ import { equals } from 'uint8arrays/equals';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { logFailure } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
-import { acceptAnnouncementKey } from '@/services/groups/announcements/announcement-reader';
-import { getAnnouncement } from '@/services/groups/announcements/announcement-state';
+import { holdAnnouncementKey } from '@/services/groups/announcements/announcement-reader';
 import { isKeyCertain, putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { getGroupKey } from '@/services/groups/keys/group-keyring';
@@ -154,17 +153,12 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       return undefined;
     },
 
-    /** A member has passed on what opens the announcement. */
-    takePrivacyAnnouncementKey: async (
-      groupId: string,
-      { epoch, key }: EpochKey,
-    ): Promise<void> => {
+    /** A member has passed on what opens the announcement. Resolves once it is kept. */
+    takePrivacyAnnouncementKey: async (groupId: string, key: EpochKey): Promise<void> => {
       await asMember(ports, groupId, async ({ did }, step) => {
-        const isTaken = await step(acceptAnnouncementKey(did, groupId, epoch, key));
-        const { hasEnc, plain } = getAnnouncement(groupId);
-        if (isTaken && hasEnc && !plain) {
-          await ports.announcements.refreshAnnouncement(did, groupId, true);
-        }
+        const isHeld = await step(holdAnnouncementKey(did, groupId, key));
+        // Never fails.
+        if (isHeld) void ports.announcements.refreshAnnouncement(did, groupId, true);
       });
     },
   };

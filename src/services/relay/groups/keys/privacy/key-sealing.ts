@@ -70,7 +70,10 @@ export function createKeySealing(
     { epoch: keyEpoch, key }: EpochKey,
     step: Step,
   ): Promise<void> {
-    const shared = await step(announcementKeyToShare(member.did, member.groupId));
+    const { did, groupId, isOwner } = member;
+    await step(ports.announcements.readyAnnouncement(did, groupId, { isPrivacy: true, isOwner }));
+    if (!GROUP_KEY_STEP) return;
+    const shared = await step(announcementKeyToShare(did, groupId));
     const transport = ports.account.transport();
     const isNeeded = shared && recipients.some(({ joinedEpoch }) => joinedEpoch > shared.epoch);
     if (!isNeeded || !transport) return;
@@ -93,9 +96,6 @@ export function createKeySealing(
     const maySeal = isOwner || active.some((each) => each.signPub === signPub);
     if (!maySeal || recipients.length === 0) return 'nothing';
 
-    if (isOwner && to !== 'everybody') {
-      await step(ports.announcements.upgradeLegacyAnnouncement(did, groupId, true));
-    }
     const plans = recipients.map((recipient) => {
       const sameAccount = recipient.signPub === signPub;
       const requester = { joinedEpoch: recipient.joinedEpoch, active: true, sameAccount };
@@ -117,7 +117,7 @@ export function createKeySealing(
       ...newest,
       boxPubs: [],
     });
-    if (isSent && to !== 'everybody' && GROUP_KEY_STEP) {
+    if (isSent && to !== 'everybody') {
       await shareAnnouncementKey(member, recipients, last, step);
     }
     return isSent ? 'sent' : 'nothing';

@@ -3,6 +3,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import { forgetStay } from '@/services/groups/forget-group';
 import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
@@ -50,13 +51,17 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
   const confirmed = new Map<string, number>();
   const failedAt = new Map<string, number>();
 
+  function endUpkeep(groupId: string): void {
+    recoveries.clearKeyRecovery(groupId);
+    sealing.forgetPublished(groupId);
+  }
+
   /** Keeps the messages. */
   async function drop(did: Did, groupId: string, reason: string): Promise<void> {
     groupStore.removeMyGroup(groupId);
-    recoveries.clearKeyRecovery(groupId);
-    sealing.forgetPublished(groupId);
+    endUpkeep(groupId);
     console.warn(`[privacy] ${reason} group=${groupId.slice(0, 8)}`);
-    await privacyGroups.forgetStay(did, groupId);
+    await forgetStay(did, groupId);
   }
 
   async function ask(member: PrivacyMember, keyEpoch: number, step: Step): Promise<Verdict> {
@@ -89,10 +94,10 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
     );
 
   /** Whether it was. That a group isn't in memory says nothing: another identity may have signed in. */
-  async function dropIfDissolved({ did }: DeviceSession, groupId: string): Promise<boolean> {
-    if (!(await privacyGroups.refreshPrivacyGroupState(groupId))) return false;
-    await drop(did, groupId, '隐私群已解散');
-    return true;
+  async function dropIfDissolved(_: DeviceSession, groupId: string): Promise<boolean> {
+    const isDissolved = await privacyGroups.refreshPrivacyGroupState(groupId);
+    if (isDissolved) endUpkeep(groupId);
+    return isDissolved;
   }
 
   /** Calls for each private group, and then follows what is left of them. */

@@ -2,12 +2,12 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
-import { newGroupKey } from '@/services/crypto/social-crypto';
 import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
-import { currentGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import {
+  drawOwedKey,
   isRotationOwed,
   noteOwedRotation,
+  sealingGroupKey,
   settleOwedRotation,
 } from '@/services/groups/keys/owed-rotation';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
@@ -51,8 +51,7 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
   ): Promise<void> {
     await step(noteOwedRotation(did, groupId));
     const epoch = await step(begin());
-    if (epoch <= 0) throw new Error('[privacy] the store has begun no new epoch');
-    await step(putGroupKey(did, groupId, epoch, newGroupKey()));
+    await step(drawOwedKey(did, groupId, epoch));
     if (GROUP_KEY_STEP) await step(setPrivacyKeyStep(did, groupId, epoch));
     recoveries.clearKeyRecovery(groupId);
     groupStore.setGroupRecovering(groupId, false);
@@ -71,7 +70,7 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
 
   /** Whether the members can get from the newest held key to the group's epoch by themselves. */
   async function isUpToDate({ did, groupId, identity }: PrivacyMember, step: Step) {
-    const current = await step(currentGroupKey(did, groupId));
+    const current = await step(sealingGroupKey(did, groupId));
     if (!current) return false;
     const { keyEpoch } = await step(checkPrivacyMember(groupId, identity.sign.publicKey));
     if (keyEpoch <= current.keyEpoch) return true;

@@ -1,0 +1,38 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect } from 'vitest';
+import { test } from '../kit.ts';
+import { SLOW } from './callers.ts';
+import { join } from './person.ts';
+import type { HeadlessPhone } from './start-phone.ts';
+
+test('whoever comes into a private group, or comes back, reads its announcement', async ({
+  startPhone,
+}) => {
+  const [ann, ben, cat] = await join(startPhone, 'ann', 'ben', 'cat');
+  const tablet = await startPhone('tablet');
+  await tablet.recover('google', 'ann@example.com');
+  const masks = await ann.phone.makePrivateGroup('Masks');
+  const link = await ann.phone.inviteTo(masks);
+  await ben.phone.joinGroup(link);
+  const keysOn = async (phone: HeadlessPhone) => (await phone.groupSecrets(masks)).keys;
+  for (const phone of [ben.phone, tablet]) {
+    await expect.poll(() => keysOn(phone), SLOW).not.toEqual([]);
+  }
+  const readOn = async (phone: HeadlessPhone) => {
+    await phone.glanceAtGroup(masks);
+    return phone.announcement(masks);
+  };
+  await ann.phone.announce(masks, 'At nine');
+  for (const phone of [ben.phone, tablet]) {
+    await expect.poll(() => readOn(phone), SLOW).toBe('At nine');
+  }
+
+  // With the next key the announcement is sealed anew. Only the phone that does it knows.
+  const { identity } = await ben.phone.groupSecrets(masks);
+  await tablet.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
+  await expect.poll(() => tablet.log(), SLOW).toContain('已重封公告');
+  for (const { phone } of [ben, cat]) {
+    await phone.joinGroup(link);
+    await expect.poll(() => readOn(phone), SLOW).toBe('At nine');
+  }
+});

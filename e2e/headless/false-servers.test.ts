@@ -1,0 +1,84 @@
+import { expect } from 'vitest';
+import { bytesToB64 } from '@/services/store/bytes';
+import { test } from '../kit.ts';
+import { SLOW } from './callers.ts';
+import { join, textsOf } from './person.ts';
+
+const ACCOUNT = '/v1/users/account-ik';
+const FAR = 2 ** 53;
+const bytes = (length: number, value: number) => bytesToB64(new Uint8Array(length).fill(value));
+
+test('a store that calls an identity revoked signs it out, and nothing is lost', async ({
+  network,
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'ann', 'ben');
+  await ben.phone.write(ann.did, 'Keep this');
+  await ann.phone.received(ben.did, 'Keep this');
+  const device = await ann.phone.deviceSession();
+
+  const end = network.lie(ACCOUNT, (reply) => ({ ...reply, valid: false }));
+  await ann.phone.wake();
+  await expect.poll(() => ann.phone.events, SLOW).toEqual([{ notice: '该账号已注销' }]);
+  expect(await ann.phone.auth()).toMatchObject({ loggedIn: false });
+  // Nor is the backup removed when somebody signs in meanwhile.
+  const other = await startPhone('other');
+  expect(await other.recover('google', 'ann@example.com')).toBeNull();
+  end();
+
+  await ben.phone.write(ann.did, 'Meanwhile');
+  expect(await ann.phone.recover('google', 'ann@example.com')).toBe(ann.did);
+  expect(await ann.phone.deviceSession()).toMatchObject({ deviceId: device?.deviceId });
+  await expect.poll(() => textsOf(ann, ben), SLOW).toEqual(['Keep this', 'Meanwhile']);
+  expect(await other.recover('google', 'ann@example.com')).toBe(ann.did);
+});
+
+test.for([
+  {
+    name: 'a cursor behind all that will ever come',
+    lie: () => ({
+      messages: [],
+      maxPullIndex: { hlc: bytes(10, 255), senderDeviceId: bytes(16, 255), senderSeq: `${FAR}` },
+      reachedEnd: true,
+    }),
+  },
+  {
+    name: 'a damaged cursor',
+    lie: () => ({
+      messages: [],
+      maxPullIndex: { hlc: 'x', senderDeviceId: 7, senderSeq: {} },
+      reachedEnd: true,
+    }),
+  },
+  {
+    name: 'a number that none comes after',
+    lie: ({ messages, ...reply }: Readonly<Record<string, unknown>>) => {
+      const [first] = messages as object[];
+      const messageId = { senderDeviceId: bytes(16, 9), senderSeq: `${FAR}` };
+      return first && { ...reply, messages: [...(messages as object[]), { ...first, messageId }] };
+    },
+  },
+])(
+  'a store that gives $name hides nothing for longer than it lies',
+  async ({ name, lie }, { network, startPhone }) => {
+    const people = ['cat', 'dan'].map((each) => `${each} ${name}`.replaceAll(' ', '-'));
+    const [cat, dan] = await join(startPhone, ...(people as [string, string]));
+    await dan.phone.write(cat.did, 'one');
+    await cat.phone.received(dan.did, 'one');
+    let lies = 0;
+    const end = network.lie('/v1/messages', (reply) => {
+      lies += 1;
+      return lie(reply);
+    });
+    await cat.phone.stop();
+    await dan.phone.write(cat.did, 'two');
+    await cat.phone.start();
+    await cat.phone.sync();
+    await expect.poll(() => lies, SLOW).toBeGreaterThan(0);
+    await cat.phone.stop();
+    end();
+    await cat.phone.start();
+    await cat.phone.sync();
+    await expect.poll(() => textsOf(cat, dan), SLOW).toEqual(['one', 'two']);
+  },
+);

@@ -1,0 +1,27 @@
+import { useEffect, useRef, useState } from 'react';
+import { logFailure } from '@/lib/errors';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { parseReply } from '@/services/chat/codecs/reply';
+import { findStoredMessage } from '@/state/chats';
+
+/**
+ * The messages that those of a conversation may answer, by their ids. Memory holds just the newest: the
+ * older ones come from the database, or a reply could say anything of them.
+ */
+export function useQuotableMessages({ id, messages }: Conversation) {
+  const [older, setOlder] = useState<readonly ChatMessage[]>([]);
+  const asked = useRef(new Set<MessageRowId>());
+
+  useEffect(() => {
+    const loaded = new Set(messages.map((message) => message.id));
+    const quoted = new Set(messages.flatMap(({ text }) => parseReply(text)?.quote.id ?? []));
+    const unknown = [...quoted].filter((each) => !loaded.has(each) && !asked.current.has(each));
+    if (unknown.length === 0) return;
+    for (const each of unknown) asked.current.add(each);
+    Promise.all(unknown.map((each) => findStoredMessage(id, each)))
+      .then((found) => setOlder((before) => [...before, ...found.filter((each) => each !== null)]))
+      .catch(logFailure('[chat] quoted messages could not be read:'));
+  }, [id, messages]);
+
+  return new Map([...older, ...messages].map((message) => [message.id, message]));
+}

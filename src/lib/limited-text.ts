@@ -1,0 +1,25 @@
+import { CodedError } from './errors';
+
+/** Far more than an honest server ever says at once, and far less than a phone's memory. */
+const MOST_BYTES = 32 * 1024 * 1024;
+
+/** The text of an answer, unless it is longer: whoever sends without end would end the app. */
+export async function limitedText(
+  response: Pick<Response, 'body' | 'text'>,
+  mostBytes = MOST_BYTES,
+): Promise<string> {
+  const reader = response.body?.getReader();
+  if (!reader) return response.text();
+  const decoder = new TextDecoder();
+  let text = '';
+  let length = 0;
+  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+    length += piece.value.length;
+    if (length > mostBytes) {
+      reader.cancel().catch(() => {});
+      throw new CodedError('ERR_ANSWER_TOO_LONG', `The answer has more than ${mostBytes} bytes`);
+    }
+    text += decoder.decode(piece.value, { stream: true });
+  }
+  return text + decoder.decode();
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { receivedDid, receivedId, receivedInteger, receivedText } from './received-values';
+
+const ID = 'ab'.repeat(16);
+
+/** What others can send wherever they may choose a value. */
+const HOSTILE: unknown[] = [
+  ...[
+    undefined,
+    null,
+    {},
+    [],
+    { toString: 1 },
+    true,
+    Number.NaN,
+    -1,
+    0.5,
+    2 ** 53,
+    Number.POSITIVE_INFINITY,
+  ],
+  ...['', 'toString', '__proto__', '-1', '1e9', '0x1', '9'.repeat(400), `${ID}!`],
+];
+
+test.each([
+  { name: 'an id', read: receivedId, good: ID.toUpperCase(), value: ID },
+  { name: 'a DID', read: receivedDid, good: ` DID:ZQ:${ID.toUpperCase()}`, value: `did:zq:${ID}` },
+  { name: 'a number', read: receivedInteger, good: '12', value: 12 },
+])('nothing but $name is taken for one', ({ read, good, value }) => {
+  expect(read(good)).toBe(value);
+  expect(HOSTILE.map((hostile) => read(hostile)).filter((found) => found !== undefined)).toEqual(
+    [],
+  );
+});
+
+test('numbers keep to their range, and texts to their length', () => {
+  expect([4, 5, 7, 8].map((n) => receivedInteger(n, { least: 5, most: 7 }))).toEqual([
+    ...[undefined, 5, 7, undefined],
+  ]);
+  expect(receivedText('long 😀', 6)).toBe('long ');
+  expect([{}, 7, ''].map((text) => receivedText(text))).toEqual([undefined, undefined, undefined]);
+});

@@ -1,0 +1,2 @@
+/** Every phone has one. */
+export const hasCamera = async (): Promise<boolean> => true;

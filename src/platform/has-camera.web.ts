@@ -1,0 +1,15 @@
+import type * as Phones from './has-camera';
+
+/** Many computers have none. Browsers may hide what there is until the user has allowed it. */
+export const hasCamera: typeof Phones.hasCamera = async () => {
+  const { mediaDevices } = navigator;
+  try {
+    const devices = await mediaDevices.enumerateDevices();
+    if (devices.some(({ kind }) => kind === 'videoinput')) return true;
+    const stream = await mediaDevices.getUserMedia({ video: true });
+    for (const track of stream.getTracks()) track.stop();
+    return true;
+  } catch (error) {
+    return (error as DOMException).name !== 'NotFoundError';
+  }
+};

@@ -1,0 +1,31 @@
+import { receivedDid, receivedInteger } from '@/lib/received-values';
+import type { CallRecord, MeetingRecord } from './chat-records';
+
+// What others say of calls and meetings, as chats can show it.
+
+/** A week. */
+const LONGEST_SEC = 7 * 24 * 3600;
+
+/** Null when it doesn't say who called. */
+export function receivedMeeting(value: unknown): MeetingRecord | null {
+  const { kind, hostDid, durationSec, participants, mediaType } = Object(value);
+  const host = receivedDid(hostDid);
+  if (!host) return null;
+  return {
+    kind: kind === 'started' ? 'started' : 'ended',
+    hostDid: host,
+    durationSec: receivedInteger(durationSec, { most: LONGEST_SEC }) ?? 0,
+    participants: receivedInteger(participants) ?? 0,
+    mediaType: mediaType === 'video' || mediaType === 'audio' ? mediaType : undefined,
+  };
+}
+
+export function receivedCall(value: unknown): CallRecord | null {
+  if (typeof value !== 'object' || !value) return null;
+  const { durationMs, mediaType, ...call } = value as CallRecord;
+  return {
+    ...call,
+    mediaType: mediaType === 'video' ? 'video' : 'audio',
+    durationMs: durationMs >= 0 && durationMs <= 1000 * LONGEST_SEC ? Number(durationMs) : 0,
+  };
+}

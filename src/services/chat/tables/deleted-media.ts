@@ -1,0 +1,63 @@
+import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { unpackPayload } from '@/services/chat/message-payload';
+import { dbWrite } from '@/state/db/account-db';
+import { decodeBody, encodeBody } from '@/state/db/body-codec';
+import type { AccountDb } from '@/state/db/create-account-db';
+
+/** What a deleted message may have left on this device. The database notes it with the deletion. */
+export interface DeletedMedia {
+  id: number;
+  /** Of the message. Null when another one has the same, as after forwarding. */
+  text: string | null;
+  /** The copies that it was sent from, without the documents folder. */
+  files: readonly string[];
+  /** Of a link. */
+  picture: FrameMediaRef | undefined;
+}
+
+interface Row {
+  id: number;
+  body: string | null;
+  payload: string | null;
+}
+
+/** Whether a body is more than text. `encodeBody` marks it so. */
+const IS_FRAMED = 'body >= char(1) AND body < char(2)';
+
+/** Reads all messages, if there is anything. */
+export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
+  dbWrite(async () => {
+    const rows = await db.getAllAsync<Row>('SELECT id, body, payload FROM deleted_media');
+    if (rows.length === 0) return [];
+    const media = rows.map(({ id, body, payload }) => {
+      const { pendingMediaUris = [], mediaUri, linkPreview } = unpackPayload(payload);
+      const files = [...pendingMediaUris, ...(mediaUri ? [mediaUri] : [])];
+      return { id, text: decodeBody(body), files, picture: linkPreview?.image };
+    });
+    const texts = await db.getAllAsync<{ value: string }>(
+      `SELECT DISTINCT value FROM json_each(?)
+       WHERE value NOT IN (SELECT body FROM message WHERE ${IS_FRAMED})`,
+      [JSON.stringify(media.map(({ text }) => encodeBody(text)))],
+    );
+    // A message that takes the place of another keeps its files.
+    const files = await db.getAllAsync<{ value: string }>(
+      `SELECT DISTINCT value FROM json_each(?) WHERE NOT EXISTS (
+         SELECT 1 FROM message WHERE from_me = 1 AND instr(payload, value)
+       )`,
+      [JSON.stringify(media.flatMap(({ files }) => files))],
+    );
+    const goneTexts = new Set(texts.map(({ value }) => decodeBody(value)));
+    const goneFiles = new Set(files.map(({ value }) => value));
+    return media.map((each) => ({
+      ...each,
+      text: goneTexts.has(each.text) ? each.text : null,
+      files: each.files.filter((file) => goneFiles.has(file)),
+    }));
+  });
+
+/** They are gone. */
+export const forgetDeletedMedia = (db: AccountDb, ids: readonly number[]): Promise<void> =>
+  dbWrite(async () => {
+    const sql = 'DELETE FROM deleted_media WHERE id IN (SELECT value FROM json_each(?))';
+    await db.runAsync(sql, [JSON.stringify(ids)]);
+  });

@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { bodyOf } from '@/lib/did';
+import type { GroupMember } from '@/services/groups/requests/group-types';
+import { noteMuteAll, noteMutedMembers } from '@/services/groups/store/known-mutes';
+import { createSilencedTexts } from './silenced-texts';
+
+const SELF = `did:zq:${'aa'.repeat(16)}`;
+const BEN = `did:zq:${'b2'.repeat(16)}`;
+const NOON = Date.UTC(2030, 0, 1, 12);
+const HOUR = 3_600_000;
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: NOON }));
+afterEach(() => void vi.useRealTimers());
+
+let groups = 0;
+
+/** At noon this phone hears that Ben, or everybody, is muted for two hours. */
+async function setUp({ all = false, isLifted = false, role = 'member' as GroupMember['role'] }) {
+  groups += 1;
+  const groupId = `${groups}`.padStart(32, '0');
+  const until = NOON + 2 * HOUR;
+  const muted = { groupId, memberRef: BEN, role, joinedEpoch: 1, status: 'active' } as const;
+  if (all) await noteMuteAll(SELF, groupId, until);
+  else await noteMutedMembers(SELF, groupId, [{ ...muted, muteUntil: until }]);
+  vi.setSystemTime(NOON + HOUR);
+  // As after a restart, the store has yet to tell whether they still are.
+  const now = { all: 0, ben: until };
+  const refreshGroupState = vi.fn(async () => {
+    now.all = all && !isLifted ? until : 0;
+    now.ben = !all && !isLifted ? until : 0;
+    return { verdict: 'member' };
+  });
+  const isSilenced = createSilencedTexts({
+    account: { session: () => ({ did: SELF }) },
+    groupStore: {
+      getGroupMembers: () => [{ ...muted, muteUntil: now.ben }],
+      getMuteAllUntil: () => now.all,
+    },
+    normalGroups: { refreshGroupState },
+  } as never);
+  const isSilencedAt = (ts: number) => isSilenced({ groupId, senderDidHex: bodyOf(BEN), role, ts });
+  return { isSilencedAt, refreshGroupState };
+}
+
+test.each([
+  { who: 'somebody muted', ...{ before: false, since: true } },
+  { who: 'a member while all are muted', all: true, ...{ before: false, since: true } },
+  { who: 'the owner then', all: true, role: 'owner', ...{ before: false, since: false } } as const,
+  { who: 'somebody whose mute was lifted', isLifted: true, ...{ before: false, since: false } },
+])('what a store keeps of $who is silenced: %o', async ({ before, since, ...group }) => {
+  const { isSilencedAt, refreshGroupState } = await setUp(group);
+  expect(await isSilencedAt(NOON - 60_000)).toBe(before);
+  expect(refreshGroupState).not.toHaveBeenCalled();
+  expect(await isSilencedAt(NOON + 60_000)).toBe(since);
+  expect(await isSilencedAt(NOON + 120_000)).toBe(since);
+  expect(refreshGroupState.mock.calls.length).toBeLessThan(2);
+});
