@@ -31,7 +31,8 @@ test('a phone opens again that an earlier version has let strangers strike', asy
   const screen = await openRoutes(SCREENS, '/');
   await screen.getByText('Ben').click();
   await expect.element(screen.getByText('Hello')).toBeVisible();
-  expect(screen.getByText('无法显示此内容').query()).toBeNull();
+  await expect.poll(() => screen.getByText('无法显示此内容').elements().length).toBe(2);
+  expect(document.body.textContent).not.toMatch(/toString|__proto__/);
 });
 
 /** As no reader lets through: neither a list nor the chat can draw it. */

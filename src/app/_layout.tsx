@@ -26,12 +26,14 @@ import { useSignInGuard } from '@/navigation/use-sign-in-guard';
 import { appState } from '@/platform/app-state';
 import { firstPageShown, noteFirstPage } from '@/platform/first-page';
 import { KeyboardProvider } from '@/platform/input/keyboard-area';
+import { watchSwipeAway } from '@/platform/swipe-away';
 import {
   appLockReady,
   hydrateAppLock,
   noteAppForeground,
   useAppLockReady,
 } from '@/services/app-lock/app-lock';
+import { endCallsWithApp } from '@/services/call/task-removal';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import {
@@ -94,6 +96,7 @@ export default function RootLayout() {
   }, [hasContent]);
 
   useMobileRuntime(isHydrated);
+  useEffect(() => watchSwipeAway(endCallsWithApp), []);
 
   if (!isReady) return null;
   return (

@@ -2,6 +2,7 @@ import { router } from 'expo-router';
 import { parseAndVerifyOffer, setScannedOffer } from '@/components/account/pair-session';
 import { QrScanner } from '@/components/ui/qr-scanner';
 import { serverTimeNow } from '@/core/server-time';
+import { useIsOpen } from '@/hooks/use-is-open';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
 import { showAlert } from '@/platform/alert';
@@ -9,6 +10,12 @@ import { showAlert } from '@/platform/alert';
 /** Reads the code of a new device that wants to use the signed-in identity. */
 export default function ScanCameraScreen() {
   const t = useT();
+  const isOpen = useIsOpen();
+
+  /** The dialog stays when the browser's own button has left the page already. */
+  function leave() {
+    if (isOpen()) goBack();
+  }
 
   function take(text: string, resume: () => void) {
     const offer = parseAndVerifyOffer(text, serverTimeNow());
@@ -22,7 +29,7 @@ export default function ScanCameraScreen() {
       t('这不是有效的设备登录二维码,或已过期。请对准新设备上的登录二维码重试。'),
       [
         { label: t('重试'), onPress: resume },
-        { label: t('返回'), onPress: goBack },
+        { label: t('返回'), onPress: leave },
       ],
     );
   }

@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
-import { isCalled, type MessageCommands, type MessageState } from './message-state';
+import type { MessageCommands } from './message-commands';
+import { isCalled, type MessageState } from './message-state';
 
 export type MessageApi = MessageCommands & ReturnType<typeof viewsOf>;
 

@@ -21,14 +21,23 @@ import type {
  */
 export interface MessageCommands
   extends RelayCommands,
-    SendingCommands,
+    ChatCommands,
+    FileCommands,
+    ImageCommands,
+    VideoCommands {}
+
+/** What one service binds. It has to be whole, so the compiler finds a command that was renamed. */
+export type CommandShare =
+  RelayCommands | ChatCommands | FileCommands | ImageCommands | VideoCommands;
+
+interface ChatCommands
+  extends SendingCommands,
     ReadingCommands,
     MutationCommands,
     IncomingCommands,
     StorageCommands,
     ConversationCommands,
-    RecordCommands,
-    MediaAccessCommands {}
+    RecordCommands {}
 
 interface RelayCommands {
   reconnect(transport: object): Promise<void>;
@@ -223,8 +232,9 @@ interface CoverOptions {
   signal?: AbortSignal;
 }
 
-/** Readable, decrypted copies of media on this device. */
-interface MediaAccessCommands {
+// The last three give readable, decrypted copies of media on this device.
+
+export interface FileCommands {
   resolveFileUri(
     source: MediaItem | FrameMediaRef,
     name: string,
@@ -239,6 +249,9 @@ interface MediaAccessCommands {
     mime: string,
     signal?: AbortSignal,
   ): Promise<void>;
+}
+
+export interface ImageCommands {
   /** Null when there is no copy and `download` is false. */
   resolveImageUri(
     ref: FrameMediaRef | undefined,
@@ -246,6 +259,9 @@ interface MediaAccessCommands {
     options?: LoadOptions & { download?: boolean; isSmall?: boolean },
   ): Promise<string | null>;
   invalidateImage(ref: FrameMediaRef): Promise<void>;
+}
+
+export interface VideoCommands {
   readableVideoUri(uri: string): Promise<string | null>;
   cachedVideoUri(video: MediaItem): Promise<string | null>;
   invalidateVideoCache(video: MediaItem): Promise<void>;

@@ -3,6 +3,8 @@ import type { Conversation } from '@/services/chat/chat-records';
 import { createMessageApi } from './message-api';
 import { MessageState } from './message-state';
 
+const IMAGE = { ck: '', nonce: '', sha256: 'ab', size: 1 };
+
 function conversation(id: string, did = ''): Conversation {
   return { id, did, unread: 0, muted: false, messages: [], hasMore: false };
 }
@@ -26,16 +28,17 @@ test('numbers local ids over all prefixes', () => {
   expect(state.nextLocalId('c')).toBe(`c${time}-2`);
 });
 
-test('commands may be bound after the facade exists', () => {
+test('commands may be bound after the facade exists', async () => {
   const { state, messages } = setUp();
-  expect(() => messages.markRead('c1')).toThrow(
-    '[ERR_CORE_PORT_MISSING] message command markRead has not been assembled',
+  expect(() => messages.invalidateImage(IMAGE)).toThrow(
+    '[ERR_CORE_PORT_MISSING] message command invalidateImage has not been assembled',
   );
-  const markUnread = vi.fn(() => true);
-  state.bindCommands({ markUnread: () => false });
-  state.bindCommands({ markUnread });
-  expect(messages.markUnread('c1')).toBe(true);
-  expect(markUnread).toHaveBeenCalledWith('c1');
+  const resolveImageUri = vi.fn(async () => 'file:///new');
+  const invalidateImage = async () => {};
+  state.bindCommands({ invalidateImage, resolveImageUri: async () => 'file:///old' });
+  state.bindCommands({ invalidateImage, resolveImageUri });
+  expect(await messages.resolveImageUri(IMAGE)).toBe('file:///new');
+  expect(resolveImageUri).toHaveBeenCalledWith(IMAGE);
 });
 
 test('a batch writes each conversation once, then tells once', () => {

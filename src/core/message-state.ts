@@ -1,10 +1,8 @@
 import { bodyOf, type Did } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
 import { AppCoreError } from './app-core-error';
-import type { MessageCommands } from './message-commands';
+import type { CommandShare, MessageCommands } from './message-commands';
 import { serverTimeNow } from './server-clock';
-
-export type { MessageCommands } from './message-commands';
 
 /** A merge may wait for a server, and what people write meanwhile has to show. */
 const LONGEST_SILENCE_MS = 100;
@@ -50,7 +48,7 @@ export class MessageState {
   }
 
   /** A command bound again replaces the earlier one. */
-  bindCommands(commands: Partial<MessageCommands>): void {
+  bindCommands(commands: CommandShare): void {
     for (const [name, command] of Object.entries(commands)) this.commands.set(name, command);
   }
 

@@ -5,6 +5,7 @@ import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { createPrivacyRoster } from '@/services/groups/privacy/privacy-member-count';
 import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import { relayService } from '@/services/relay/relay-service';
+import { kvGet, kvSet } from './persist';
 
 const roster = createPrivacyRoster({
   getPrivacyRoster,
@@ -12,6 +13,9 @@ const roster = createPrivacyRoster({
   noteRefusal() {
     relayService.reconcilePrivacyMembership().catch(logFailure('[privacy] 成员核对失败:'));
   },
+  // Looked up when called: `persist` belongs to a load cycle.
+  kvGet: (key) => kvGet(key),
+  kvSet: (key, value) => kvSet(key, value),
 });
 
 export const { refreshPrivacyMemberCount } = roster;

@@ -89,7 +89,7 @@ function useSummary(c: Conversation): string {
   const privacyCount = usePrivacyMemberCount(did, groupId, isPrivate);
   const last = lastMessage(c);
   if (isPrivate && membershipText) return t(membershipText);
-  if (isPrivate) return formatGroupJoinPreviewMembers(privacyCount, locale, t);
+  if (isPrivate) return privacyCount ? formatGroupJoinPreviewMembers(privacyCount, locale, t) : '';
   return last?.system ? retranslateSystem(last.text) : lastMessageText(last, t);
 }
 

@@ -3,12 +3,12 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
 import { IconCheck20 } from '@/components/icons';
 import { CallRecordBubble } from '@/components/message/call-record-bubble';
+import { UndrawnMessage } from '@/components/message/undrawn-message';
 import { AppText } from '@/components/ui/app-text';
-import { Boundary, Undrawn } from '@/components/ui/boundary';
+import { Boundary } from '@/components/ui/boundary';
 import { useT } from '@/i18n/i18n';
 import { formatClockTime } from '@/lib/time-format';
 import { InertView } from '@/platform/views/inert-view';
-import { MenuArea } from '@/platform/views/menu-area';
 import type { CallRecord, ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { lastingIdOf } from '@/services/chat/messages/message-ids';
 import { isForwardable } from '@/services/chat/view/is-forwardable';
@@ -51,7 +51,7 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
   return (
     <View ref={row} collapsable={false} style={hasOlder && styles.gap}>
       {isHighlighted && <LocateBand />}
-      <Boundary value={message} fallback={<UndrawnRow onMenu={openMenu} />}>
+      <Boundary value={message} fallback={<UndrawnMessage onMenu={openMenu} />}>
         {message.call ? (
           <CallRow {...message} call={message.call} onPress={actions.callBack} onMenu={openMenu} />
         ) : isSelected === undefined ? (
@@ -65,15 +65,6 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
     </View>
   );
 });
-
-/** It can still be deleted. */
-const UndrawnRow = ({ onMenu }: { onMenu: () => void }) => (
-  <MenuArea onMenu={onMenu}>
-    <Pressable role="button" onLongPress={onMenu}>
-      <Undrawn />
-    </Pressable>
-  </MenuArea>
-);
 
 /** Marks what a search has led to. */
 export const LocateBand = () => <View style={styles.band} />;

@@ -45,7 +45,8 @@ export function useContactScan() {
   function fail(title: string, message: string, rescan: () => void): void {
     showAlert(t(title), t(message), [
       { label: t('重试'), onPress: rescan },
-      { label: t('返回'), onPress: leaveScanner },
+      // The browser's own button may have left the page already.
+      { label: t('返回'), onPress: () => isOpen() && leaveScanner() },
     ]);
   }
 

@@ -136,14 +136,20 @@ test('one’s own reactions can be taken back', async () => {
   expect(onRemoveReaction.mock.calls).toEqual([['👍']]);
 });
 
-test.each([
-  ['a DID in another spelling', FRIEND.replace('zq', 'pralwen'), [FRIEND]],
-  ['no DID', 'did:zq:somebody', []],
-])('a card with %s', async (_name, did, people) => {
-  const { screen, onLongPress } = await show({ text: frameContactCard({ did, name: '林晚秋' }) });
+test('a card opens a chat, in whatever spelling its DID came', async () => {
+  const text = frameContactCard({ did: FRIEND.replace('zq', 'pralwen'), name: '林晚秋' });
+  const { screen, onLongPress } = await show({ text });
   await expect.element(screen.getByText('@ann · 联系人名片')).toBeVisible();
   await screen.getByRole('button', { name: '查看' }).click();
-  expect(app.addConversation.mock.calls).toEqual(people.map((person) => [person]));
-  expect(app.push).toHaveBeenCalledTimes(people.length);
+  expect(app.addConversation.mock.calls).toEqual([[FRIEND]]);
+  expect(app.push).toHaveBeenCalledOnce();
   expect(onLongPress).not.toHaveBeenCalled();
+});
+
+test('a card without a DID shows nothing of itself, and has a menu', async () => {
+  const text = frameContactCard({ did: 'did:zq:somebody', name: '林晚秋' });
+  const { screen, onLongPress } = await show({ text });
+  await longPress(screen.getByText('无法显示此内容'), 500);
+  expect(onLongPress).toHaveBeenCalledOnce();
+  expect(screen.container.textContent).not.toContain('林晚秋');
 });

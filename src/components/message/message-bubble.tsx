@@ -29,6 +29,7 @@ import { MessageReceipt } from './message-receipt';
 import { ReactionRow } from './reaction-row';
 import { SingleMediaBubble } from './single-media-bubble';
 import { TextBubble } from './text-bubble';
+import { UndrawnMessage } from './undrawn-message';
 import { useReceiptDiagnostics } from './use-receipt-diagnostics';
 
 export interface MessageBubbleProps {
@@ -101,6 +102,8 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
           <UndecryptableBubble onPress={props.onRetry} onLongPress={onLongPress} />
         </Row>
       );
+    case 'unreadable':
+      return <UndrawnMessage onMenu={onLongPress} />;
     case 'voice':
       return (
         <Row {...props}>

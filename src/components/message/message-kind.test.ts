@@ -15,7 +15,7 @@ const card = frameContactCard({ did: cat });
 
 test.each([
   ['a text', { text: '你好' }, { kind: 'text', body: '你好' }],
-  ['a damaged frame', { text: `${card.slice(0, 9)}{` }, { kind: 'text' }],
+  ['a damaged frame', { text: `${card.slice(0, 9)}{` }, { kind: 'unreadable' }],
   [
     'a reply',
     { text: frameReply('好', { id: 'a:1', sender: 'Ann', digest: '吗' }) },

@@ -8,12 +8,13 @@ import {
 import { type MediaFrame, mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
 import { type MentionSpan, parseMention } from '@/services/chat/codecs/mentions';
 import { parseReply, type ReplyQuote } from '@/services/chat/codecs/reply';
+import { isUnreadable } from '@/services/chat/codecs/unreadable';
 
 /** What a message is drawn as. */
 export type MessageKind =
   | { kind: 'invite'; card: InviteCardPayload }
   | { kind: 'contact'; card: ContactCardPayload }
-  | { kind: 'undecryptable' }
+  | { kind: 'undecryptable' | 'unreadable' }
   | { kind: 'voice' | 'file' | 'album'; frame: MediaFrame }
   /** One picture or video. Without a frame it is still being prepared for sending. */
   | { kind: 'media'; frame: MediaFrame | null }
@@ -34,6 +35,7 @@ export function messageKind({
   if (frame) return { kind: frameKind(frame), frame };
   if (mediaUri) return { kind: 'media', frame };
 
+  if (isUnreadable(text)) return { kind: 'unreadable' };
   const reply = parseReply(text);
   if (reply) return { kind: 'text', body: reply.text, quote: reply.quote };
   const mention = parseMention(text);

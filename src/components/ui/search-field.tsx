@@ -9,7 +9,6 @@ import {
   type ViewStyle,
 } from 'react-native';
 import { IconSearch14 } from '@/components/icons';
-import { keyboard } from '@/platform/input/keyboard';
 import { C, R, S } from '@/theme/tokens';
 import { AppText, AppTextInput } from './app-text';
 import { ClearButton } from './clear-button';
@@ -67,8 +66,6 @@ export function SearchField({
           aria-label={accessibilityLabel}
           autoCapitalize="none"
           autoCorrect={false}
-          // Only a keyboard on the screen has to make way for what was found.
-          blurOnSubmit={!keyboard.isAlwaysThere()}
           onChangeText={onChangeText}
           style={styles.input}
           value={value}

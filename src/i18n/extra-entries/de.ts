@@ -132,4 +132,6 @@ export default {
   无法显示此内容: 'Das kann nicht angezeigt werden',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Aus der Gruppe entfernt. Neue Nachrichten gehen erst hinaus, wenn die Verschlüsselung der Gruppe erneuert ist.',
+  '主持人已将你静音，并关闭了你的摄像头':
+    'Der Host hat dich stummgeschaltet und deine Kamera ausgeschaltet',
 } satisfies Catalog;

@@ -126,4 +126,5 @@ export default {
   无法显示此内容: "This can't be shown",
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     "Removed from the group. New messages will go out once the group's encryption has been renewed.",
+  '主持人已将你静音，并关闭了你的摄像头': 'The host muted you and turned off your camera',
 } satisfies Catalog;

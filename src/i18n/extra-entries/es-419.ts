@@ -130,4 +130,5 @@ export default {
   无法显示此内容: 'No se puede mostrar este contenido',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Se quitó del grupo. Los mensajes nuevos se enviarán cuando se haya renovado el cifrado del grupo.',
+  '主持人已将你静音，并关闭了你的摄像头': 'El anfitrión te silenció y desactivó tu cámara',
 } satisfies Catalog;

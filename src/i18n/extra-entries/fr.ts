@@ -128,4 +128,5 @@ export default {
   无法显示此内容: 'Impossible d’afficher ce contenu',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Retiré du groupe. Les nouveaux messages partiront une fois le chiffrement du groupe renouvelé.',
+  '主持人已将你静音，并关闭了你的摄像头': "L'hôte vous a mis en sourdine et a coupé votre caméra",
 } satisfies Catalog;

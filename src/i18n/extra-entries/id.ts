@@ -126,4 +126,5 @@ export default {
   无法显示此内容: 'Konten ini tidak dapat ditampilkan',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Dikeluarkan dari grup. Pesan baru akan dikirim setelah enkripsi grup diperbarui.',
+  '主持人已将你静音，并关闭了你的摄像头': 'Host membisukanmu dan mematikan kameramu',
 } satisfies Catalog;

@@ -128,4 +128,6 @@ export default {
   无法显示此内容: 'Impossibile mostrare questo contenuto',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Rimosso dal gruppo. I nuovi messaggi partiranno quando la crittografia del gruppo sarà stata rinnovata.',
+  '主持人已将你静音，并关闭了你的摄像头':
+    "L'host ti ha silenziato e ha disattivato la tua fotocamera",
 } satisfies Catalog;

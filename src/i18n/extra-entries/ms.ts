@@ -127,4 +127,5 @@ export default {
   无法显示此内容: 'Kandungan ini tidak dapat dipaparkan',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Dikeluarkan daripada kumpulan. Mesej baharu akan dihantar selepas penyulitan kumpulan diperbaharui.',
+  '主持人已将你静音，并关闭了你的摄像头': 'Hos telah membisukan anda dan mematikan kamera anda',
 } satisfies Catalog;

@@ -129,4 +129,5 @@ export default {
   无法显示此内容: 'Não é possível mostrar este conteúdo',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Removido do grupo. As novas mensagens serão enviadas quando a criptografia do grupo for renovada.',
+  '主持人已将你静音，并关闭了你的摄像头': 'O anfitrião silenciou você e desligou sua câmera',
 } satisfies Catalog;

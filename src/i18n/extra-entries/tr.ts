@@ -125,4 +125,5 @@ export default {
   无法显示此内容: 'Bu içerik gösterilemiyor',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Gruptan çıkarıldı. Yeni mesajlar, grubun şifrelemesi yenilenince gönderilecek.',
+  '主持人已将你静音，并关闭了你的摄像头': 'Toplantı sahibi sesinizi ve kameranızı kapattı',
 } satisfies Catalog;

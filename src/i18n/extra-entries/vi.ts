@@ -126,4 +126,5 @@ export default {
   无法显示此内容: 'Không thể hiển thị nội dung này',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Đã xóa khỏi nhóm. Tin nhắn mới sẽ được gửi sau khi mã hóa của nhóm được làm mới.',
+  '主持人已将你静音，并关闭了你的摄像头': 'Chủ trì đã tắt tiếng và tắt camera của bạn',
 } satisfies Catalog;

@@ -1,5 +1,6 @@
 import { type AudioMode, type AudioPlayer, createAudioPlayer } from 'expo-audio';
 import { Platform, Vibration } from 'react-native';
+import phone from 'react-native-incall-manager';
 import notifications, {
   AndroidCategory,
   AndroidForegroundServiceType,
@@ -15,6 +16,7 @@ import {
   setSoundMode,
   startPlayer,
 } from '@/platform/media/sound-mode';
+import { RING_PULSES } from './ring-pulses';
 
 export interface CallNotification {
   title: string;
@@ -99,23 +101,44 @@ const androidService: CallService = {
 /** Only Android has one: iPhones let a call live by its sound. */
 export const callService: CallService | null = Platform.OS === 'android' ? androidService : null;
 
-/** Obeys the silent mode of the phone. */
-export const ringtone = {
-  async start({ sound, vibrate }: { sound: boolean; vibrate: boolean }): Promise<void> {
+interface Ringtone {
+  start(manner: { sound: boolean; vibrate: boolean }): Promise<void>;
+  stop(): Promise<void>;
+}
+
+/** Has the volume of the phone's ringer, which may be silent. `plugins/own-ringtone` adds the sound. */
+const androidRingtone: Ringtone = {
+  async start({ sound, vibrate }) {
+    if (sound) phone.startRingtone('_BUNDLE_', vibrate ? [0, ...RING_PULSES] : [], 'default', 0);
+    else if (vibrate) Vibration.vibrate([0, ...RING_PULSES]);
+  },
+  async stop() {
+    Vibration.cancel();
+    phone.stopRingtone();
+    // The package answers only this, and in turn: by then it has put the phone's sound back as it was.
+    await phone.abandonAudioFocus();
+  },
+};
+
+const iosRingtone: Ringtone = {
+  async start({ sound, vibrate }) {
     if (vibrate) Vibration.vibrate([0, 900, 1100], true);
-    if (!sound || (Platform.OS === 'ios' && isMicrophoneTaken())) return;
+    if (!sound || isMicrophoneTaken()) return;
     await ringtonePlayer.start({
       playsInSilentMode: false,
       // An iPhone takes the silent mode only without this.
-      shouldPlayInBackground: Platform.OS !== 'ios',
+      shouldPlayInBackground: false,
       interruptionMode: 'doNotMix',
     });
   },
-  async stop(): Promise<void> {
+  async stop() {
     Vibration.cancel();
     ringtonePlayer.stop();
   },
 };
+
+/** Obeys the silent mode of the phone. */
+export const ringtone = Platform.OS === 'android' ? androidRingtone : iosRingtone;
 
 /** What a caller hears while it rings at the other side. */
 export const ringback = {

@@ -1,13 +1,14 @@
 import ringbackSound from '@/assets/sounds/ringback.wav';
 import ringtoneSound from '@/assets/sounds/ringtone.wav';
 import type * as Phones from './call-native';
+import { RING_PULSES } from './ring-pulses';
 
 /** A page lives as long as its tab. */
 export const callService: typeof Phones.callService = null;
 
 export const ringtone: typeof Phones.ringtone = {
   async start({ sound, vibrate }) {
-    if (vibrate) shake(Array.from({ length: 60 }, (_, i) => (i % 2 ? 1100 : 900)));
+    if (vibrate) shake(RING_PULSES);
     if (sound) await ringtonePlayer.start();
   },
   async stop() {

@@ -13,6 +13,7 @@ import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import { leaveSoundToCall, setSoundMode } from '@/platform/media/sound-mode';
+import { ringtone } from './call-native';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
@@ -111,7 +112,11 @@ const leaveEarpiece = (): Promise<unknown> =>
 
 export const audioSession: SfuAudioSession = {
   async start(isLoud) {
-    if (Platform.OS === 'android') await leaveEarpiece();
+    if (Platform.OS === 'android') {
+      // Once it ends, the phone's sound is as before it rang, and the call's would be gone.
+      await ringtone.stop();
+      await leaveEarpiece();
+    }
     await preferSpeaker(isLoud);
     isUsersChoice = isLoud;
     leaveSoundToCall(reclaimSound);

@@ -7,12 +7,16 @@ import type { ConferenceNotice } from './conference-store';
 
 const NOTICE_MS = 3000;
 
+/** The room may take the picture a moment before the meeting's channel tells of the mute. */
+const CAMERA_TAKEN_MS = 3000;
+
 interface ConferenceParticipantsPorts {
   store: Pick<
     typeof ConferenceStore,
     'conferenceState' | 'removeMember' | 'setConferenceNotice' | 'upsertMember'
   >;
   authority: Pick<typeof ConferenceAuthority, 'conferenceAuthority'>;
+  serverTimeNow(): number;
   t: typeof t;
 }
 
@@ -20,9 +24,16 @@ interface ConferenceParticipantsPorts {
  * Adds to the members of a meeting what the media room knows of them. While the meeting's channel says
  * who is a member, the room neither adds nor removes anybody.
  */
-export function createConferenceParticipants({ store, authority, t }: ConferenceParticipantsPorts) {
+export function createConferenceParticipants({
+  store,
+  authority,
+  serverTimeNow,
+  t,
+}: ConferenceParticipantsPorts) {
   let resolveName = (did: Did): string => did;
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
+  /** When the own picture ended last. */
+  let cameraEndedAt = Number.NEGATIVE_INFINITY;
 
   const memberOf = (did: Did) =>
     store.conferenceState().members.find((member) => member.did === did);
@@ -40,10 +51,20 @@ export function createConferenceParticipants({ store, authority, t }: Conference
   const announce = (name: string, kind: ConferenceNotice['kind']): void =>
     show(kind === 'joined' ? t('{who} 已加入', { who: name }) : t('{name} 已离开', { name }), kind);
 
+  /** Whoever is muted may send no picture either. */
+  function muteText(): string {
+    const isFilming = store
+      .conferenceState()
+      .members.some(({ isSelf, videoOn }) => isSelf && videoOn);
+    return isFilming || serverTimeNow() - cameraEndedAt < CAMERA_TAKEN_MS
+      ? '主持人已将你静音，并关闭了你的摄像头'
+      : '你已被主持人静音';
+  }
+
   return {
     announce,
     onMutedByHost: (isMuted: boolean): void =>
-      show(t(isMuted ? '你已被主持人静音' : '主持人已解除你的静音'), 'left'),
+      show(t(isMuted ? muteText() : '主持人已解除你的静音'), 'left'),
 
     setNameResolver(resolver: (did: Did) => string): void {
       resolveName = resolver;
@@ -58,6 +79,7 @@ export function createConferenceParticipants({ store, authority, t }: Conference
         if (isBound && !admitted.has(did)) continue;
         merged.add(did);
         const known = before.find((member) => member.did === did);
+        if (isLocal && known?.videoOn && !videoEnabled) cameraEndedAt = serverTimeNow();
         const ownName = isLocal ? before.find(({ isSelf }) => isSelf)?.name : undefined;
         const name = ownName ?? resolveName(did);
         store.upsertMember({

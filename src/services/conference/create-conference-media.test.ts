@@ -60,7 +60,7 @@ function setUp({ numParticipants = 0 } = {}) {
     memberOf: (did: string) => meeting.members().find((member) => member.did === did),
     tell: (event: string, value?: unknown) => listeners.get(event)?.(value),
     enter(...people: Person[]) {
-      present = [{ did: SELF }, ...people];
+      present = people.some(({ did }) => did === SELF) ? people : [{ did: SELF }, ...people];
       listeners.get('participants')?.(undefined);
     },
   };
@@ -108,6 +108,19 @@ test('whoever comes while the channel is away shows with their devices', async (
   say([{ did: SELF }, { did: HOST }, { did: BOB }]);
   send({ joinAck: JoinAck.fromPartial({}) });
   expect(memberOf(BOB)).toMatchObject({ videoOn: true });
+});
+
+test.each([
+  { videoEnabled: false, text: '你已被主持人静音' },
+  { videoEnabled: true, text: '主持人已将你静音，并关闭了你的摄像头' },
+  { videoEnabled: true, isPictureFirst: true, text: '主持人已将你静音，并关闭了你的摄像头' },
+])('who is muted reads what ended: %o', async ({ videoEnabled, isPictureFirst, text }) => {
+  const { conference, store, enter, say } = setUp();
+  await conference.connectConference(MEETING);
+  enter({ did: SELF, videoEnabled });
+  if (isPictureFirst) enter({ did: SELF });
+  say([{ did: SELF, publishAllowed: false }]);
+  expect(store.conferenceState().notice?.text).toBe(text);
 });
 
 test('a lost link shows until it is back', async () => {

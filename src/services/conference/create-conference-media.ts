@@ -57,7 +57,8 @@ export interface ConferenceMediaPorts {
  */
 export function createConferenceMedia(ports: ConferenceMediaPorts) {
   const { store, authority, host, runtimes, sfu, audioRoute, permissions, media } = ports;
-  const participants = createConferenceParticipants({ store, authority, t: ports.t });
+  const { serverTimeNow, t } = ports;
+  const participants = createConferenceParticipants({ store, authority, serverTimeNow, t });
   const subscriptions = createConferenceSubscriptions({ store, media });
   let isBound = false;
   let stops: (() => void)[] = [];

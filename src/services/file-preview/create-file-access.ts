@@ -1,4 +1,4 @@
-import type { MessageCommands } from '@/core/message-commands';
+import type { FileCommands } from '@/core/message-commands';
 import {
   type FileReference,
   fileCacheKey,
@@ -29,13 +29,11 @@ export interface FileAccessPorts {
   };
 }
 
-type Commands = Pick<MessageCommands, 'resolveFileUri' | 'shareFile'>;
-
 /**
  * Finds a readable copy of a file: in the cache, where the sender keeps it, where earlier versions
  * did, and only then at the media store. Whatever is found ends in the cache.
  */
-export function createFileAccess(ports: FileAccessPorts): Commands {
+export function createFileAccess(ports: FileAccessPorts): FileCommands {
   const { identity, sharing } = ports;
   const jobs = createFileLoadJobs(identity);
 

@@ -17,12 +17,13 @@ test.each([
   [`${'文'.repeat(100)}.txt`, 0, `${'文'.repeat(82)}….txt`],
   [`${a(247)}👍🏽👍🏽`, 0, `${a(247)}…`],
   [`b${a(5)}.${a(250)}`, 0, `b….${a(250)}`],
+  [`b.${a(254)}`, 1, `b.${a(246)}… (1)`],
+  [`e${'\u0301'.repeat(300)}.pdf`, 0, `e${'\u0301'.repeat(123)}….pdf`],
 ])('%j, number %d, is saved as %j', (name, sequence, saved) => {
   expect(fileSaveName(name, '文件', sequence)).toBe(saved);
 });
 
-test('what has no name at all is a file, and some names are hopeless', () => {
+test('what has no name at all is a file', () => {
   expect(fileSaveName('..', '')).toBe('file');
-  expect(() => fileSaveName(`b.${a(254)}`, '')).toThrow('ERR_FILE_NAME_TOO_LONG');
   expect(() => fileSaveName('a', '', -1)).toThrow('ERR_FILE_NAME_SEQUENCE');
 });

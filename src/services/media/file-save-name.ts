@@ -15,26 +15,35 @@ const clean = (name: string): string =>
 
 const isUsable = (name: string): boolean => !['', '.', '..'].includes(name);
 
-/** A name under which every system keeps the file. The sequence tells files of one name apart. */
+/**
+ * A name under which every system keeps the file, whatever its sender called it. The sequence tells files
+ * of one name apart.
+ */
 export function fileSaveName(name: string, fallbackName: string, sequence = 0): string {
   if (!Number.isSafeInteger(sequence) || sequence < 0) throw new Error('ERR_FILE_NAME_SEQUENCE');
   const base = [clean(name), clean(fallbackName)].find(isUsable) ?? 'file';
   const dot = base.lastIndexOf('.');
   const hasExtension = dot > 0 && dot < base.length - 1;
   const stem = hasExtension ? base.slice(0, dot) : base;
-  const suffix = (sequence ? ` (${sequence})` : '') + (hasExtension ? base.slice(dot) : '');
-  return bytesIn(stem + suffix) <= MOST_BYTES ? stem + suffix : shorten(stem, `…${suffix}`);
+  const number = sequence ? ` (${sequence})` : '';
+  const suffix = number + (hasExtension ? base.slice(dot) : '');
+  if (bytesIn(stem + suffix) <= MOST_BYTES) return stem + suffix;
+  // An extension that leaves no room for a name is cut like one.
+  return shorten(stem, `…${suffix}`) || shorten(base, `…${number}`);
 }
 
-/** Cuts whole characters, as people see them. */
-function shorten(stem: string, suffix: string): string {
+/** Cuts whole characters, as people see them. Only one that is too long by itself loses its marks. */
+const shorten = (stem: string, suffix: string): string =>
+  keepStart(splitGraphemes(stem), suffix) || keepStart(stem, suffix);
+
+/** Empty when not even the first character fits before the suffix. */
+function keepStart(characters: Iterable<string>, suffix: string): string {
   let left = MOST_BYTES - bytesIn(suffix);
   let kept = '';
-  for (const character of splitGraphemes(stem)) {
+  for (const character of characters) {
     left -= bytesIn(character);
     if (left < 0) break;
     kept += character;
   }
-  if (!kept) throw new Error('ERR_FILE_NAME_TOO_LONG');
-  return kept + suffix;
+  return kept && kept + suffix;
 }

@@ -64,6 +64,7 @@ test('makes the whole schema, and has nothing to do the second time', async () =
     [
       "trigger group_dissolution_remove_membership",
       "trigger group_membership_clear_dissolution",
+      "trigger media_of_deleted_message",
       "trigger message_ad",
       "trigger message_ai",
       "trigger message_au",
@@ -74,6 +75,7 @@ test('makes the whole schema, and has nothing to do the second time', async () =
       "table contact: peer_did TEXT#1, state TEXT!, remark TEXT, nickname TEXT, username TEXT, avatar_ref TEXT, prev_state TEXT, dirty INTEGER!=0, created_at INTEGER!, updated_at INTEGER!, remark_at INTEGER!=0",
       "table conv_pref: session_id TEXT#1, pinned INTEGER!=0, pinned_at INTEGER, muted INTEGER!=0, mute_until INTEGER, read_watermark INTEGER!=0, version INTEGER!=0, updated_at INTEGER!=0, hidden INTEGER!=0, deleted INTEGER!=0, draft_text TEXT, draft_mentions TEXT, draft_reply_to TEXT, draft_updated_at INTEGER",
       "table conversation: id TEXT#1, kind TEXT!, peer_did TEXT, group_id TEXT, title_cache TEXT, last_msg_id TEXT, last_preview TEXT, last_ts INTEGER, unread INTEGER!=0, muted INTEGER!=0, pinned INTEGER!=0, updated_at INTEGER!, last_read_ts INTEGER!=0",
+      "table deleted_media: id INTEGER#1, body TEXT, payload TEXT",
       "table deleted_message: name TEXT#1, deleted_at INTEGER!",
       "table early_change: chat TEXT!#1, message_id TEXT!#2, change TEXT!#3, kept_at INTEGER!",
       "table group_member: group_id TEXT#1, member_ref TEXT#2, role TEXT, joined_epoch INTEGER, status TEXT, mute_until INTEGER!=0",

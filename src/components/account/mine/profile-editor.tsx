@@ -84,6 +84,8 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
               autoCapitalize="none"
               autoCorrect={false}
               autoFocus
+              // Whose name is refused types another one.
+              blurOnSubmit={false}
               maxLength={isUsername ? USERNAME_MAX : undefined}
               onBlur={cut}
               onChangeText={type}

@@ -3,6 +3,7 @@ import { publishPairChannel } from '@/components/account/pair-channel';
 import { getScannedOffer, setScannedOffer } from '@/components/account/pair-session';
 import type { ReauthCredential } from '@/components/account/use-reauth';
 import { serverTimeNow } from '@/core/server-time';
+import { useIsOpen } from '@/hooks/use-is-open';
 import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { goBack } from '@/navigation/go-back';
@@ -22,6 +23,7 @@ export function usePairConfirm() {
   const auth = useAuth();
   const isPublishing = useRef(false);
   const [isDone, setDone] = useState(false);
+  const isOpen = useIsOpen();
   useEffect(() => () => setScannedOffer(null), []);
 
   const { isRunning, start, cancel, promptProps } = useOwnerAction({
@@ -44,7 +46,8 @@ export function usePairConfirm() {
       if (signal.aborted) return;
       setDone(true);
       showAlert(t('已授权'), t('新设备将自动登录并同步会话。'), [
-        { label: t('完成'), onPress: goBack },
+        // The browser's own button may have left the page already.
+        { label: t('完成'), onPress: () => isOpen() && goBack() },
       ]);
     },
   });

@@ -4,15 +4,15 @@ import type { ConferenceNotice } from '@/services/conference/conference-store';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { R, S, T } from '@/theme/tokens';
 
-/** Tells for a moment who has come or gone. */
+/** Tells for a moment who has come or gone, and what the host did to this user. */
 export const ConferenceJoinNotice = ({ text, kind }: ConferenceNotice) => (
   <View style={styles.line}>
     <View style={styles.pill}>
       <AppText
         raw
         role="status"
-        numberOfLines={1}
-        style={[T.hint, { color: kind === 'joined' ? ConfColors.on : ConfColors.bg }]}
+        numberOfLines={2}
+        style={[styles.text, { color: kind === 'joined' ? ConfColors.on : ConfColors.bg }]}
       >
         {text}
       </AppText>
@@ -25,9 +25,11 @@ const styles = StyleSheet.create({
   pill: {
     backgroundColor: ConfColors.text,
     borderRadius: R.pill,
-    height: 28,
+    minHeight: 28,
     justifyContent: 'center',
     maxWidth: '100%',
     paddingHorizontal: S.md,
+    paddingVertical: S.xs,
   },
+  text: { ...T.hint, textAlign: 'center' },
 });

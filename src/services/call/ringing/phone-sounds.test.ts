@@ -6,6 +6,8 @@ const phone = vi.hoisted(() => ({
   holdsSound: false,
   beginTask: (): Promise<void> => Promise.reject(),
   service: 'off' as 'off' | 'refused' | 'on',
+  /** What Android's sound is arranged for. */
+  sound: 'media' as 'media' | 'ringtone' | 'call',
 }));
 
 vi.mock('react-native', () => ({
@@ -35,6 +37,39 @@ vi.mock('expo-audio', () => ({
   }),
 }));
 
+/** Its work waits for the phone's main thread. Only the answer tells when it is done. */
+vi.mock('react-native-incall-manager', () => {
+  let before: typeof phone.sound | undefined;
+  return {
+    default: {
+      startRingtone() {
+        before = phone.sound;
+        phone.sound = 'ringtone';
+      },
+      stopRingtone() {
+        setImmediate(() => {
+          phone.sound = before ?? phone.sound;
+          before = undefined;
+        });
+      },
+      abandonAudioFocus: () => new Promise(setImmediate),
+    },
+  };
+});
+
+vi.mock('@livekit/react-native', () => ({
+  AudioSession: {
+    configureAudio: async () => {},
+    /** Comes before all that waits. */
+    async startAudioSession() {
+      phone.sound = 'call';
+    },
+  },
+  registerGlobals() {},
+  setupIOSAudioManagement() {},
+}));
+vi.mock('@livekit/react-native-webrtc', () => ({}));
+
 vi.mock('react-native-notify-kit', () => ({
   default: {
     createChannel: async () => {},
@@ -54,17 +89,39 @@ vi.mock('react-native-notify-kit', () => ({
 }));
 
 /** The phones' own file, which Node has another for. */
+vi.mock('@/platform/calls/call-native', () => import('@/platform/calls/call-native.ts'));
+
 async function load(system: 'ios' | 'android') {
   phone.system.OS = system;
   vi.resetModules();
   return import('@/platform/calls/call-native.ts');
 }
 
-test.each(['ios', 'android'] as const)('%s rings until it is told to stop', async (system) => {
-  const { ringtone, ringback } = await load(system);
+test('an iPhone rings until it is told to stop', async () => {
+  const { ringtone } = await load('ios');
   await ringtone.start({ sound: true, vibrate: true });
   expect(phone.playing.size).toBe(1);
   await ringtone.stop();
+  expect(phone.playing.size).toBe(0);
+});
+
+test('Android rings like a phone, and leaves the sound to the call that is answered', async () => {
+  const { ringtone } = await load('android');
+  const { audioSession } = await import('@/platform/calls/phone-rooms.ts');
+  await ringtone.start({ sound: true, vibrate: true });
+  expect([phone.sound, phone.playing.size]).toEqual(['ringtone', 0]);
+  await ringtone.stop();
+  expect(phone.sound).toBe('media');
+
+  await ringtone.start({ sound: true, vibrate: true });
+  void ringtone.stop();
+  await audioSession.start(false);
+  await new Promise(setImmediate);
+  expect(phone.sound).toBe('call');
+});
+
+test.each(['ios', 'android'] as const)('%s lets a caller hear that it rings', async (system) => {
+  const { ringback } = await load(system);
   await ringback.start(false);
   expect(phone.playing.size).toBe(1);
   await ringback.stop();

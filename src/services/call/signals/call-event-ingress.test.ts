@@ -68,6 +68,14 @@ test('an event that comes by two roads is handed over once', async () => {
   expect(consume).toHaveBeenCalledTimes(3);
 });
 
+test('nobody keeps a call from ringing by using the number of its message before', async () => {
+  const { ingress } = await setUp();
+  const event = anEvent('1', 'call.ringing', { meetingId: 'n' });
+  const stranger = { ...event.signal, peerDid: `did:zq:${'c'.repeat(32)}` };
+  expect(await ingress.accept({ ...event, signal: stranger })).toBe('delivered');
+  expect(await ingress.accept(anEvent('1'))).toBe('delivered');
+});
+
 test('what could not be handed over is taken in anew, also by whoever waited for it', async () => {
   const { ingress, consume } = await setUp();
   consume.mockRejectedValueOnce(new Error('busy'));

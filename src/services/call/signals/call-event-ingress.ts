@@ -70,6 +70,8 @@ export function createCallEventIngress({
   let buffer: CallEvent[] = [];
   /** Out of the buffer, but not handed over yet. */
   const leaving = new Set<CallEvent>();
+  /** Being taken in. */
+  const arriving = new Set<CallEvent>();
   /** When each event was last taken in. */
   const seen = new Map<string, number>();
   const underWay = createSharedRuns<CallIngressResult>();
@@ -83,6 +85,7 @@ export function createCallEventIngress({
     buffer = [];
     seen.clear();
     underWay.forgetAll();
+    arriving.clear();
   }
 
   const waiting = (): CallEvent[] => [...buffer, ...leaving];
@@ -163,7 +166,13 @@ export function createCallEventIngress({
       return result === 'foreign' || result === 'buffered' ? result : 'duplicate';
     }
     if (isInvite(signal)) linkCallRef(ref, meetingId);
-    return underWay.run(key, () => takeIn(event)).finally(handedOver.tell);
+    arriving.add(event);
+    return underWay
+      .run(key, () => takeIn(event))
+      .finally(() => {
+        arriving.delete(event);
+        handedOver.tell();
+      });
   }
 
   return {
@@ -225,8 +234,7 @@ export function createCallEventIngress({
     hasTerminated: (meetingId: string): boolean => terminals.has(meetingId),
 
     /** Whether an event of this message waits or is being taken in. */
-    holds: (ref: string): boolean =>
-      waiting().some((event) => event.ref === ref) || underWay.get(ref) !== undefined,
+    holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
     /** Hears whenever `holds` may have changed. */
     subscribeHandover: handedOver.add,
@@ -235,9 +243,12 @@ export function createCallEventIngress({
   };
 }
 
-/** One message may carry the keys of several generations. */
-const keyOf = ({ ref, signal }: CallEvent): string =>
-  signal.type === 'call.group_rekey' ? `${ref}|rekey:${signal.signal.generation ?? 0}` : ref;
+/**
+ * One message may carry the keys of several generations. Senders choose by which device and number a
+ * message goes, so somebody else could use up the names of a caller's next ones, and no call would ring.
+ */
+const keyOf = ({ ref, signal: { type, peerDid, signal } }: CallEvent): string =>
+  [ref, bodyOf(peerDid), type === 'call.group_rekey' ? (signal.generation ?? 0) : ''].join('|');
 
 /** Also when another own device has answered. */
 const isEnd = ({ type, fromSelf }: InboundCallSignal): boolean =>

@@ -20,7 +20,7 @@ test.each([
   ['an invite', frameInviteCard({ gid: ID, ver: 1, name: ' Hikers', count: 1 }), 'Hikers'],
   ['a reply', frameReply(' yes ', quote), 'yes'],
   ['a mention', frameMention('@Ann! ', [{ did: 'a', start: 0, end: 4 }]), '@Ann!'],
-  ['a damaged card', '\0\0dcard:{ ', '\0\0dcard:{'],
+  ['a damaged card', '\0\0dcard:{ ', ''],
   ['a text that begins with one NUL', '\0dcard:{"d":"d"} ', '\0dcard:{"d":"d"}'],
 ])('%s is found by what people read', (_, body, text) => {
   expect(searchableText(body)).toBe(text);

@@ -9,11 +9,11 @@ const TOO_MANY_MARKS = /(\p{M}{30})\p{M}+/gu;
 
 /** What people would search a message for, its letters in one piece: some systems write "é" in two. */
 export function searchableText(body: string): string {
-  const text = body.startsWith(NUL_PREFIX) ? framedText(body) : null;
-  return (text ?? body).replace(TOO_MANY_MARKS, '$1').normalize('NFC').trim();
+  const text = body.startsWith(NUL_PREFIX) ? framedText(body) : body;
+  return text.replace(TOO_MANY_MARKS, '$1').normalize('NFC').trim();
 }
 
-function framedText(body: string): string | null {
+function framedText(body: string): string {
   const media = parseMedia(body);
   if (media) return [media.caption, media.name].filter(Boolean).join(' ');
 
@@ -21,5 +21,5 @@ function framedText(body: string): string | null {
   if (contact) return contact.name ?? '';
 
   const { name: groupName } = parseInviteCard(body) ?? {};
-  return groupName ?? parseReply(body)?.text ?? parseMention(body)?.text ?? null;
+  return groupName ?? parseReply(body)?.text ?? parseMention(body)?.text ?? '';
 }

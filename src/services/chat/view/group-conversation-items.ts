@@ -1,5 +1,6 @@
 import type { ChatMessage, MeetingRecord } from '@/services/chat/chat-records';
 import { parseContactCard, parseInviteCard } from '@/services/chat/codecs/cards';
+import { isUnreadable } from '@/services/chat/codecs/unreadable';
 import { buildItems, type ChatItem } from './conversation-items';
 
 export type GroupListItem = ChatItem | { kind: 'meeting'; id: string; info: MeetingRecord };
@@ -13,7 +14,8 @@ export function buildGroupItems(
   let previousSender: string | undefined;
   return buildItems(messages, dayLabel).map((item) => {
     const message = item.kind === 'msg' ? item.message : undefined;
-    const sender = message && !message.meeting && !isCard(message) ? senderOf(message) : undefined;
+    const sender =
+      message && !message.meeting && !hasNoAuthor(message) ? senderOf(message) : undefined;
     const isFirst = sender !== previousSender;
     previousSender = sender;
 
@@ -24,9 +26,9 @@ export function buildGroupItems(
   });
 }
 
-/** They stand there without an author, and what follows must not seem to be by whoever wrote before. */
-const isCard = ({ text }: ChatMessage): boolean =>
-  parseInviteCard(text) !== null || parseContactCard(text) !== null;
+/** Such messages stand there without an author, so the next one has to name its own again. */
+const hasNoAuthor = ({ text }: ChatMessage): boolean =>
+  parseInviteCard(text) !== null || parseContactCard(text) !== null || isUnreadable(text);
 
 const senderOf = ({ fromMe, senderSignPub, senderDid = '' }: ChatMessage): string =>
   fromMe ? 'me' : (senderSignPub ?? senderDid);

@@ -39,6 +39,7 @@ test.each<[Partial<ChatMessage>, text: string, icon: string | null, isWritten: b
     null,
     false,
   ],
+  [{ text: frameContactCard({ did: 'ann' }) }, '无法显示此内容', null, false],
   [{ ...media('image'), undecryptable: true }, '无法解密', null, false],
   [{ text: 'joined', system: true }, 'joined', null, false],
   [{ call }, '语音通话 · 通话时长 01:05', null, false],

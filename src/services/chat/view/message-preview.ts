@@ -6,6 +6,7 @@ import { parseContactCard, parseInviteCard } from '@/services/chat/codecs/cards'
 import { type MediaFrame, parseMedia } from '@/services/chat/codecs/media-frame';
 import { parseMention } from '@/services/chat/codecs/mentions';
 import { parseReply } from '@/services/chat/codecs/reply';
+import { isUnreadable } from '@/services/chat/codecs/unreadable';
 import { personDisplayName } from '@/services/contacts/peer-profiles';
 import { callRecordSummary } from './call-record-text';
 import { meetingRecordSubtitle, meetingStartedText } from './meeting-view';
@@ -14,6 +15,7 @@ import {
   INVITE_CARD_LABEL,
   MEDIA_LABEL,
   UNDECRYPTABLE_LABEL,
+  UNREADABLE_LABEL,
 } from './message-labels';
 
 interface Digest {
@@ -27,6 +29,7 @@ export function messageDigest(body: string): Digest {
   if (parseContactCard(body)) return { icon: null, text: CONTACT_CARD_LABEL };
   const media = parseMedia(body);
   if (media) return { icon: media.mediaType, text: mediaText(media) };
+  if (isUnreadable(body)) return { icon: null, text: UNREADABLE_LABEL };
   return { icon: null, text: parseReply(body)?.text ?? parseMention(body)?.text ?? body };
 }
 
@@ -46,6 +49,7 @@ const LABELS: readonly string[] = [
   ...Object.values(MEDIA_LABEL),
   CONTACT_CARD_LABEL,
   INVITE_CARD_LABEL,
+  UNREADABLE_LABEL,
 ];
 
 /** What a reply says of the message that it answers. Labels travel in Chinese, whoever reads them. */
@@ -85,6 +89,7 @@ export const isUserMessagePreview = (message: ChatMessage): boolean => {
     call ||
     meeting ||
     parseInviteCard(text) ||
-    parseContactCard(text)
+    parseContactCard(text) ||
+    isUnreadable(text)
   );
 };

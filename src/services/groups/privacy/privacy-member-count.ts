@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
-import type { Did } from '@/lib/did';
-import { hasCode } from '@/lib/errors';
+import { bodyOf, type Did } from '@/lib/did';
+import { hasCode, logFailure } from '@/lib/errors';
+import { receivedInteger } from '@/lib/received-values';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { GroupIdentity } from '@/services/crypto';
 
@@ -9,23 +10,43 @@ interface PrivacyRosterPorts {
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
   /** The store has refused: whoever was removed would go on writing to nobody. */
   noteRefusal(): void;
+  kvGet(key: string): Promise<unknown>;
+  kvSet(key: string, value: unknown): Promise<void>;
 }
 
-/** How many belong to each private group. No member list lies on the phone, so the store tells. */
-export function createPrivacyRoster({ getPrivacyRoster, getGk, noteRefusal }: PrivacyRosterPorts) {
+/**
+ * How many belong to each private group. No member list lies on the phone, so the store tells. Its last
+ * answer is kept: after a start it shows until the next one.
+ */
+export function createPrivacyRoster(ports: PrivacyRosterPorts) {
+  const { getPrivacyRoster, getGk, noteRefusal, kvGet, kvSet } = ports;
   const counts = new Map<string, number>();
   const readAt = new Map<string, number>();
   const listeners = new Set<() => void>();
   const reads = createSharedRuns<void>();
 
+  function show(key: string, count: number): void {
+    counts.set(key, count);
+    for (const listener of listeners) listener();
+  }
+
+  /** Without an earlier answer there is oneself. */
+  async function restore(key: string): Promise<void> {
+    if (counts.has(key)) return;
+    const stored = await kvGet(key).catch(logFailure('[privacy] Member count not read:'));
+    show(key, receivedInteger(stored, { least: 1 }) ?? 1);
+  }
+
   async function read(did: Did, groupId: string): Promise<void> {
+    const key = keyOf(did, groupId);
+    await restore(key);
     const identity = await getGk(did, groupId);
     if (!identity) return;
     const { count } = await getPrivacyRoster(groupId, identity);
-    readAt.set(keyOf(did, groupId), serverTimeNow());
-    if (counts.get(keyOf(did, groupId)) === count) return;
-    counts.set(keyOf(did, groupId), count);
-    for (const listener of listeners) listener();
+    readAt.set(key, serverTimeNow());
+    if (counts.get(key) === count) return;
+    show(key, count);
+    await kvSet(key, count).catch(logFailure('[privacy] Member count not kept:'));
   }
 
   return {
@@ -34,8 +55,8 @@ export function createPrivacyRoster({ getPrivacyRoster, getGk, noteRefusal }: Pr
       return () => void listeners.delete(listener);
     },
 
-    /** Until the store has answered, there is oneself. */
-    snapshot: (did: Did, groupId: string): number => counts.get(keyOf(did, groupId)) ?? 1,
+    /** 0 for the moment that reading the stored count takes. */
+    snapshot: (did: Did, groupId: string): number => counts.get(keyOf(did, groupId)) ?? 0,
 
     /**
      * Never fails: what is known stays until the next time. The store can only send all members, so
@@ -54,4 +75,5 @@ export function createPrivacyRoster({ getPrivacyRoster, getGk, noteRefusal }: Pr
   };
 }
 
-const keyOf = (did: Did, groupId: string): string => `${did}/${groupId}`;
+const keyOf = (did: Did, groupId: string): string =>
+  `group.private_count.v1.${bodyOf(did)}.${groupId}`;

@@ -1,4 +1,4 @@
-import type { MessageCommands } from '@/core/message-commands';
+import type { ImageCommands } from '@/core/message-commands';
 import { type CurrentIdentity, captureIdentity } from '@/services/file-preview/identity-capture';
 import { invalidateImageCache } from '@/services/media/image-cache';
 import { readableLocalVideo } from '@/services/media/local-video';
@@ -7,15 +7,13 @@ import type { createImageTransfer } from './image-transfer';
 
 type ResolveImage = ReturnType<typeof createImageTransfer>['resolveImage'];
 
-type Commands = Pick<MessageCommands, 'resolveImageUri' | 'invalidateImage'>;
-
 interface ImageAccessPorts {
   identity: CurrentIdentity;
   resolveImage: ResolveImage;
 }
 
 /** Readable pictures of the current identity. No answer outlasts a change of it. */
-export function createImageAccess({ identity, resolveImage }: ImageAccessPorts): Commands {
+export function createImageAccess({ identity, resolveImage }: ImageAccessPorts): ImageCommands {
   return {
     async resolveImageUri(ref, localUri, options = {}) {
       const { owner, assertCurrent } = captureIdentity(identity, 'IMAGE');

@@ -1,4 +1,4 @@
-import type { MessageCommands } from '@/core/message-commands';
+import type { VideoCommands } from '@/core/message-commands';
 import { isPicked } from '@/platform/storage/picked-files';
 import { type CurrentIdentity, captureIdentity } from '@/services/file-preview/identity-capture';
 import { readableLocalVideo } from '@/services/media/local-video';
@@ -8,22 +8,11 @@ import { invalidateVideoCache, resolveVideoUri } from '@/services/media/video-tr
 import { bytesToB64 } from '@/services/store/bytes';
 import { pruneAlbumCovers, resolveAlbumVideoCover } from './album-covers';
 
-type Commands = Pick<
-  MessageCommands,
-  | 'readableVideoUri'
-  | 'cachedVideoUri'
-  | 'invalidateVideoCache'
-  | 'resolveVideoUri'
-  | 'resolveVideoCover'
-  | 'resolveAlbumVideoCover'
-  | 'pruneAlbumCovers'
->;
-
 /** Playable videos: those on this device, and those that the current identity received. */
 export function createVideoAccess(
   identity: CurrentIdentity,
   transfer = { invalidateVideoCache, resolveVideoUri },
-): Commands {
+): VideoCommands {
   const ownerOf = () => captureIdentity(identity, 'VIDEO').owner;
 
   return {

@@ -1,3 +1,4 @@
+import { logFailure } from '@/lib/errors';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { FILE_MAX_BYTES, FILE_TRANSFER_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import { resolveLocalVideo } from '@/services/media/local-video';
@@ -21,14 +22,15 @@ export const prepareVoiceNote =
     if (!check.ok) return check;
     const copies = await copyWhileCurrent(send, [uri], () =>
       retainPendingSources(send.owner ?? 'local', send.id, [uri], send.task.signal),
-    );
-    removeChosenCopy(source);
-    const [copy = uri] = copies;
+    ).catch(logFailure('[chat] 保留待发送源文件失败:'));
+    if (copies) removeChosenCopy(source);
+    // Nobody says it all again because the disk is full.
+    const [copy = uri] = copies ?? [];
     return {
       text: frameMedia({
         ...{ ref: placeholderRef(check.size), mediaType: 'voice', mime, durationMs },
       }),
-      files: { mediaUri: copy, pendingMediaUris: copies },
+      files: { mediaUri: copy, ...(copies && { pendingMediaUris: copies }) },
       upload: (sender, options) =>
         sender.prepareVoiceFrame({ ...note, uri: resolveLocalVideo(copy) }, options),
     };

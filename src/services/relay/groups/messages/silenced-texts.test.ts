@@ -12,10 +12,20 @@ const HOUR = 3_600_000;
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: NOON }));
 afterEach(() => void vi.useRealTimers());
 
+interface Case {
+  who: string;
+  all?: boolean;
+  isLifted?: boolean;
+  role?: GroupMember['role'];
+  /** Whether it is silenced when written before the phone knew of the mute, and since. */
+  before: boolean;
+  since: boolean;
+}
+
 let groups = 0;
 
 /** At noon this phone hears that Ben, or everybody, is muted for two hours. */
-async function setUp({ all = false, isLifted = false, role = 'member' as GroupMember['role'] }) {
+async function setUp({ all = false, isLifted = false, role = 'member' }: Case) {
   groups += 1;
   const groupId = `${groups}`.padStart(32, '0');
   const until = NOON + 2 * HOUR;
@@ -42,13 +52,14 @@ async function setUp({ all = false, isLifted = false, role = 'member' as GroupMe
   return { isSilencedAt, refreshGroupState };
 }
 
-test.each([
+test.each<Case>([
   { who: 'somebody muted', ...{ before: false, since: true } },
   { who: 'a member while all are muted', all: true, ...{ before: false, since: true } },
-  { who: 'the owner then', all: true, role: 'owner', ...{ before: false, since: false } } as const,
+  { who: 'the owner then', all: true, role: 'owner', ...{ before: false, since: false } },
   { who: 'somebody whose mute was lifted', isLifted: true, ...{ before: false, since: false } },
-])('what a store keeps of $who is silenced: %o', async ({ before, since, ...group }) => {
-  const { isSilencedAt, refreshGroupState } = await setUp(group);
+])('what a store keeps of $who is silenced: %o', async (given) => {
+  const { before, since } = given;
+  const { isSilencedAt, refreshGroupState } = await setUp(given);
   expect(await isSilencedAt(NOON - 60_000)).toBe(before);
   expect(refreshGroupState).not.toHaveBeenCalled();
   expect(await isSilencedAt(NOON + 60_000)).toBe(since);

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { CallPhase } from './manager/call-manager-types';
+import { createTaskRemoval } from './task-removal';
+
+const NOBODY = { meetingId: '', seededFromInvite: false };
+
+test.each<[what: string, phase: CallPhase, meeting: typeof NOBODY, ends: string[]]>([
+  ['a call that rings is rejected', 'ringing', NOBODY, ['reject call']],
+  ['a call that rings elsewhere is given up', 'calling', NOBODY, ['hangup call']],
+  ['a call is hung up', 'connected', NOBODY, ['hangup call']],
+  ['a meeting is left', 'idle', { ...NOBODY, meetingId: 'm' }, ['leave']],
+  ['an invite stays', 'idle', { meetingId: 'm', seededFromInvite: true }, []],
+  ['a call that is over stays so', 'ended', NOBODY, []],
+])('with the app swiped away, %s', async (_what, phase, meeting, ends) => {
+  const done: string[] = [];
+  const note = (what: string) => async (id: string) => void done.push(`${what} ${id}`);
+  await createTaskRemoval({
+    calls: {
+      currentCallState: () => ({ phase, meetingId: phase === 'idle' ? '' : 'call' }),
+      callActions: { reject: note('reject'), hangup: note('hangup') },
+    } as never,
+    conferenceState: () => meeting,
+    loadMeetings: async () => ({ leave: async () => void done.push('leave') }),
+  })();
+  expect(done).toEqual(ends);
+});
