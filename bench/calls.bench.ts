@@ -16,10 +16,10 @@ import { startLocalNetwork } from '../localnet/network.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { buildWebApp } from '../scripts/build-web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
-import { report, timed } from './measure.ts';
+import { report, sized, timed } from './measure.ts';
 import { pause } from './phones.ts';
 
-const ROUNDS = 10;
+const ROUNDS = sized(10, 1);
 /** Nobody may make another's phone ring more often. */
 const BETWEEN_CALLS_MS = 3000;
 
@@ -49,12 +49,13 @@ const times = {
   accept: [] as number[],
   joinAndSpeak: [] as number[],
 };
-for (let round = -1; round < ROUNDS; round++) {
+for (let round = sized(-1, 0); round < ROUNDS; round++) {
   const joinAndText = (await timed(() => one.join(`${round}`))) + (await timed(sendText));
   await one.leave();
 
   const ring = await timed(async () => {
-    await ann.phone.press('语音通话');
+    // The records of earlier calls have it in their names, too.
+    await ann.phone.page.getByRole('button', { name: '语音通话', exact: true }).click();
     await see(ben.phone.page, '接听');
   });
   await pause(1000);

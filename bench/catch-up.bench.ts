@@ -2,13 +2,13 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { ready } from '@/platform/primitives/libsodium';
 import type { SealedEnvelope } from '@/services/crypto';
 import { fileMessage } from '../localnet/servers/messages.ts';
-import { compare, report, timed } from './measure.ts';
+import { compare, report, sized, timed } from './measure.ts';
 import { deliverText, pause, startPhones, textOf } from './phones.ts';
 
-const PEOPLE = 20;
-const TEXTS = 500;
-const WARM_UP = 300;
-const IDLE_TEXTS = 40;
+const PEOPLE = sized(20, 2);
+const TEXTS = sized(500, 5);
+const WARM_UP = sized(300, 1);
+const IDLE_TEXTS = sized(40, 1);
 const HOUR_MS = 3_600_000;
 
 await ready;
@@ -21,7 +21,7 @@ const { encodeOutbound } = await import('@/services/relay/outbound-message');
 const { devKeysFromSession } = await import('@/services/relay/own-device-keys');
 const sessions = await import('@/services/relay/session-crypto');
 const { publishTopic } = await import('@/services/relay/topics');
-const { did16 } = await import('@/services/store/signed-request');
+const { did16 } = await import('@/services/e2ee/device-signer');
 const { deleteAccountDb, openAccountDb } = await import('@/state/db/account-db');
 
 const [ann, ben] = [await phones.join('ann'), await phones.join('ben')];
@@ -58,10 +58,10 @@ report('a new text meanwhile, against one for an idle phone', {
 await phones.stop();
 
 async function timeTexts(times: number[], isDone: () => boolean): Promise<void> {
-  while (!isDone()) {
+  do {
     times.push(await timed(() => deliverText(ann, ben)));
     await pause(100);
-  }
+  } while (!isDone());
 }
 
 /** Fills the store with what people have written to Ben while he was away. */

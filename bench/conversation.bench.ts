@@ -1,6 +1,6 @@
 import type { Page } from 'playwright';
 import { openApp } from './browser/open-app.ts';
-import { compare } from './measure.ts';
+import { compare, sized } from './measure.ts';
 
 const { openPhone, close } = await openApp();
 
@@ -8,19 +8,8 @@ const { openPhone, close } = await openApp();
 async function openConversation(count: number): Promise<Page> {
   const page = await openPhone();
   await page.evaluate((count) => {
-    const { chats, router } = appStores();
-    const peer = `did:zq:${'b'.repeat(32)}`;
-    const id = chats.addConversation(peer, 'Ben');
-    const now = Date.now();
-    chats.beginMergeBatch();
-    for (let seq = 1; seq <= count; seq++) {
-      const ts = now - (count - seq) * 60_000;
-      const text = 'Shall we meet at the station? '.repeat(1 + (seq % 4));
-      const order = { l: ts, c: 0, dev: 'd1', seq };
-      chats.appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts, order });
-    }
-    chats.endMergeBatch();
-    router.push(`/chat/${id}`);
+    const textOf = (number: number) => 'Shall we meet at the station? '.repeat(1 + (number % 4));
+    return openTalk(Array.from({ length: count }, (_, number) => textOf(number)));
   }, count);
   await page.getByTestId('chat-message-input').waitFor();
   return page;
@@ -50,9 +39,9 @@ const scroll = (page: Page) =>
     }
   });
 
-const [few, many] = [await openConversation(100), await openConversation(10_000)];
+const [few, many] = [await openConversation(100), await openConversation(sized(10_000, 1000))];
 // The database is still writing.
-await many.waitForTimeout(30_000);
+await many.waitForTimeout(sized(30_000, 0));
 
 await compare('writing below 10,000 messages, against 100', {
   work: () => write(many),

@@ -3,14 +3,13 @@ import { build } from 'esbuild';
 import { chromium, type Page } from 'playwright';
 import { servePage } from '../e2e/media-rooms/serve-page.ts';
 import { escapeScriptText } from '../src/components/file-preview/pages/page-text.ts';
-import type { Did } from '../src/lib/did.ts';
 import { launchOptions } from '../test/chromium.ts';
 import type {} from './browser/documents.ts';
 import { openApp } from './browser/open-app.ts';
-import { compare } from './measure.ts';
+import { compare, sized } from './measure.ts';
 
-const PAGES = 500;
-const ROWS = 10_000;
+const PAGES = sized(500, 10);
+const ROWS = sized(10_000, 100);
 
 const BARE_PDF = `
   import { getDocument, TextLayer } from 'pdfjs-dist/legacy/build/pdf.mjs';
@@ -96,20 +95,13 @@ function table(): Uint8Array {
 async function openChatWith(phone: Page, name: string, file: Uint8Array): Promise<void> {
   await phone.evaluate(
     async ({ name, base64 }) => {
-      const { chats, files, router } = appStores();
-      const [own, peer] = ['a', 'b'].map((digit) => `did:zq:${digit.repeat(32)}`) as [Did, Did];
+      const { chats, files } = appStores();
       const bytes = await (await fetch(`data:;base64,${base64}`)).arrayBuffer();
       const sha256 = String(bytes.byteLength).padStart(64, '0');
       const ref = { ck: 'ck', nonce: 'nonce', sha256, size: bytes.byteLength };
-      await files.storeFile(own, ref, new Uint8Array(bytes));
-      const id = chats.addConversation(peer, 'Ben');
-      const [ts, seq] = [Date.now(), bytes.byteLength];
-      const text = `\0\0media:${JSON.stringify({ ref, mediaType: 'file', mime: '', name })}`;
-      chats.appendIncomingMessage(peer, {
-        ...{ id: `d1:${seq}`, text, ts },
-        order: { l: ts, c: 0, dev: 'd1', seq },
-      });
-      router.push(`/chat/${id}`);
+      await files.storeFile(chats.authSnapshot().did, ref, new Uint8Array(bytes));
+      const frame = { ref, mediaType: 'file', mime: '', name };
+      await openTalk([`\0\0media:${JSON.stringify(frame)}`]);
     },
     { name, base64: Buffer.from(file).toString('base64') },
   );

@@ -2,11 +2,11 @@ import { randomBytes } from 'node:crypto';
 import { bodyOf } from '@/lib/did';
 import { ready } from '@/platform/primitives/libsodium';
 import type { GroupBundle } from '@/services/wire/relay-codec';
-import { compare } from './measure.ts';
+import { compare, sized } from './measure.ts';
 import { deliverText, type Person, pause, startPhones, textOf } from './phones.ts';
 
 const MANY = 500;
-const TEXTS = 10_000;
+const TEXTS = sized(10_000, 40);
 const EPOCHS = 20;
 
 await ready;
@@ -17,7 +17,7 @@ const { stepChain } = await import('@/services/groups/keys/group-key-chain');
 const { buildGroupBundle, openGroupBundle } = await import('@/services/groups/wire/group-bundle');
 const { outgoingHead, publishToGroup } = await import('@/services/groups/wire/group-wire-message');
 const { hexToB64 } = await import('@/services/store/bytes');
-const { did16 } = await import('@/services/store/signed-request');
+const { did16 } = await import('@/services/e2ee/device-signer');
 const { MSG_TYPE } = await import('@/services/wire/message-types');
 const { encodeGroupBundle } = await import('@/services/wire/relay-codec');
 const { deleteAccountDb, openAccountDb } = await import('@/state/db/account-db');

@@ -8,7 +8,7 @@ import { createPhone } from '../e2e/browser-phone.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { buildWebApp } from '../scripts/build-web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
-import { compare, report, timed } from './measure.ts';
+import { compare, report, sized, timed } from './measure.ts';
 import { startPhones } from './phones.ts';
 
 const MIB = 1024 * 1024;
@@ -99,7 +99,7 @@ async function sendFromBrowser(name: string): Promise<number> {
 
 const longest: number[] = [];
 const seals: number[] = [];
-for (const name of ['a.bin', 'b.bin', 'c.bin']) {
+for (const name of ['a.bin', 'b.bin', 'c.bin'].slice(0, sized(3, 1))) {
   longest.push(await sendFromBrowser(name));
   seals.push(await timed(() => sealMedia(new Uint8Array(CHUNK))));
 }

@@ -26,14 +26,19 @@ export interface Figure {
 
 export const figures: Figure[] = [];
 
+/** Whether to see only that everything still runs. Its figures say nothing. */
+export const isTrial = process.argv.includes('--trial');
+export const sized = (size: number, inTrial: number): number => (isTrial ? inTrial : size);
+
 /**
  * Both take turns, so that a busy moment of the machine meets both. Only the ratio says something:
  * the times belong to this machine at this hour.
  */
 export async function compare(
   name: string,
-  { work, yardstick, atMost, rounds = 30, prepare = () => {} }: Comparison,
+  { work, yardstick, atMost, rounds: fullRounds = 30, prepare = () => {} }: Comparison,
 ): Promise<void> {
+  const rounds = sized(fullRounds, 1);
   const times: [work: number, yardstick: number][] = [];
   // The first rounds only warm up. What takes long enough to run once does so by itself.
   for (let round = rounds > 1 ? -Math.ceil(rounds / 10) : 0; round < rounds; round++) {
@@ -58,12 +63,14 @@ export function report(
   }: Times & Pick<Comparison, 'atMost'> & { unit?: string },
 ): void {
   const [workMs, yardstickMs] = [median(workTimes), median(yardstickTimes)];
+  if (!(workMs > 0 && yardstickMs > 0)) throw new Error(`Nothing was measured: ${name}`);
   const figure = { name, workMs, yardstickMs, ratio: workMs / yardstickMs, atMost, unit };
   figures.push(figure);
   console.log(describe(figure));
 }
 
-export const isTooSlow = ({ ratio, atMost = Infinity }: Figure): boolean => ratio > atMost;
+export const isTooSlow = ({ ratio, atMost = Infinity }: Figure): boolean =>
+  !isTrial && ratio > atMost;
 
 function describe(figure: Figure): string {
   const { name, workMs, yardstickMs, ratio, atMost, unit } = figure;

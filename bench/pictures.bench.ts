@@ -1,8 +1,8 @@
 import type { Page } from 'playwright';
 import { openApp } from './browser/open-app.ts';
-import { compare } from './measure.ts';
+import { compare, sized } from './measure.ts';
 
-const COUNT = 1000;
+const COUNT = sized(1000, 50);
 
 const { openPhone, close } = await openApp();
 
@@ -12,11 +12,7 @@ async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
   const arePictures = kind === 'pictures';
   await page.evaluate(
     async ({ arePictures, COUNT }) => {
-      const { chats, images, router } = appStores();
-      const peer = `did:zq:${'b'.repeat(32)}`;
-      const id = chats.addConversation(peer, 'Ben');
-      const now = Date.now();
-
+      const { images } = appStores();
       const texts: string[] = [];
       for (let seq = 1; seq <= COUNT; seq++) {
         if (!arePictures) {
@@ -36,15 +32,7 @@ async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
         const frame = { ref, thumbnail: ref, mediaType: 'image', mime: 'image/jpeg', w: 4, h: 3 };
         texts.push(`\0\0media:${JSON.stringify(frame)}`);
       }
-      chats.beginMergeBatch();
-      for (const [index, text] of texts.entries()) {
-        const seq = index + 1;
-        const ts = now - (COUNT - seq) * 60_000;
-        const order = { l: ts, c: 0, dev: 'd1', seq };
-        chats.appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts, order });
-      }
-      chats.endMergeBatch();
-      router.push(`/chat/${id}`);
+      await openTalk(texts);
     },
     { arePictures, COUNT },
   );
@@ -65,7 +53,7 @@ const scroll = (page: Page) =>
 
 const [pictures, texts] = [await openConversation('pictures'), await openConversation('texts')];
 // The database is still writing.
-await texts.waitForTimeout(10_000);
+await texts.waitForTimeout(sized(10_000, 0));
 
 await compare('scrolling through 1,000 pictures, against 1,000 texts', {
   work: () => scroll(pictures),

@@ -5,6 +5,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import type { SendOptions } from '@/services/relay/plaintext-sender';
 import type { RelayTransport } from '@/services/relay/relay-transport';
+import { isReceiptType } from '@/services/wire/message-kinds';
 import { startPhone } from './app-phone.ts';
 import { type LocalNetwork, startLocalNetwork } from './network.ts';
 import { fileMessage } from './servers/messages.ts';
@@ -99,7 +100,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
   });
   const transport = { publish } as unknown as RelayTransport;
   const merge = vi.fn(async (message: RelayEnvelope) => {
-    if (message.plaintext && !modules.isReceipt(message)) await show(message);
+    if (message.plaintext && !isReceiptType(message.messageType)) await show(message);
   });
 
   const unreadable = new Set<string>();
@@ -246,6 +247,7 @@ async function loadModules() {
     ...(await import('@/core/message-deps')),
     ...(await import('@/platform/database')),
     ...(await import('@/services/e2ee/ratchet-store')),
+    ...(await import('@/services/e2ee/device-signer')),
     ...(await import('@/services/relay/decryptor')),
     ...(await import('@/services/relay/plaintext-sender')),
     ...(await import('@/services/relay/prekey-bundle')),
@@ -262,6 +264,5 @@ async function loadModules() {
     ...(await import('@/services/relay/inbound/protocol-policy')),
     ...(await import('@/services/relay/inbound/realtime-ingress')),
     ...(await import('@/services/relay/inbound/relay-envelope')),
-    ...(await import('@/services/relay/inbound/gate/run-chain')),
   };
 }

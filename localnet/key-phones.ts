@@ -15,16 +15,33 @@ export function startKeyPhones() {
   const phones = new Set<KeyPhone>();
   /** Ends of store paths that fail: "before" the store hears of the request, or "after". */
   const failing = new Map<string, 'before' | 'after'>();
+  let underWay = 0;
 
   function watchRequests(): void {
     const { fetch } = globalThis;
+    const ask = async (...request: Parameters<typeof fetch>) => {
+      underWay += 1;
+      try {
+        const answer = await fetch(...request);
+        await answer.clone().arrayBuffer();
+        return answer;
+      } finally {
+        underWay -= 1;
+      }
+    };
     vi.stubGlobal('fetch', async (...[url, init]: Parameters<typeof fetch>) => {
       const how = [...failing].find(([path]) => `${url}`.endsWith(path))?.[1];
-      const answer = how === 'before' ? undefined : await fetch(url, init);
+      const answer = how === 'before' ? undefined : await ask(url, init);
       return answer && !how
         ? answer
         : Response.json({ error: { code: 'ERR_INTERNAL' } }, { status: 500 });
     });
+  }
+
+  /** Lets fake time pass, but none while a store is being asked: to the phone, it would be a slow one. */
+  async function passTime(ms: number): Promise<void> {
+    while (underWay > 0) await new Promise((resolve) => setImmediate(resolve));
+    await vi.advanceTimersByTimeAsync(ms);
   }
 
   async function signIn(config: BuildSettings, address: string) {
@@ -37,6 +54,7 @@ export function startKeyPhones() {
     if (!session) throw new Error('not signed in');
 
     const keyring = await import('@/services/groups/keys/group-keyring');
+    const { putSteppedKeys } = await import('@/services/groups/keys/doubtful-keys');
     const { getGk } = await import('@/services/groups/privacy/privacy-gk');
     const { readPrivacyInviteLink } = await import(
       '@/services/groups/privacy/privacy-invite-store'
@@ -95,6 +113,9 @@ export function startKeyPhones() {
       keyOf: (groupId: string, epoch: number) => keyring.getGroupKey(did, groupId, epoch),
       putKey: (groupId: string, epoch: number, key: Uint8Array) =>
         keyring.putGroupKey(did, groupId, epoch, key),
+      /** One that follows from others, as the store says. */
+      stepTo: (groupId: string, epoch: number, key: Uint8Array) =>
+        putSteppedKeys(did, groupId, [{ epoch, key }], false),
       async identityIn(groupId: string) {
         const identity = await getGk(did, groupId);
         if (!identity) throw new Error('no member');
@@ -168,5 +189,5 @@ export function startKeyPhones() {
     return member;
   }
 
-  return { failing, signIn };
+  return { failing, passTime, signIn };
 }

@@ -218,11 +218,21 @@ it('answers instead of rejecting when it cannot do what is asked', async () => {
   });
 
   const silent = createServer().listen(0, '127.0.0.1');
+  const givenUp = new Promise((resolve) => {
+    silent.once('connection', (socket) => {
+      socket
+        .on('error', () => {})
+        .on('close', resolve)
+        .resume();
+    });
+  });
   await once(silent, 'listening');
   const address = `/ip4/127.0.0.1/tcp/${(silent.address() as AddressInfo).port}/ws`;
   expect(JSON.parse(await ann.node.connect(address, 100))).toEqual({
     error: 'relay did not answer within 100 ms',
   });
+  // In a browser the next attempt begins only then.
+  await givenUp;
   silent.close();
 });
 

@@ -15,8 +15,31 @@ const stores = () => ({
 
 export type Stores = ReturnType<typeof stores>;
 
-declare global {
-  var appStores: typeof stores;
+/** Opens a talk in which somebody has just written these texts, as if a minute lay between them. */
+async function showTalk(texts: readonly string[]): Promise<void> {
+  const { chats, router } = stores();
+  const peer = `did:zq:${'b'.repeat(32)}` as const;
+  const id = chats.addConversation(peer, 'Ben');
+  if (location.pathname !== `/chat/${id}`) router.push(`/chat/${id}`);
+  // Of a talk that isn't open, memory holds only the newest messages.
+  while (!document.querySelector('section')) await new Promise(requestAnimationFrame);
+
+  const before = chats.getConversations().find((talk) => talk.id === id)?.messages.length ?? 0;
+  const now = Date.now();
+  chats.beginMergeBatch();
+  for (const [index, text] of texts.entries()) {
+    const seq = before + index + 1;
+    const ts = now - (texts.length - index) * 60_000;
+    const order = { l: ts, c: 0, dev: 'd1', seq };
+    const result = chats.appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts, order });
+    if (result === 'rejected') throw new Error('The app takes no messages from anybody.');
+  }
+  chats.endMergeBatch();
 }
 
-globalThis.appStores = stores;
+declare global {
+  var appStores: typeof stores;
+  var openTalk: typeof showTalk;
+}
+
+Object.assign(globalThis, { appStores: stores, openTalk: showTalk });

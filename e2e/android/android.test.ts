@@ -169,7 +169,10 @@ test('on Android people meet in a group, and every page opens', async ({ network
   expect(faults()).toEqual([]);
 });
 
-test('on Android a call ends when the app is swiped away', async ({ network, startPhone }) => {
+test('on Android a call rings, and ends when the app is swiped away', async ({
+  network,
+  startPhone,
+}) => {
   const { start, faults } = phonesOn(network);
   const [uma] = await headless.join(startPhone, 'uma');
   const tom = start('tom');
@@ -177,23 +180,21 @@ test('on Android a call ends when the app is swiped away', async ({ network, sta
   await takeName(tom, 'thomas');
   const found = await uma.phone.find('thomas');
   const did = 'did' in found ? found.did : '';
-  await uma.phone.setNickname('Uma');
-  const phase = async () => (await uma.phone.ownCall()).phase;
 
   await uma.phone.call(did);
   await tom.see('来电…');
   await tom.hearRing();
-  await uma.phone.hangUp();
-
+  await tom.press('拒接');
   await uma.phone.write(did, 'Call me');
   await tom.press('Call me');
   await tom.press('语音通话');
-  const t0 = Date.now();
-  for (let i = 0; i < 60; i++) {
-    console.log(Date.now() - t0, await phase());
-    await new Promise((r) => setTimeout(r, 250));
-  }
-  await tom.seeService('Uma');
+  const phase = async () => (await uma.phone.ownCall()).phase;
+  await expect.poll(phase, SLOW).toBe('ringing');
+  await tom.seeService('语音通话中');
+  await tom.swipeAway();
+  await expect.poll(phase, SLOW).toBe('idle');
+  await tom.openAgain();
+  await tom.see('已取消');
   expect(faults()).toEqual([]);
 });
 

@@ -5,6 +5,7 @@ import type { OidcKind } from '@/services/identity/account-seed';
 import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 import type { ReauthCredential } from '@/services/identity/identity-security';
 import * as payments from '@/services/payment/registration-payment';
+import { walletHexToBytes } from '@/services/store/bytes';
 import { connect, personalSignBytes } from '@/services/wallet/wallet-connector';
 import { resolveNetwork, scanChainId } from '@/services/wallet/wallet-networks';
 import { METAMASK } from '@/services/wallet/wallet-spec';
@@ -41,7 +42,7 @@ async function withWallet(): Promise<SignedIn> {
   const wallet = {
     address,
     web3SignChallenge: async (text: Uint8Array) =>
-      identity.hexToBytes(await personalSignBytes(METAMASK, provider, address, text)),
+      walletHexToBytes(await personalSignBytes(METAMASK, provider, address, text)),
   };
   return {
     account: { method: 'wallet', owner: address, walletId: METAMASK.id },

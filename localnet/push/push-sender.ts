@@ -1,10 +1,9 @@
 import { directSessionId } from '@/services/account/conv-prefs/conv-session-id';
 import { acctTag } from '@/services/push/account-tag';
 import type { PushData } from '@/services/push/fcm-channel';
-import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/relay/call-signal';
 import type { Message, MessageId } from '@/services/wire/gen/common-v1-message';
+import { messageKind } from '@/services/wire/message-kinds';
 import { messageRefHex } from '@/services/wire/message-ref';
-import { MSG_TYPE } from '@/services/wire/message-types';
 import { decodePrivacyGroupMessage } from '@/services/wire/relay-codec';
 import { base64, hex } from '../fields.ts';
 import { allows, isBlocked } from '../servers/privacy.ts';
@@ -14,23 +13,6 @@ import { openToken } from './push-server.ts';
 const MESSAGE = '1';
 const VOICE_CALL = '2';
 const VIDEO_CALL = '3';
-
-/** Of the other types nobody needs to hear while the app is closed. */
-const KINDS: Readonly<Record<number, string>> = {
-  [MSG_TYPE.UNSPECIFIED]: MESSAGE,
-  [MSG_TYPE.HELLO]: MESSAGE,
-  [MSG_TYPE.MESSAGE]: MESSAGE,
-  [MSG_TYPE.GROUP_MESSAGE]: MESSAGE,
-  [MSG_TYPE.IMAGE]: MESSAGE,
-  [MSG_TYPE.VIDEO]: MESSAGE,
-  [MSG_TYPE.FILE]: MESSAGE,
-  [MSG_TYPE.VOICE]: MESSAGE,
-  [MSG_TYPE.INVITE_CARD]: MESSAGE,
-  [CALL_MSG_TYPE.INVITE_AUDIO]: VOICE_CALL,
-  [CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO]: VOICE_CALL,
-  [CALL_MSG_TYPE.INVITE_VIDEO]: VIDEO_CALL,
-  [CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO]: VIDEO_CALL,
-};
 
 /** A phone and the identity that wants pushes there. */
 interface Target {
@@ -123,7 +105,7 @@ export function createPushSender(
 
   return {
     announce(message: Message): void {
-      const kind = KINDS[message.messageType];
+      const kind = pushKindOf(message);
       if (!kind) return;
       const data = dataFor(message, kind);
       for (const target of targetsOf(message).filter((each) => isWanted(each, message, kind))) {
@@ -137,6 +119,13 @@ export function createPushSender(
       for (const { encToken } of phonesOf(did)) send(openToken(state, encToken).token, data);
     },
   };
+}
+
+/** Nothing for what nobody needs to hear while the app is closed. */
+function pushKindOf({ messageType }: Message): string | undefined {
+  const { isPushed, invitesTo } = messageKind(messageType);
+  if (invitesTo) return invitesTo === 'video' ? VIDEO_CALL : VOICE_CALL;
+  return isPushed ? MESSAGE : undefined;
 }
 
 const refOf = ({ senderDeviceId, senderSeq, groupId }: MessageId): string =>

@@ -14,7 +14,7 @@ import { NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { IDENTITY_SEARCH_MIN } from '@/lib/contacts/new-chat-items';
 import { type Did, didHex, typedDid } from '@/lib/did';
-import type { NameCard } from '@/services/name/create-name-gateway';
+import type { NameCard } from '@/services/name/name-gateway';
 import { addConversation, useAuth } from '@/state/chats';
 import { getContact } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';

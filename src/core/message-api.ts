@@ -16,9 +16,10 @@ export function createMessageApi(state: MessageState): MessageApi {
 }
 
 function viewsOf(state: MessageState) {
-  const { snapshot, subscribe, isLoaded, isSyncing, hasSynced, subscribeSync } = state;
+  const { snapshot, shown, subscribe, isLoaded, isSyncing, hasSynced, subscribeSync } = state;
   return {
     snapshot,
+    shown,
     subscribe,
     isLoaded,
     isSyncing,

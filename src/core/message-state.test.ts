@@ -75,6 +75,32 @@ test('while a merge waits for a server, what people do shows all the same', () =
   vi.useRealTimers();
 });
 
+test('of a burst that others write, the first shows at once and the rest together', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  const { messages, state, changed } = setUp();
+  state.conversations = [conversation('1')];
+  const shown = () => messages.shown().map(({ unread }) => unread);
+  const arrive = () => state.receive('1', (old) => ({ ...old, unread: old.unread + 1 }));
+  for (const _ of [1, 2, 3]) arrive();
+  expect([changed.mock.calls.length, shown()]).toEqual([1, [1]]);
+  expect(messages.getConversation('1')?.unread).toBe(3);
+  vi.runAllTimers();
+  expect([changed.mock.calls.length, shown()]).toEqual([2, [3]]);
+
+  // What the user does shows at once, and with it what has come.
+  for (const _ of [4, 5]) arrive();
+  expect(shown()).toEqual([4]);
+  state.replace('1', (old) => ({ ...old, muted: true }));
+  expect([changed.mock.calls.length, shown()]).toEqual([4, [5]]);
+  // Another identity sees nothing of it.
+  arrive();
+  state.clear();
+  expect(shown()).toEqual([]);
+  vi.runAllTimers();
+  expect(changed).toHaveBeenCalledTimes(5);
+  vi.useRealTimers();
+});
+
 test('a change gives a new list, in which the others stay the same', () => {
   const { state, messages, changed } = setUp();
   const [first, second] = [conversation('1', 'a'), conversation('2', 'a')];

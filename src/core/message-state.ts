@@ -6,6 +6,9 @@ import { serverTimeNow } from './server-clock';
 
 /** A merge may wait for a server, and what people write meanwhile has to show. */
 const LONGEST_SILENCE_MS = 100;
+/** Drawing what others write takes one part of the time, and what people do has these. */
+const PARTS_FREE = 4;
+const LONGEST_REST_MS = 400;
 
 type ConversationTest = (conversationId: string) => boolean;
 
@@ -38,6 +41,10 @@ export class MessageState {
   private batchDepth = 0;
   private batchEmitPending = false;
   private silence: ReturnType<typeof setTimeout> | undefined;
+  /** After each announcement. What others write meanwhile waits for its end. */
+  private rest: ReturnType<typeof setTimeout> | undefined;
+  /** What screens go on showing until then. */
+  private held: readonly Conversation[] | undefined;
   private readonly batchConversations = new Set<string>();
 
   /** Unique among all ids of this state, whatever their prefix. */
@@ -105,7 +112,24 @@ export class MessageState {
   private announcePending(): void {
     if (!this.batchEmitPending) return;
     this.batchEmitPending = false;
+    this.announce();
+  }
+
+  private announce(): void {
+    clearTimeout(this.rest);
+    const start = performance.now();
+    // Screens are drawn before any timer ends.
+    this.rest = setTimeout(() => {
+      const drawingMs = performance.now() - start;
+      const restMs = Math.min(LONGEST_REST_MS, PARTS_FREE * drawingMs);
+      this.rest = setTimeout(() => this.endRest(), restMs);
+    });
     notify(this.listeners);
+  }
+
+  private endRest(): void {
+    this.rest = undefined;
+    if (this.held) this.emit();
   }
 
   get isMerging(): boolean {
@@ -114,8 +138,9 @@ export class MessageState {
 
   /** Announces a change of the conversations. */
   emit(): void {
+    this.held = undefined;
     if (this.batchDepth === 0) {
-      notify(this.listeners);
+      this.announce();
       return;
     }
     this.batchEmitPending = true;
@@ -131,10 +156,19 @@ export class MessageState {
   }
 
   replace(id: string, update: (conversation: Conversation) => Conversation): void {
-    this.conversations = this.conversations.map((conversation) =>
-      isCalled(conversation, id) ? update(conversation) : conversation,
-    );
+    this.conversations = changed(this.conversations, id, update);
     this.emit();
+  }
+
+  /**
+   * Like `replace`, for what others write: of a burst, the first is announced at once, and those after
+   * it together, the rarer the slower the phone. Any other change announces them too.
+   */
+  receive(id: string, update: (conversation: Conversation) => Conversation): void {
+    const shown = this.shown();
+    this.conversations = changed(this.conversations, id, update);
+    if (this.rest) this.held = shown;
+    else this.emit();
   }
 
   setSyncing(syncing: boolean): void {
@@ -170,6 +204,8 @@ export class MessageState {
   readonly subscribe = (listener: () => void) => subscribeTo(this.listeners, listener);
   readonly subscribeSync = (listener: () => void) => subscribeTo(this.syncListeners, listener);
   readonly snapshot = () => this.conversations;
+  /** As they were last announced, so that a screen that is drawn for another reason draws no more. */
+  readonly shown = () => this.held ?? this.conversations;
   readonly isLoaded = () => this.loaded;
   readonly isSyncing = () => this.syncing;
   readonly hasSynced = () => this.syncedOnce;
@@ -178,6 +214,15 @@ export class MessageState {
 /** Whoever got hold of it before the chats were read knows it by another id. */
 export const isCalled = ({ id, begunAs }: Conversation, name: string): boolean =>
   id === name || begunAs === name;
+
+const changed = (
+  conversations: readonly Conversation[],
+  id: string,
+  update: (conversation: Conversation) => Conversation,
+): Conversation[] =>
+  conversations.map((conversation) =>
+    isCalled(conversation, id) ? update(conversation) : conversation,
+  );
 
 function notify(listeners: ReadonlySet<() => void>): void {
   for (const listener of listeners) listener();

@@ -1,5 +1,8 @@
 /** A small file can hold more than a phone's memory. No camera makes larger pictures. */
-export const MOST_PIXELS = 200_000_000;
+const MOST_PIXELS = 200_000_000;
+
+/** What may stand before the first tag of a text, whatever its encoding. */
+const BLANK: ReadonlySet<number> = new Set([0, 9, 10, 13, 32, 0xef, 0xbb, 0xbf, 0xfe, 0xff]);
 
 interface Size {
   width: number;
@@ -18,6 +21,16 @@ export function pictureSize(file: Uint8Array): Size | null {
     // It ends too early.
     return null;
   }
+}
+
+/**
+ * Whether a phone can draw the file without coming to an end. Phones also draw what consists of lines, and
+ * a few of these can repeat each other a billion times.
+ */
+export function isHarmlessPicture(file: Uint8Array): boolean {
+  const view = new DataView(file.buffer, file.byteOffset, file.length);
+  const size = pictureSize(file) ?? sizeOfGif(view);
+  return size ? size.width * size.height <= MOST_PIXELS : !isDrawing(file, view);
 }
 
 const textAt = (view: DataView, start: number, length: number): string =>
@@ -59,4 +72,16 @@ function sizeOfJpeg(view: DataView): Size | null {
     start += marker === 0xff ? 1 : 2 + view.getUint16(start + 2);
   }
   return null;
+}
+
+const sizeOfGif = (view: DataView): Size | null =>
+  view.byteLength >= 10 && textAt(view, 0, 4) === 'GIF8'
+    ? { width: view.getUint16(6, true), height: view.getUint16(8, true) }
+    : null;
+
+/** A text that begins with a tag, perhaps packed. In photos of some phones a length stands in its place. */
+function isDrawing(file: Uint8Array, view: DataView): boolean {
+  if (file.length < 8 || textAt(view, 4, 4) === 'ftyp') return false;
+  const isPacked = file[0] === 0x1f && file[1] === 0x8b;
+  return isPacked || file.find((byte) => !BLANK.has(byte)) === 0x3c;
 }

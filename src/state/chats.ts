@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
+import { isCalled } from '@/core/message-state';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { storedMessages } from '@/services/chat/messages/stored-messages';
 import { createAccountDataLifecycle } from '@/services/chat/store/account-data-lifecycle';
@@ -63,6 +64,7 @@ const lifecycle = createAccountLifecycle(
 
 export const {
   snapshot: getConversations,
+  shown: getShownConversations,
   subscribe: subscribeConversations,
   isLoaded: getChatsLoaded,
   isSyncing: getSyncing,
@@ -197,10 +199,12 @@ export const useAuth = () =>
   useSyncExternalStore(identityContext.subscribeAuth, identityContext.auth);
 
 export const useConversations = () =>
-  useSyncExternalStore(subscribeConversations, getConversations);
+  useSyncExternalStore(subscribeConversations, getShownConversations);
 
 export const useConversation = (id: string) =>
-  useSyncExternalStore(subscribeConversations, () => messages.getConversation(id));
+  useSyncExternalStore(subscribeConversations, () =>
+    getShownConversations().find((conversation) => isCalled(conversation, id)),
+  );
 
 export const useChatsLoaded = () => useSyncExternalStore(subscribeConversations, getChatsLoaded);
 export const useSyncing = () => useSyncExternalStore(messages.subscribeSync, getSyncing);

@@ -4,6 +4,7 @@ import { anonVerifyCanonical } from '@/services/crypto/social-crypto';
 import { privacyCanon } from '@/services/groups/requests/privacy-group-canon';
 import { verifyGroupBundleSig } from '@/services/groups/wire/group-bundle';
 import type { Message } from '@/services/wire/gen/common-v1-message';
+import { messageKind } from '@/services/wire/message-kinds';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import {
   decodeGroupBundle,
@@ -13,14 +14,6 @@ import {
 import { base64, hex } from '../../fields.ts';
 import type { Group, Member, State } from '../../state.ts';
 
-/** Somebody who is muted may still send these. */
-const WORDLESS: readonly number[] = [
-  MSG_TYPE.DELIVERED,
-  MSG_TYPE.READ,
-  MSG_TYPE.REACTION,
-  MSG_TYPE.EDIT,
-];
-
 /** Whether an active member has signed the message for this group, and may say it now. */
 export function maySpeak(state: State, now: number, message: Message): boolean {
   const groupId = state.groupAddresses.get(base64(message.receiver)) ?? '';
@@ -29,7 +22,7 @@ export function maySpeak(state: State, now: number, message: Message): boolean {
   const signer = signerOf(state, groupId, group, message);
   const member = signer ? state.members.get(groupId, signer) : undefined;
   if (member?.status !== 'MEMBER_STATUS_ACTIVE') return false;
-  return WORDLESS.includes(message.messageType) || !isMuted(group, member, now);
+  return messageKind(message.messageType).isOpenToMuted || !isMuted(group, member, now);
 }
 
 function isMuted({ muteAllUntil }: Group, { role, muteUntil }: Member, now: number): boolean {

@@ -12,6 +12,7 @@ import {
 import { Row } from '@/components/chat-list/row';
 import { useChatListUpkeep } from '@/components/chat-list/use-chat-list-upkeep';
 import { useConvRowControl } from '@/components/chat-list/use-conv-row-control';
+import { useListedConversations } from '@/components/chat-list/use-listed-conversations';
 import { useLocalDeviceId } from '@/components/chat-list/use-local-device-id';
 import { HeaderButton, TabHeader } from '@/components/home/tab-header';
 import { IconPlusBold18 } from '@/components/icons';
@@ -23,13 +24,7 @@ import { useT } from '@/i18n/i18n';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
 import type { Conversation } from '@/services/chat/chat-records';
 import { listConversations } from '@/services/chat-list/conversation-listing';
-import {
-  conversationSessionId,
-  useAuth,
-  useChatsLoaded,
-  useConversations,
-  useSyncedOnce,
-} from '@/state/chats';
+import { conversationSessionId, useAuth, useChatsLoaded, useSyncedOnce } from '@/state/chats';
 import { useConvPrefsSnapshot } from '@/state/conv-prefs';
 import { nextUnreadIndex, useUnreadJump } from '@/state/unread-jump';
 import { C, R } from '@/theme/tokens';
@@ -37,7 +32,7 @@ import { C, R } from '@/theme/tokens';
 /** Every conversation of the identity, and the way into each. */
 export default function ChatListScreen() {
   const { did } = useAuth();
-  const conversations = useConversations();
+  const conversations = useListedConversations();
   const prefs = useConvPrefsSnapshot();
   const deviceId = useLocalDeviceId(did);
   const rows = listConversations(conversations, prefs, conversationSessionId, deviceId);

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { IDENTITY_SEARCH_MIN } from '@/lib/contacts/new-chat-items';
 import { canonicalDid, isValidDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { NameCard } from '@/services/name/create-name-gateway';
+import type { NameCard } from '@/services/name/name-gateway';
 import { searchGlobal } from '@/state/contacts';
 
 /** From the last keystroke. */

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ZoomableImagePage } from '@/components/media/image-viewer';
 import { messageOf } from '@/lib/errors';
-import { MOST_PIXELS, pictureSize } from '@/lib/picture-size';
+import { isHarmlessPicture } from '@/lib/picture-size';
 import { fileSystem } from '@/platform/storage/file-system';
 import { ZoomWindow } from '@/platform/views/zoom-area';
 
@@ -42,8 +42,7 @@ export function ImageFilePreview({ uri, onError }: Props) {
 
 /** Drawing more would end the app. */
 async function checkPixels(uri: string): Promise<void> {
-  const size = pictureSize(await fileSystem.readAsync(uri));
-  if (size && size.width * size.height > MOST_PIXELS) throw new Error('Too many pixels');
+  if (!isHarmlessPicture(await fileSystem.readAsync(uri))) throw new Error('Too many pixels');
 }
 
 const styles = StyleSheet.create({ area: { flex: 1, overflow: 'hidden' } });

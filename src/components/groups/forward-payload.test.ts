@@ -3,7 +3,8 @@ import { parseContactCard, parseInviteCard } from '@/services/chat/codecs/cards'
 import { type ForwardParams, forwardPayload } from './forward-payload';
 
 const DID = `did:zq:${'a'.repeat(32)}`;
-const invite: ForwardParams = { gid: 'g', ver: '3', name: 'Hikers', count: '9' };
+const GROUP = 'b'.repeat(32);
+const invite: ForwardParams = { gid: GROUP, ver: '3', name: 'Hikers', count: '9' };
 const taken = [
   { text: 'one', fwdOf: '1' },
   { text: 'two', fwdOf: '2' },
@@ -22,5 +23,8 @@ test.each([
   [{ expiry: '1700000000000' }, { expiry: 1_700_000_000_000 }],
 ])('an invitation with %o', (params, fields) => {
   const [text = ''] = forwardPayload({ ...invite, ...params }, []);
-  expect(parseInviteCard(text)).toEqual({ gid: 'g', ver: 3, name: 'Hikers', count: 9, ...fields });
+  expect(parseInviteCard(text)).toEqual({
+    ...{ gid: GROUP, ver: 3, name: 'Hikers', count: 9 },
+    ...fields,
+  });
 });

@@ -1,7 +1,7 @@
 import { type ComponentType, useRef, useState, useSyncExternalStore } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { IconMetamask24, IconOkx24, IconTrust24 } from '@/components/icons';
+import { IconMetamask24, IconOkx24, IconTrust24, IconWalletconnect24 } from '@/components/icons';
 import {
   AnimatedBottomSheet,
   type AnimatedBottomSheetHandle,
@@ -21,6 +21,7 @@ const ICONS: Record<string, ComponentType> = {
   metamask: IconMetamask24,
   okx: IconOkx24,
   trust: IconTrust24,
+  other: IconWalletconnect24,
 };
 
 /** Wallets on this phone, and a code for those on others. */
@@ -58,9 +59,7 @@ export function WalletSheet({ kit }: { kit: WalletKit }) {
             style={({ pressed }) => [styles.row, (pressed || !pairingUri) && styles.dim]}
           >
             {Icon && <Icon />}
-            <AppText raw style={styles.name}>
-              {wallet.displayName}
-            </AppText>
+            <AppText style={styles.name}>{wallet.displayName}</AppText>
           </Pressable>
         );
       })}
@@ -84,7 +83,7 @@ export function WalletSheet({ kit }: { kit: WalletKit }) {
   );
 }
 
-/** For a wallet on this phone that isn't listed: it can't read the code from its own screen. */
+/** For a wallet on this phone that takes no addresses from others: it can't read the code from its own screen. */
 function CopyButton({ text }: { text: string }) {
   const [isCopied, setCopied] = useState(false);
   const copy = () =>

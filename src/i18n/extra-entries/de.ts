@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     'Die Daten auf diesem Gerät sind gerade nicht lesbar. Öffne die App neu',
   owner: 'Inhaber',
+  其他钱包: 'Andere Wallet',
   键盘: 'Tastatur',
   附件: 'Anhängen',
   表情: 'Emojis',

@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     "The data on this device can't be read right now. Reopen the app",
   owner: 'Owner',
+  其他钱包: 'Another wallet',
   键盘: 'Keyboard',
   附件: 'Attach',
   表情: 'Emoji',

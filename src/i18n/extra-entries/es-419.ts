@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     'No se pueden leer los datos de este dispositivo en este momento. Vuelve a abrir la app',
   owner: 'Propietario',
+  其他钱包: 'Otra billetera',
   键盘: 'Teclado',
   附件: 'Adjuntar',
   表情: 'Emojis',

@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     "Les données de cet appareil sont illisibles pour le moment. Rouvrez l'application",
   owner: 'Propriétaire',
+  其他钱包: 'Autre wallet',
   键盘: 'Clavier',
   附件: 'Joindre',
   表情: 'Émojis',

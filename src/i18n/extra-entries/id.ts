@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     'Data di perangkat ini belum bisa dibaca. Buka ulang aplikasi',
   owner: 'Pemilik',
+  其他钱包: 'Dompet lain',
   键盘: 'Keyboard',
   附件: 'Lampirkan',
   表情: 'Emoji',

@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     "Al momento i dati su questo dispositivo non sono leggibili. Riapri l'app",
   owner: 'Proprietario',
+  其他钱包: 'Altro wallet',
   键盘: 'Tastiera',
   附件: 'Allega',
   表情: 'Emoji',

@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     'Data pada peranti ini tidak dapat dibaca sekarang. Buka semula aplikasi',
   owner: 'Pemilik',
+  其他钱包: 'Wallet lain',
   键盘: 'Papan kekunci',
   附件: 'Lampirkan',
   表情: 'Emoji',

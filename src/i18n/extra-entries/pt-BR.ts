@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     'Não é possível ler os dados deste dispositivo agora. Abra o app de novo',
   owner: 'Dono',
+  其他钱包: 'Outra carteira',
   键盘: 'Teclado',
   附件: 'Anexar',
   表情: 'Emojis',

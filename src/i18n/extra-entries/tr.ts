@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     'Bu cihazdaki veriler şu anda okunamıyor. Uygulamayı yeniden açın',
   owner: 'Sahibi',
+  其他钱包: 'Başka cüzdan',
   键盘: 'Klavye',
   附件: 'Ekle',
   表情: 'Emoji',

@@ -5,6 +5,7 @@ export default {
   '暂时无法读取本机数据，请重新打开应用':
     'Hiện không đọc được dữ liệu trên thiết bị này. Hãy mở lại ứng dụng',
   owner: 'Chủ sở hữu',
+  其他钱包: 'Ví khác',
   键盘: 'Bàn phím',
   附件: 'Đính kèm',
   表情: 'Biểu tượng cảm xúc',

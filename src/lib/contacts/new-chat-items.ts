@@ -1,6 +1,6 @@
 import { bodyOf, type Did, didHex, typedDid } from '@/lib/did';
 import type { Contact } from '@/services/contacts/contact-types';
-import type { NameCard } from '@/services/name/create-name-gateway';
+import type { NameCard } from '@/services/name/name-gateway';
 import { filterContacts } from './contact-sections';
 
 /** Shorter texts aren't sent to the name server. */

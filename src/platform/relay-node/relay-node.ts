@@ -6,7 +6,6 @@ import { ConnectionClosedError, type Libp2p, type Stream } from '@libp2p/interfa
 import { mplex } from '@libp2p/mplex';
 import { noise } from '@libp2p/noise';
 import { lpStream } from '@libp2p/utils';
-import { webSockets } from '@libp2p/websockets';
 import { yamux } from '@libp2p/yamux';
 import { type Multiaddr, multiaddr } from '@multiformats/multiaddr';
 import { decode } from 'it-length-prefixed';
@@ -14,6 +13,7 @@ import { createLibp2p } from 'libp2p';
 import { fromString } from 'uint8arrays/from-string';
 import { toString as toText } from 'uint8arrays/to-string';
 import { createPreparedStreams } from './prepared-streams';
+import { relaySockets } from './relay-sockets';
 import {
   FilterAction,
   FilterPush,
@@ -146,7 +146,7 @@ export class RelayNode implements WakuNativeModule {
       const node = await createLibp2p({
         start: false,
         ...(nodeKey && { privateKey: privateKeyFromRaw(fromString(nodeKey, 'hex')) }),
-        transports: [webSockets()],
+        transports: [relaySockets],
         connectionEncrypters: [noise()],
         streamMuxers: [yamux(), mplex({ disconnectThreshold: MANY_STREAMS })],
         connectionGater: { denyDialMultiaddr: () => false },

@@ -1,14 +1,8 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { sessionOf } from '@/services/contacts/request-parts';
-import {
-  did16,
-  postSignedRead,
-  postStore,
-  u64BE,
-  utf8,
-  wireProof,
-} from '@/services/store/signed-request';
+import { did16 } from '@/services/e2ee/device-signer';
+import { postSignedRead, postStore, u64BE, utf8, wireProof } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 

@@ -1,7 +1,8 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { type Did, didHex } from '@/lib/did';
 import type { KeyPair } from '@/services/crypto';
 import { deriveRemarkPdk } from '@/services/crypto/social-crypto';
-import { bytesToHex, hexToBytes } from '@/services/store/bytes';
+import { bytesToHex } from '@/services/store/bytes';
 
 interface RemarkKeyPorts {
   get(key: string): Promise<string | null>;

@@ -42,6 +42,12 @@ test.each<[string, MyProfile, MyProfile, MyProfile]>([
     { nickname: 'B', username: 'b', version: 2 },
     { nickname: 'A', username: 'b', version: 2 },
   ],
+  [
+    'true after one from the future',
+    { nickname: 'B', version: Number.MAX_SAFE_INTEGER },
+    { nickname: 'A', version: 1 },
+    { nickname: 'A', version: 1 },
+  ],
   ['missing', { nickname: 'A', username: 'a' }, {}, { nickname: 'A', username: 'a' }],
   ['without the username', { nickname: 'A', username: 'a' }, { username: '' }, { nickname: 'A' }],
   [

@@ -6,6 +6,7 @@ import { createQueue } from '@/lib/queue';
 import { receivedText } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 import { isAvatarKey, receivedAvatar } from '@/services/avatar/avatar-ref';
+import { isFromFuture } from '@/services/chat/display-time';
 import { logRefusal } from '@/services/http/refusals';
 import type { NameOutcome } from '@/services/name/name-gateway';
 import type * as server from './profile-service';
@@ -234,9 +235,13 @@ export function createMyProfile(ports: MyProfilePorts) {
 
 const FIELDS = ['nickname', 'username', 'avatarRef', 'version'] as const;
 
-/** The newer record decides, but for the username: the name server always knows best. */
+/**
+ * The newer record decides, but for the username: the name server always knows best. Versions are times. One
+ * from the future comes from a store that lied, and nothing would ever be newer.
+ */
 export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyProfile {
-  const isNewer = (remote.version ?? 0) > (local.version ?? 0);
+  const { version = 0 } = local;
+  const isNewer = (remote.version ?? 0) > (isFromFuture(version) ? 0 : version);
   const newer = isNewer ? remote : local;
   return {
     ...local,

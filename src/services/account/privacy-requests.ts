@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { proofOf, sessionOf, timedProofOf } from '@/services/contacts/request-parts';
-import { did16, postSignedRead, postStore, u64BE } from '@/services/store/signed-request';
+import { did16 } from '@/services/e2ee/device-signer';
+import { postSignedRead, postStore, u64BE } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 

@@ -5,7 +5,6 @@ import { CodedError } from '@/lib/errors';
 import { isRequestId } from '@/services/meeting/meeting-join';
 import type { MeetingIdentity } from '@/services/meeting/meeting-runtime';
 import {
-  CALL_MSG_TYPE,
   type CallSignalBody,
   decodeCallSignal,
   encodeCallSignal,
@@ -23,7 +22,7 @@ import type {
   SignalEvent,
   SignalType,
 } from '@/services/wire/gen/signal-v1-meeting';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { decodeBundle } from '@/services/wire/relay-codec';
 
 /** Requests of one meeting that are remembered, in each direction. */

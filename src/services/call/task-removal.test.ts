@@ -1,6 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { watchSwipeAway } from '@/platform/swipe-away';
 import type { CallPhase } from './manager/call-manager-types';
 import { createTaskRemoval } from './task-removal';
+
+const system = vi.hoisted(() => ({ OS: 'android' }));
+vi.mock('react-native', () => ({ Platform: system }));
 
 const NOBODY = { meetingId: '', seededFromInvite: false };
 
@@ -23,4 +27,23 @@ test.each<[what: string, phase: CallPhase, meeting: typeof NOBODY, ends: string[
     loadMeetings: async () => ({ leave: async () => void done.push('leave') }),
   })();
   expect(done).toEqual(ends);
+});
+
+test('only Android tells of it, and not when it merely builds the window anew', () => {
+  vi.useFakeTimers();
+  const end = vi.fn();
+  const closeWindow = watchSwipeAway(end);
+  closeWindow();
+  const closeNextWindow = watchSwipeAway(end);
+  vi.runAllTimers();
+  expect(end).not.toHaveBeenCalled();
+  closeNextWindow();
+  vi.runAllTimers();
+  expect(end).toHaveBeenCalledOnce();
+
+  system.OS = 'web';
+  watchSwipeAway(end)();
+  vi.runAllTimers();
+  expect(end).toHaveBeenCalledOnce();
+  vi.useRealTimers();
 });

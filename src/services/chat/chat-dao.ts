@@ -2,7 +2,7 @@ import type { Did } from '@/lib/did';
 import { dbWrite } from '@/state/db/account-db';
 import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
-import { withSafeCommit } from '@/state/db/safe-commit';
+import { writeSafely } from '@/state/db/safe-commit';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
 import { MENTION } from './codecs/mentions';
 import { storedReadMark } from './display-time';
@@ -243,19 +243,19 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       ),
 
     /** As with `isNew`. All or none, too. */
-    insertMessages: (
+    async insertMessages(
       db: AccountDb,
       conversationId: string,
       messages: readonly ChatMessage[],
-    ): Promise<MessageRowId[]> =>
-      dbWrite(async () => {
-        const ids: MessageRowId[] = [];
-        const insertAll = async () => {
-          for (const message of messages) ids.push(await writeNew(db, conversationId, message));
-        };
-        await withSafeCommit(db, () => db.withTransactionAsync(insertAll));
-        return ids;
-      }, conversationId),
+    ): Promise<MessageRowId[]> {
+      const ids: MessageRowId[] = [];
+      const insertAll = async () => {
+        for (const message of messages) ids.push(await writeNew(db, conversationId, message));
+      };
+      const insert = () => db.withTransactionAsync(insertAll);
+      await writeSafely(dbWrite, db, insert, conversationId);
+      return ids;
+    },
 
     /**
      * Gives a message its final id. Wherever it is cut off, there is one row of the two. Gives the id

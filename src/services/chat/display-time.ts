@@ -25,12 +25,14 @@ export const latestTime = (): number => serverTimeNow() + APART_MS;
 
 const DAY_MS = 24 * 3_600_000;
 
+/** For what was stored. The phone's own clock may be behind, if not by a day. */
+export const isFromFuture = (time: number): boolean => time > latestTime() + DAY_MS;
+
 /**
  * A read mark from the database. A server that lied to a former version could leave one from the future,
- * and all that follows would count as read. The phone's own clock may be behind, if not by a day.
+ * and all that follows would count as read.
  */
-export const storedReadMark = (time: number): number =>
-  time > latestTime() + DAY_MS ? latestTime() : time;
+export const storedReadMark = (time: number): number => (isFromFuture(time) ? latestTime() : time);
 
 /**
  * When a received message left its sender, as people see it. It can come under an older clock, that of

@@ -7,11 +7,8 @@ import { pause } from '@/lib/wait';
 import { CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
 import type { MeetingRecord } from '@/services/chat/chat-records';
 import type { MeetingChannel } from '@/services/meeting/meeting-channel';
-import {
-  CALL_GROUP_MSG_TYPE,
-  decodeCallSignal,
-  encodeCallSignal,
-} from '@/services/relay/call-signal';
+import { decodeCallSignal, encodeCallSignal } from '@/services/relay/call-signal';
+import { CALL_GROUP_MSG_TYPE } from '@/services/wire/message-types';
 import { broadcastGroupMeetingRecord } from '@/state/chats';
 import { getMyGroup, isMyGroupsReady } from '@/state/groups';
 import { identityContext } from '@/state/identity-context';

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
-import { did16, postSignedRead, postStore } from '@/services/store/signed-request';
+import { did16 } from '@/services/e2ee/device-signer';
+import { postSignedRead, postStore } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 import { proofOf, sessionOf, timedProofOf } from './request-parts';

@@ -1,11 +1,127 @@
+import { type Did, isValidDid, normalizeDid } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
 import { loadRemarkPdk } from '@/services/account/remark-key';
-import { resolveIdentity, searchIdentity as searchNames } from '@/services/name/name-gateway';
+import { sealContactRemark } from '@/services/crypto/social-crypto';
+import {
+  type NameCard,
+  resolveIdentity,
+  searchIdentity as searchNames,
+} from '@/services/name/name-gateway';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import * as blocks from './block-requests';
-import { createContactService } from './create-contact-service';
+import type { RelationEdge } from './contact-types';
+import { createPeerCards, type PeerCardPorts } from './create-peer-cards';
 import * as relations from './relation-requests';
 
-export { didHex } from '@/lib/did';
+const BLOCKS_PER_PAGE = 100;
+const MOST_BLOCK_PAGES = 1000;
+
+type Requests = Pick<typeof blocks, 'putBlock' | 'removeBlock' | 'listBlocks'> &
+  Pick<typeof relations, 'putRelationEdge' | 'deleteRelationEdge' | 'listRelations'>;
+
+interface ContactServicePorts extends Requests, PeerCardPorts {
+  searchIdentity(query: string): Promise<NameCard[]>;
+  loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
+}
+
+/** Tells the identity's other devices that something has changed. */
+type Notifier = (owner: Did) => Promise<unknown>;
+
+/** What contacts are to the servers: changes go out, lists and names come back. */
+export function createContactService(ports: ContactServicePorts) {
+  let notifyContacts: Notifier | null = null;
+  let notifyBlocks: Notifier | null = null;
+
+  function contactsChanged(owner: Did): void {
+    notifyContacts?.(owner).catch(
+      logFailure('[contact] Failed to notify other devices of a contact change:'),
+    );
+  }
+
+  async function putContact(owner: Did, peer: Did, remarkEnc: string | undefined) {
+    const reply = await ports.putRelationEdge({
+      ownerDid: normalizeDid(owner),
+      peerDid: normalizeDid(peer),
+      state: 'single',
+      remarkEnc,
+    });
+    contactsChanged(owner);
+    return reply;
+  }
+
+  const seal = (key: Uint8Array | null, remark: string, peer: Did): string | undefined =>
+    key && remark ? sealContactRemark(key, remark, normalizeDid(peer)) : undefined;
+
+  return {
+    ...createPeerCards(ports),
+    searchIdentity: (query: string): Promise<NameCard[]> => ports.searchIdentity(query),
+
+    /** Takes what people type: a DID or a username. */
+    async resolveToDid(text: string): Promise<{ did: Did } | { error: 'not-found' }> {
+      const typed = text.trim();
+      if (isValidDid(typed)) return { did: normalizeDid(typed) };
+      const card = await ports.resolveIdentity(typed);
+      return card ? { did: normalizeDid(card.did) } : { error: 'not-found' };
+    },
+
+    /** A device without the account data key can still add somebody, only without a remark. */
+    async pushAddContact(owner: Did, peer: Did, remark = '') {
+      const text = remark.trim();
+      const key = text ? await ports.loadRemarkPdk(owner) : null;
+      return putContact(owner, peer, seal(key, text, peer));
+    },
+
+    /** Without a remark it clears the one that the store has. */
+    async pushRemark(owner: Did, peer: Did, remark = '') {
+      const key = await ports.loadRemarkPdk(owner);
+      if (!key) throw new CodedError('ERR_REMARK_KEY_UNAVAILABLE');
+      return putContact(owner, peer, seal(key, remark.trim(), peer));
+    },
+
+    async pushDelete(peer: Did, owner?: Did) {
+      const reply = await ports.deleteRelationEdge(normalizeDid(peer), owner);
+      if (owner) contactsChanged(owner);
+      return reply;
+    },
+
+    pullContacts: (owner: Did, _since = 0): Promise<{ edges: RelationEdge[]; cursor: number }> =>
+      ports.listRelations(owner),
+
+    async pushBlock(peer: Did, isBlocked: boolean, owner?: Did): Promise<{ ok: true }> {
+      const change = isBlocked ? ports.putBlock : ports.removeBlock;
+      await change(normalizeDid(peer), owner);
+      if (owner) {
+        await notifyBlocks?.(owner).catch(
+          logFailure('[contact] 屏蔽名单多端通知失败:', { ownerDid: owner }),
+        );
+      }
+      return { ok: true };
+    },
+
+    /** The whole list, or a failure: whoever is missing in it would be unblocked here. */
+    async pullBlocks(owner?: Did): Promise<Did[]> {
+      const blocked: Did[] = [];
+      const seen = new Set<string>();
+      let cursor = '';
+      for (let page = 0; page < MOST_BLOCK_PAGES; page += 1) {
+        const { entries, nextCursor } = await ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner);
+        for (const { blockedDid } of entries) blocked.push(blockedDid);
+        if (!nextCursor) return blocked;
+        if (seen.has(nextCursor)) throw new Error('BlockRegistry 返回重复游标');
+        seen.add(nextCursor);
+        cursor = nextCursor;
+      }
+      throw new Error('BlockRegistry 分页超过安全上限');
+    },
+
+    setContactsChangedNotifier(notifier: Notifier | null): void {
+      notifyContacts = notifier;
+    },
+    setBlockChangedNotifier(notifier: Notifier | null): void {
+      notifyBlocks = notifier;
+    },
+  };
+}
 
 export const {
   resolveToDid,

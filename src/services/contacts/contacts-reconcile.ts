@@ -138,10 +138,14 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
   };
 }
 
-/** What the store doesn't say stays as it is here, and of two remarks the later one counts. */
+/**
+ * What the store doesn't say stays as it is here, and of two remarks the later one counts. One that is missing
+ * here comes back whatever its time: the store may have left it out by mistake.
+ */
 export function mergeRemoteContact(remote: RemoteContact, local: Contact | undefined): Contact {
   const base = local ?? newContact(normalizeDid(remote.did));
-  const isNewer = (remote.remarkAt ?? 0) > (base.remarkAt ?? 0);
+  const isMissing = !base.remark && !!remote.remark;
+  const isNewer = isMissing || (remote.remarkAt ?? 0) > (base.remarkAt ?? 0);
   return {
     ...base,
     state: remote.state ?? base.state,

@@ -230,6 +230,14 @@ test.each([
     0,
   ],
   [
+    'one that the store had left out comes back',
+    [{ ...contact, remark: undefined, remarkAt: 9 }],
+    [{ did: ANN, remark: 'Annie', remarkAt: 5 }],
+    [],
+    contact,
+    0,
+  ],
+  [
     'a later edge without a remark clears it',
     [contact],
     [{ did: ANN, remarkAt: 6 }],

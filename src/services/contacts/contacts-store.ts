@@ -3,7 +3,7 @@ import { type Did, type DidHex, didHex, normalizeDid, shortDid } from '@/lib/did
 import { CodedError, logFailure } from '@/lib/errors';
 import { personName } from '@/lib/person-name';
 import { keepPageFor } from '@/platform/keep-page';
-import type { NameCard } from '@/services/name/create-name-gateway';
+import type { NameCard } from '@/services/name/name-gateway';
 import { createContactIdentities, type IdentityPorts } from './contact-identities';
 import { type ContactTable, contactIndex, createContactList } from './contact-list';
 import type { Contact, RelationEdge, RemoteContact } from './contact-types';

@@ -3,7 +3,7 @@ import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { chosenName } from '@/lib/person-name';
-import type { NameCard } from '@/services/name/create-name-gateway';
+import type { NameCard } from '@/services/name/name-gateway';
 import { storesOf } from '@/services/store/stores-of';
 import type { PeerCard, StoreProfile } from './contact-types';
 import { BATCH_PROFILE_LIMIT } from './profile-requests';

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Did } from '@/lib/did';
+import { didHex } from '@/lib/did';
 import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
@@ -107,7 +108,7 @@ test('profiles and long lists', async () => {
   expect(await getProfile(did)).toEqual(profile);
   expect(await getProfile(BEN)).toEqual({ did: BEN, exists: false });
   expect(await batchGetProfiles(network.config.STORE_SWARM0_URL, [BEN, did, did])).toEqual(
-    new Map([[phone.didHex(did), profile]]),
+    new Map([[didHex(did), profile]]),
   );
   await expect(putProfile({ did: BEN })).rejects.toThrow('设备会话与目标身份不一致');
   await expect(putProfile({ did }, 0)).rejects.toThrow('版本号无效');

@@ -1,8 +1,12 @@
-import { bodyOf, type Did } from '@/lib/did';
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
+import { receivedInteger } from '@/lib/received-values';
 import { primitives } from '@/platform/primitives';
-import { hexToB64, hexToBytes } from '@/services/store/bytes';
-import { concat, did16, postSignedRead, postStore } from '@/services/store/signed-request';
+import { latestTime } from '@/services/chat/display-time';
+import { did16 } from '@/services/e2ee/device-signer';
+import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { concat, postSignedRead, postStore } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 import type { ContactState, RelationEdge } from './contact-types';
@@ -94,10 +98,11 @@ export async function listRelations(
 
 const edgeFrom = ({ ownerDid, peerDid, state, remarkEnc, updatedAt }: WireEdge): RelationEdge => ({
   ownerDid: didFrom(ownerDid),
-  peerDid: didFrom(peerDid),
+  peerDid: canonicalDid(b64ToHex(peerDid ?? '')),
   state: state === BLOCKED ? 'blocked' : 'single',
   remarkEnc: remarkEnc || undefined,
-  updatedAt: Number(updatedAt ?? 0),
+  // Behind one from the future, no later remark would count.
+  updatedAt: Math.min(receivedInteger(updatedAt) ?? 0, latestTime()),
 });
 
 export async function deleteRelationEdge(peer: Did, owner?: Did): Promise<{ ok: true }> {

@@ -1,6 +1,7 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { hexToBytes, u64BE, utf8 } from '@/services/store/bytes';
+import { u64BE, utf8 } from '@/services/store/bytes';
 import type { DeviceSession } from './device-record';
 import { did16, wireAddress, wireProof } from './device-signer';
 import { createPublishTracking } from './publish-tracking';

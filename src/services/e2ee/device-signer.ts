@@ -1,6 +1,7 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { type Did, didHex } from '@/lib/did';
 import { signPayload } from '@/services/crypto';
-import { bytesToB64, concatU8, hexToB64, hexToBytes } from '@/services/store/bytes';
+import { bytesToB64, concatU8, hexToB64 } from '@/services/store/bytes';
 import { wireDid } from '@/services/store/wire-did';
 import type { DeviceSession } from './device-record';
 

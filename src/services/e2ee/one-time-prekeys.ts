@@ -1,7 +1,8 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { generateDeviceKeys } from '@/services/crypto';
-import { hexToB64, hexToBytes, u64BE, utf8 } from '@/services/store/bytes';
+import { hexToB64, u64BE, utf8 } from '@/services/store/bytes';
 import type { DeviceSession } from './device-record';
 import { did16, wireAddress, wireProof } from './device-signer';
 import { numberAt, type PrekeyStore, prekeyPair } from './prekey-store';

@@ -1,14 +1,7 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { verifyPayloadSig, verifySpkSig } from '@/services/crypto';
-import {
-  b64ToBytes,
-  b64ToHex,
-  concatU8,
-  hexToB64,
-  hexToBytes,
-  u64BE,
-  utf8,
-} from '@/services/store/bytes';
+import { b64ToBytes, b64ToHex, concatU8, hexToB64, u64BE, utf8 } from '@/services/store/bytes';
 import type { DeviceSession } from './create-device-session';
 import { aDeviceSession, BODY, clockRejection, DID, setUp } from './device-session-fixture';
 

@@ -1,8 +1,8 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { generateDeviceKeys, signPayload } from '@/services/crypto';
-import { bytesToB64, hexToBytes, u64BE, utf8 } from '@/services/store/bytes';
+import { bytesToB64, u64BE, utf8 } from '@/services/store/bytes';
 import type { DeviceSession, PrekeyPair } from './device-record';
 import { wireAddress, wireProof } from './device-signer';
 import { numberAt, type PrekeyStore, prekeyPair } from './prekey-store';

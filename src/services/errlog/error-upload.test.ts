@@ -1,10 +1,10 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
 import { flushLog, installAppLog, trace } from '@/diagnostics/app-log';
 import type { LogBundle } from '@/diagnostics/log-sink';
 import { generateSignerKey, signPayload } from '@/services/crypto';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
-import { hexToBytes } from '@/services/store/bytes';
 import { startLocalNetwork } from '../../../localnet/network';
 import { uploadErrorLogsNow } from './error-upload';
 import { createUploadIdentity } from './upload-identity';

@@ -1,8 +1,7 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { canonicalDid } from '@/lib/did';
 import { generateSignerKey, type KeyPair, signPayload } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { hexToBytes } from '@/services/store/bytes';
 import { deviceIdFromPub, type UploadIdentity } from './upload-request';
 
 const INSTALL_KEY = 'errlog.install.v1';

@@ -1,4 +1,4 @@
-import { hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { didFromSeed } from '@/services/crypto/did-seed';
 import {
@@ -9,6 +9,7 @@ import {
   poseidon,
 } from '@/services/crypto/field-hash';
 import { thresholdIndexOidc as rawIndexOidc } from '@/services/crypto/threshold';
+import { walletHexToBytes } from '@/services/store/bytes';
 
 // Which identity a credential stands for. The login circuits work out the same numbers.
 
@@ -55,7 +56,7 @@ export const thresholdIndexOidc = (
 ): Uint8Array => rawIndexOidc(kind, sub, canonicalOidcAud(kind, aud), iss);
 
 export const accountSeedWallet = (address: string, salt: bigint): bigint =>
-  mimcHash([KIND_TAGS.wallet, bytesToFieldBE(hexToBytes(address.replace(/^0x/i, ''))), salt]);
+  mimcHash([KIND_TAGS.wallet, bytesToFieldBE(walletHexToBytes(address)), salt]);
 
 export const didFromAccountSeed = (seed: bigint): Did => didFromSeed(fieldToHex(seed));
 

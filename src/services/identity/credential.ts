@@ -1,7 +1,7 @@
 import type { Did } from '@/lib/did';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
 import { type KeyPair, thresholdIndexWallet } from '@/services/crypto';
-import { bytesToB64, decToBytesBE, hexToBytes } from '@/services/store/bytes';
+import { bytesToB64, decToBytesBE, walletHexToBytes } from '@/services/store/bytes';
 import {
   accountSeedOidc,
   accountSeedWallet,
@@ -86,7 +86,7 @@ export function walletCredential(
   { address: text, web3SignChallenge: signChallenge }: Wallet,
   { buildWeb3Gate }: Pick<GatePorts, 'buildWeb3Gate'>,
 ): Credential {
-  const address = hexToBytes(text);
+  const address = walletHexToBytes(text);
   return {
     index: bytesToB64(thresholdIndexWallet(address)),
     didFor: (salt) => walletDid(text, salt),

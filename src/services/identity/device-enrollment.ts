@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import {
@@ -14,15 +15,7 @@ import {
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { DeviceRecord } from '@/services/store/account-calls';
-import {
-  bytesToB64,
-  concatU8,
-  hexToB64,
-  hexToBytes,
-  toHex,
-  u64BE,
-  utf8,
-} from '@/services/store/bytes';
+import { bytesToB64, concatU8, hexToB64, toHex, u64BE, utf8 } from '@/services/store/bytes';
 import { wireDid } from '@/services/store/wire-did';
 
 /** A new device, as the store learns of it. */

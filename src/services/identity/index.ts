@@ -2,6 +2,5 @@
 
 export { generateSalt } from '@/services/crypto';
 export { ServiceError } from '@/services/http/service-error';
-export { hexToBytes } from '@/services/store/bytes';
 export * from './registration/pending-registration';
 export * from './service';

@@ -1,9 +1,10 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { ed25519Verify } from '@/services/crypto/primitives';
 import { aDeviceSession, BODY, DID } from '@/services/e2ee/device-session-fixture';
 import { ServiceError } from '@/services/http/service-error';
-import { b64ToBytes, bytesToHex, hexToB64, hexToBytes } from '@/services/store/bytes';
-import { createNameGateway } from './create-name-gateway';
+import { b64ToBytes, bytesToHex, hexToB64 } from '@/services/store/bytes';
+import { createNameGateway } from './name-gateway';
 
 function setUp(answer: unknown = {}) {
   const session = aDeviceSession();

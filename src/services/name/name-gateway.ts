@@ -1,10 +1,99 @@
 import { chatDeviceSession } from '@/core/message-deps';
 import { coreConfig } from '@/core/runtime';
 import { serverTimeNow } from '@/core/server-time';
+import { bodyOf, type Did, isValidDid } from '@/lib/did';
+import { hasCode } from '@/lib/errors';
+import { chosenName } from '@/lib/person-name';
+import { receivedDid, receivedText } from '@/lib/received-values';
+import { receivedAvatar } from '@/services/avatar/avatar-ref';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { did16 } from '@/services/e2ee/device-signer';
 import { httpPostJson } from '@/services/http/json-client';
-import { createNameGateway } from './create-name-gateway';
+import type { ServiceError } from '@/services/http/service-error';
+import { bytesToB64, utf8 } from '@/services/store/bytes';
+import { Writer } from '@/services/wire/wire-io';
+import { nameServerProof } from './name-server-proof';
 
-export type { NameCard, NameOutcome } from './create-name-gateway';
+/** Somebody as the name server knows them. */
+export interface NameCard {
+  did: Did;
+  username?: string;
+  nickname?: string;
+  avatarRef?: string;
+}
+
+/** "conflict": the name is somebody else's. "cooldown": it was until just now. */
+export type NameOutcome = { ok: true } | { ok: false; reason: 'network' | 'conflict' | 'cooldown' };
+
+interface NameGatewayPorts {
+  /** Asks the name server. Fails when it refuses. */
+  post(path: string, body: object, timeoutMs?: number): Promise<unknown>;
+  serverTimeNow(): number;
+  loadDeviceSession(): Promise<DeviceSession | null>;
+}
+
+/** The name server knows whose a username is. Only a search fails when it can't be asked. */
+export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: NameGatewayPorts) {
+  async function change(
+    did: Did,
+    path: string,
+    username: string,
+    timeoutMs?: number,
+  ): Promise<NameOutcome> {
+    try {
+      const session = await loadDeviceSession();
+      // Another identity may have come to the front since the name was typed.
+      if (!session || bodyOf(session.did) !== bodyOf(did)) return { ok: false, reason: 'network' };
+      // Also an empty name is written.
+      const payload = new Writer()
+        .bytes(1, did16(session.did))
+        .bytes(2, utf8(username))
+        .varint(3, serverTimeNow())
+        .finish();
+      const body = { payload: bytesToB64(payload), ...nameServerProof(session, payload) };
+      await post(path, body, timeoutMs);
+      return { ok: true };
+    } catch (error) {
+      if ((error as ServiceError).status !== 409) return { ok: false, reason: 'network' };
+      return { ok: false, reason: hasCode(error, 'ERR_IN_COOLDOWN') ? 'cooldown' : 'conflict' };
+    }
+  }
+
+  return {
+    claimUsername: (did: Did, username: string) => change(did, '/v1/username/claim', username),
+    renameUsername: (did: Did, username: string) => change(did, '/v1/username/rename', username),
+    releaseUsername: (did: Did, timeoutMs?: number) =>
+      change(did, '/v1/username/release', '', timeoutMs),
+
+    /** People must not read that somebody doesn't exist, only because they are offline. */
+    async searchIdentity(query: string): Promise<NameCard[]> {
+      const reply = await post('/v1/search', { q: query });
+      const { results } = Object(reply) as { results?: unknown };
+      return Array.isArray(results) ? results.flatMap((card) => cardFrom(card) ?? []) : [];
+    },
+
+    /** Takes a DID or a username. Null also when the server can't be asked. */
+    async resolveIdentity(name: string): Promise<NameCard | null> {
+      const typed = name.trim();
+      const wanted = isValidDid(typed)
+        ? { did: typed }
+        : { username: typed.replace(/^@/, '').toLowerCase() };
+      return cardFrom(await post('/v1/resolve', wanted).catch(() => null));
+    },
+  };
+}
+
+function cardFrom(reply: unknown): NameCard | null {
+  const { username, nickname, avatar_url, ...card } = Object(reply) as Record<string, unknown>;
+  const did = receivedDid(card.did);
+  if (!did) return null;
+  return {
+    did,
+    username: receivedText(username),
+    nickname: chosenName(receivedText(nickname) ?? '') || undefined,
+    avatarRef: receivedAvatar(avatar_url),
+  };
+}
 
 export const { claimUsername, renameUsername, releaseUsername, searchIdentity, resolveIdentity } =
   createNameGateway({

@@ -1,8 +1,8 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, expect, test, vi } from 'vitest';
 import { CallTerminal, InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
+import { CALL_MSG_TYPE } from '@/services/wire/message-types';
 import {
-  CALL_MSG_TYPE,
   type CallSignalBody,
   decodeCallSignal,
   encodeCallSignal,

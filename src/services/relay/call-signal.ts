@@ -1,29 +1,14 @@
 import { messageOf } from '@/lib/errors';
 import { decodeMeetingId, encodeMeetingId } from '@/services/crypto';
 import { CallTerminal, InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
+import { messageKind } from '@/services/wire/message-kinds';
+import {
+  CALL_GROUP_MSG_TYPE,
+  CALL_MSG_TYPE,
+  type CallMessageType,
+} from '@/services/wire/message-types';
 import { bytes, explicit, optional, recordCodec, text, uint } from '@/services/wire/record-codec';
 import { Reader } from '@/services/wire/wire-io';
-
-/** Relay message types of 1:1 calls. */
-export const CALL_MSG_TYPE = {
-  INVITE_AUDIO: 18,
-  INVITE_VIDEO: 19,
-  RINGING: 20,
-  ACCEPT: 21,
-  REJECT: 22,
-  BUSY: 23,
-  CANCEL: 24,
-  HANGUP: 25,
-  MISSED: 26,
-} as const;
-
-/** Relay message types of group meetings. */
-export const CALL_GROUP_MSG_TYPE = {
-  GROUP_INVITE_AUDIO: 27,
-  GROUP_INVITE_VIDEO: 28,
-  GROUP_REKEY: 29,
-  GROUP_CTRL: 30,
-} as const;
 
 export type CallKind =
   | 'call.invite'
@@ -38,7 +23,7 @@ export type CallKind =
   | 'call.group_rekey'
   | 'call.group_ctrl';
 
-export const CALL_KIND_BY_TYPE: Readonly<Record<number, CallKind>> = {
+export const CALL_KIND_BY_TYPE: Readonly<Record<CallMessageType, CallKind>> = {
   [CALL_MSG_TYPE.INVITE_AUDIO]: 'call.invite',
   [CALL_MSG_TYPE.INVITE_VIDEO]: 'call.invite',
   [CALL_MSG_TYPE.RINGING]: 'call.ringing',
@@ -163,27 +148,22 @@ const wireSignal = recordCodec<WireSignal>({
   inviteWindow: explicit(bytes(CALL_SIGNAL_TAG.INVITE_WINDOW)),
 });
 
-export const isCallMessageType = (type: number): boolean =>
-  type >= CALL_MSG_TYPE.INVITE_AUDIO && type <= CALL_MSG_TYPE.MISSED;
+export const isCallMessageType = (type: number): boolean => messageKind(type).taker === 'calls';
 
 /** Group meetings included. */
-export const isAnyCallMessageType = (type: number): boolean => type in CALL_KIND_BY_TYPE;
+export const isAnyCallMessageType = (type: number): type is CallMessageType =>
+  type in CALL_KIND_BY_TYPE;
 
-export const callTypeOf = (type: number): CallKind | undefined => CALL_KIND_BY_TYPE[type];
+export const callTypeOf = (type: number): CallKind | undefined =>
+  isAnyCallMessageType(type) ? CALL_KIND_BY_TYPE[type] : undefined;
 
-export function mediaTypeOf(type: number): CallMedia | undefined {
-  if (type === CALL_MSG_TYPE.INVITE_AUDIO) return 'audio';
-  if (type === CALL_MSG_TYPE.INVITE_VIDEO) return 'video';
-  if (type === CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO) return 'audio';
-  if (type === CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO) return 'video';
-  return undefined;
-}
+export const mediaTypeOf = (type: number): CallMedia | undefined => messageKind(type).invitesTo;
 
 /** Invites need their media type: there is a message type for each. */
 export function messageTypeFor(kind: CallKind, mediaType?: CallMedia): number | undefined {
   const types = Object.keys(CALL_KIND_BY_TYPE)
     .map(Number)
-    .filter((type) => CALL_KIND_BY_TYPE[type] === kind);
+    .filter((type) => callTypeOf(type) === kind);
   if (types.length > 1 && !mediaType) {
     throw new Error(
       `[call-signal] ${kind} 必须指定 mediaType —— 它决定 message_type(${types.join('/')})`,

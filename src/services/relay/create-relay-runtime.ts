@@ -1,5 +1,5 @@
 import { callEventIngress } from '@/services/call/signals/call-event-ingress';
-import { did16 } from '@/services/store/signed-request';
+import { did16 } from '@/services/e2ee/device-signer';
 import { kvGet, kvSet } from '@/state/persist';
 import { defaultDecryptorDeps } from './decryptor';
 import { createCallSignalIntake } from './dispatch/call-signal-intake';

@@ -58,6 +58,7 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
         selfDevKeys: deps.selfDevKeys,
         peerAccountIkPub,
         peerDeviceIkPub: deps.devices.ikOf(address, peerAccountIkPub),
+        isForeign: deps.devices.isForeign(address),
         isOwn: peer === deps.selfDidHex,
         isForSelf: bytesToHex(envelope.receiver) === deps.selfDidHex,
         ownSortsFirst: ownAddress < address,

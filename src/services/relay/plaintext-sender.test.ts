@@ -1,11 +1,10 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { StoreDevice } from '@/services/store/device-roster';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { decodeBundle, decodeMessage } from '@/services/wire/relay-codec';
 import { startPhone } from '../../../localnet/app-phone';
 import { startLocalNetwork } from '../../../localnet/network';
-import { CALL_MSG_TYPE } from './call-signal';
 import { messageHash } from './outbound-message';
 import type { RelayTransport } from './relay-transport';
 import { publishTopic } from './topics';

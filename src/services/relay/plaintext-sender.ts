@@ -6,13 +6,11 @@ import { limitTime } from '@/lib/limit-time';
 import type { PreKeyBundle } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { isReceiptType, messageKind } from '@/services/wire/message-kinds';
 import { encodeBundle } from '@/services/wire/relay-codec';
 import { type HlcStamp, sessionAddr } from './addresses';
-import { CALL_MSG_TYPE, isAnyCallMessageType } from './call-signal';
+import { isAnyCallMessageType } from './call-signal';
 import { nonceOf } from './head-nonce';
-import { isOrderFreeControl } from './inbound/inbound-kinds';
-import { isQuiet } from './inbound/protocol-policy';
 import type { RunningAccount } from './lifecycle/running-account';
 import { openSessions, sealForDevices } from './outbound/seal-for-devices';
 import {
@@ -21,12 +19,7 @@ import {
   fetchMissingKeys,
   findTargets,
 } from './outbound/send-targets';
-import {
-  type CallTraces,
-  isReceiptType,
-  type MarkStage,
-  startSendTrace,
-} from './outbound/send-trace';
+import { type CallTraces, type MarkStage, startSendTrace } from './outbound/send-trace';
 import { encodeOutbound, type MessageRemarks } from './outbound-message';
 import { noteMessagePublish, receiptDiagNow } from './receipt-diagnostics';
 import type { RelayTransport } from './relay-transport';
@@ -38,9 +31,6 @@ import { sdkBundleToWire } from './wire-bundle';
 
 /** A message waits so long for the one before it to the same peer. */
 const TURN_MS = 15_000;
-
-/** They become lines in the conversation. */
-const CALL_ENDS: readonly number[] = [CALL_MSG_TYPE.HANGUP, CALL_MSG_TYPE.MISSED];
 
 /** What makes the place of a message in its conversation, together with this device. */
 export interface SentMessage {
@@ -248,11 +238,10 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
    * Here they come at once, for those who have both before them: what was said, and how a call ended.
    */
   function tellOwn(
-    { own, transport, options: { messageType = MSG_TYPE.MESSAGE } }: Outgoing,
+    { own, transport, options: { messageType } }: Outgoing,
     { payload }: { payload: Uint8Array },
   ): void {
-    const isSilent = isQuiet(messageType) || isOrderFreeControl(messageType);
-    if (isSilent && !CALL_ENDS.includes(messageType)) return;
+    if (messageKind(messageType).ownCopy !== 'at once') return;
     transport
       .publish(publishTopic(own.did), payload, { ephemeral: true })
       .catch(logFailure('[relay-service] own devices not told:'));

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { MSG_TYPE } from '@/services/wire/message-types';
-import { CALL_MSG_TYPE } from './call-signal';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { sendLockPriority } from './send-lock-priority';
 import { withSessionLock } from './session-lock';
 

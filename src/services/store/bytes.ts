@@ -1,5 +1,5 @@
 import { numberToBytesBE } from '@noble/curves/utils.js';
-import { bytesToHex, utf8ToBytes, hexToBytes as withoutPrefix } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 
 // The forms in which servers and signed requests want bytes.
 
@@ -13,8 +13,8 @@ export {
 /** A function takes only so many arguments. Divisible by three, so that the pieces fit together. */
 const PIECE_BYTES = 3 * 8192;
 
-/** Takes wallet addresses too, which begin with "0x". */
-export const hexToBytes = (hex: string): Uint8Array => withoutPrefix(hex.replace(/^0x/i, ''));
+/** For addresses and signatures of wallets, which begin with "0x". */
+export const walletHexToBytes = (hex: string): Uint8Array => hexToBytes(hex.replace(/^0x/i, ''));
 
 /** Whole files pass through here, so this and the way back have to be fast. */
 export function bytesToB64(bytes: Uint8Array): string {
@@ -34,7 +34,7 @@ export function b64ToBytes(text: string): Uint8Array {
   return bytes;
 }
 
-export const hexToB64 = (hex: string): string => bytesToB64(hexToBytes(hex));
+export const hexToB64 = (hex: string): string => bytesToB64(walletHexToBytes(hex));
 
 export const b64ToHex = (text: string): string => bytesToHex(b64ToBytes(text));
 

@@ -1,4 +1,4 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
 import { configureMessageDeps } from '@/core/message-deps';
@@ -15,6 +15,7 @@ import {
 import { thresholdEphSig } from '@/services/crypto/threshold';
 import { createDeviceSession, type DeviceSession } from '@/services/e2ee/create-device-session';
 import { setUp as memoryPhone } from '@/services/e2ee/device-session-fixture';
+import { did16 } from '@/services/e2ee/device-signer';
 import { thresholdIndexOidc } from '@/services/identity/account-seed';
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
@@ -25,9 +26,8 @@ import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network'
 import { fileMessage } from '../../../localnet/servers/messages';
 import { signIn } from '../../../localnet/test-phone';
 import * as store from './account-calls';
-import { bytesToB64, concatU8, decToBytesBE, hexToB64, hexToBytes, u64BE, utf8 } from './bytes';
+import { bytesToB64, concatU8, decToBytesBE, hexToB64, u64BE, utf8 } from './bytes';
 import { batchGetPresence, getPresence, putPresence } from './presence-calls';
-import { did16 } from './signed-request';
 import { encodeCursor, listReactions, parsePulled, pullMessages } from './stored-messages';
 
 // The real calls against the servers of the local network, which refuse what real ones would.

@@ -1,12 +1,13 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
+import { did16 } from '@/services/e2ee/device-signer';
 import type { ServiceError } from '@/services/http/service-error';
-import { b64ToHex, hexToB64, hexToBytes } from './bytes';
+import { b64ToHex, hexToB64 } from './bytes';
 import {
   concat,
-  did16,
   postSignedRead,
   postStore,
   requireSession,

@@ -4,7 +4,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { postProto } from './post-proto';
 
 // With these a request is put together: its fields, then `wireProof` over the bytes to be signed.
-export { did16, sign, wireGrant, wireProof } from '@/services/e2ee/device-signer';
+export { sign, wireGrant, wireProof } from '@/services/e2ee/device-signer';
 export { concatU8 as concat, u64BE, utf8 } from './bytes';
 
 /** The active identity's. */

@@ -101,6 +101,15 @@ test.each([
   expect(asked).toHaveLength(2);
 });
 
+test('relays that name no store are left alone for half a minute', async () => {
+  const { find, asked } = setUp({ a: useless });
+  for (const _ of [1, 2]) expect(await find()).toEqual(useless);
+  expect(asked).toHaveLength(1);
+  vi.setSystemTime(Date.now() + 30_000);
+  await find();
+  expect(asked).toHaveLength(2);
+});
+
 test('what an earlier start has stored does for a week, while a new answer is fetched', async () => {
   const earlier = { endpoints: [{ host: 'old.example', http_port: 80 }] };
   const store = (kv: Map<string, unknown>, age: number) =>

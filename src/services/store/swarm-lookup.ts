@@ -16,6 +16,8 @@ const MAX_TTL_MS = 300_000;
 /** So old may a stored answer be and still do while a new one is fetched. */
 const MAX_STALE_MS = 7 * 24 * 60 * 60_000;
 const STALE_LIFETIME_MS = 30_000;
+/** Where relays name no store, whoever writes much would ask them at each message. */
+const USELESS_LIFETIME_MS = 30_000;
 
 /** An identity, the address of a session or group, or the index of a backup. */
 export type SwarmAddressType = 'receiver' | 'session' | 'backup';
@@ -124,6 +126,10 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
         },
       });
       if (isGood(route)) keep(query, route);
+      else if (!routes.has(query.key)) {
+        const expiresAt = ports.serverTimeNow() + USELESS_LIFETIME_MS;
+        routes.set(query.key, { resp: route, expiresAt });
+      }
       return route;
     });
 

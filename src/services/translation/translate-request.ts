@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { normalizeDid } from '@/lib/did';
 import { base64UrlEncode } from '@/services/crypto/base64url';
 import { randomBytes } from '@/services/crypto/primitives';
@@ -7,7 +8,6 @@ import {
 } from '@/services/crypto/translate-sign';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
-import { hexToBytes } from '@/services/store/bytes';
 import type { TranslateServiceKind } from './create-translate-preferences';
 import type { LanguageCode } from './language-names';
 

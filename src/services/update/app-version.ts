@@ -1,4 +1,9 @@
+import { receivedText } from '@/lib/received-values';
 import { ServiceError } from '@/services/http/service-error';
+
+/** What the question has room for. */
+const MOST_NAME = 50;
+const MOST_CHANGELOG = 5000;
 
 /** What the name service says of the newest version. */
 export interface AppVersionInfo {
@@ -30,11 +35,12 @@ export function parseAppVersion(json: unknown, platform: string): AppVersionInfo
   if (!isFilledText(version_name)) throw invalid('版本清单缺 version_name');
   if (!isFilledText(url)) throw invalid('版本清单缺 url');
   return {
-    ...{ version_name, url },
+    url,
+    version_name: version_name.slice(0, MOST_NAME),
     build: Math.trunc(build),
     platform:
       fields.platform === 'ios' || fields.platform === 'android' ? fields.platform : platform,
-    changelog: typeof changelog === 'string' ? changelog : '',
+    changelog: receivedText(changelog, MOST_CHANGELOG) ?? '',
     ttl: typeof ttl === 'number' && Number.isFinite(ttl) ? ttl : undefined,
   };
 }

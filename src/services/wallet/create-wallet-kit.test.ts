@@ -2,16 +2,16 @@ import { expect, test, vi } from 'vitest';
 import type { WalletSession } from '@/platform/wallet/wallet-kit-provider';
 import { createMobileAppKit } from './create-wallet-kit';
 import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';
-import { METAMASK, OKX } from './wallet-spec';
+import { METAMASK, OKX, OTHER_WALLET } from './wallet-spec';
 
 function setUp(approve: () => Promise<WalletSession>) {
   vi.spyOn(console, 'warn').mockReturnValue();
   const provider = fakeProvider(sessionWith('from before'), approve);
-  const { opening, openUrl } = fakePhone(['metamask://']);
+  const { opening, openUrl } = fakePhone(['metamask://', 'wc:']);
   const kit = createMobileAppKit({
     createProvider: async () => provider,
     chains: ['eip155:56', 'eip155:137'],
-    wallets: [METAMASK, OKX],
+    wallets: [METAMASK, OKX, OTHER_WALLET],
     opening,
     markBootStep() {},
   });
@@ -33,7 +33,7 @@ test('connects the wallet that was chosen', async () => {
   );
   await kit.open();
   await expect.poll(() => kit.getSnapshot().pairingUri).not.toBeNull();
-  expect(kit.getSnapshot().wallets).toEqual([METAMASK]);
+  expect(kit.getSnapshot().wallets).toEqual([METAMASK, OTHER_WALLET]);
   await kit.choose(METAMASK);
   expect(openUrl).toHaveBeenCalledWith(expect.stringMatching(/^metamask:\/\/wc\?uri=/));
   approve(sessionWith('MetaMask Wallet', ['eip155:56']));
@@ -50,6 +50,14 @@ test('connects the wallet that was chosen', async () => {
 
   provider.end();
   expect(kit.getSnapshot().account).toEqual({ isConnected: false });
+});
+
+test('a wallet that the app does not know gets the address as it is', async () => {
+  const { kit, openUrl } = setUp(() => new Promise(() => {}));
+  await kit.open();
+  await expect.poll(() => kit.getSnapshot().pairingUri).not.toBeNull();
+  await kit.choose(OTHER_WALLET);
+  expect(openUrl.mock.calls).toEqual([[kit.getSnapshot().pairingUri]]);
 });
 
 test('a refusal closes the list, a fault can be tried again', async () => {

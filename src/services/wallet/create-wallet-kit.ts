@@ -8,7 +8,7 @@ import type {
 } from '@/platform/wallet/wallet-kit-provider';
 import { addrFromSession, sessionEvmChains } from './create-wallet-connector';
 import type { createWalletOpening } from './wallet-opening';
-import type { WalletSpec } from './wallet-spec';
+import type { WalletApp } from './wallet-spec';
 
 /** Without a network the provider would wait for ever. */
 const START_MS = 20_000;
@@ -23,7 +23,7 @@ export interface WalletKitSnapshot {
   /** Whether the list of wallets is showing. */
   isOpen: boolean;
   /** Those on this phone. */
-  wallets: readonly WalletSpec[];
+  wallets: readonly WalletApp[];
   /** What a wallet needs to connect: shown as a code to other phones. */
   pairingUri: string | null;
   hasFailed: boolean;
@@ -37,7 +37,7 @@ interface WalletKitPorts {
   createProvider(): Promise<WalletProvider>;
   /** "eip155:1" and the like. The first is the default. */
   chains: readonly string[];
-  wallets: readonly WalletSpec[];
+  wallets: readonly WalletApp[];
   opening: Pick<ReturnType<typeof createWalletOpening>, 'isInstalled' | 'openWallet'>;
   markBootStep(name: string): void;
 }
@@ -58,7 +58,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
   let provider: Promise<WalletProvider> | undefined;
   /** Each opening of the list is a new one, and so is its end. */
   let attempt = 0;
-  let chosen: WalletSpec | undefined;
+  let chosen: WalletApp | undefined;
 
   async function makeProvider(): Promise<WalletProvider> {
     const made = await ports.createProvider();
@@ -141,7 +141,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
     close,
 
     /** Goes on in the wallet on this phone. */
-    async choose(wallet: WalletSpec): Promise<void> {
+    async choose(wallet: WalletApp): Promise<void> {
       const { pairingUri } = state.get();
       if (!pairingUri) return;
       chosen = wallet;
@@ -162,7 +162,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
   return kit;
 }
 
-function connectionOf(provider: WalletProvider, chosen: WalletSpec | undefined) {
+function connectionOf(provider: WalletProvider, chosen: WalletApp | undefined) {
   const { session } = provider;
   const [chainId] = sessionEvmChains(provider);
   return {

@@ -2,7 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { t } from '@/i18n/i18n';
 import { withSystemUI } from '@/services/app-lock/system-ui';
 import type { SignChallenge } from '@/services/identity/backup/threshold-client';
-import { hexToBytes } from '@/services/store/bytes';
+import { walletHexToBytes } from '@/services/store/bytes';
 import { foregroundByScheme, sessionEvmChains, walletOpening } from './wallet-connector';
 import type { WalletKit, WalletKitSnapshot } from './wallet-kit';
 import { askForSignature } from './wallet-signatures';
@@ -75,6 +75,6 @@ function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['
     await foregroundByScheme(wallet?.redirect.native || wallet?.redirect.universal);
     const late = () =>
       new Error(t('{displayName} 签名超时,请重试', { displayName: wallet?.name || t('钱包') }));
-    return hexToBytes(String(await walletOpening.waitInFront(answer, SIGN_MS, late)));
+    return walletHexToBytes(String(await walletOpening.waitInFront(answer, SIGN_MS, late)));
   };
 }

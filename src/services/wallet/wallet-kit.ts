@@ -4,7 +4,7 @@ import { createWalletProvider } from '@/platform/wallet/wallet-kit-provider';
 import { createMobileAppKit } from './create-wallet-kit';
 import { walletOpening } from './wallet-connector';
 import { PAYABLE_EVM_CAIP2 } from './wallet-networks';
-import { hasPairingLink, WALLET_SPECS } from './wallet-spec';
+import { hasPairingLink, OTHER_WALLET, WALLET_SPECS } from './wallet-spec';
 
 export type { WalletKit, WalletKitSnapshot } from './create-wallet-kit';
 
@@ -17,7 +17,7 @@ export const appKit = createMobileAppKit({
       isLocal: LOCAL_NETWORK,
     }),
   chains: PAYABLE_EVM_CAIP2,
-  wallets: WALLET_SPECS.filter(({ id }) => hasPairingLink(id)),
+  wallets: [...WALLET_SPECS.filter(({ id }) => hasPairingLink(id)), OTHER_WALLET],
   opening: walletOpening,
   markBootStep,
 });

@@ -1,6 +1,6 @@
 import type { Translator } from '@/i18n/i18n';
 import type { appState as AppStatePort } from '@/platform/app-state';
-import type { WalletSpec } from './wallet-spec';
+import type { WalletApp } from './wallet-spec';
 
 const ACTIVE_WITHIN_MS = 4000;
 
@@ -30,7 +30,7 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
   }
 
   return {
-    async isInstalled({ schemes, wcLinks = [] }: WalletSpec): Promise<boolean> {
+    async isInstalled({ schemes, wcLinks = [] }: WalletApp): Promise<boolean> {
       // On Android an app may answer to whole links alone.
       for (const link of [...schemes, ...wcLinks.map(({ build }) => build(''))]) {
         if (await canOpen(link)) return true;
@@ -39,7 +39,7 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
     },
 
     /** With a pairing address on the screen where it is approved. */
-    async openWallet(spec: WalletSpec, pairingUri?: string): Promise<void> {
+    async openWallet(spec: WalletApp, pairingUri?: string): Promise<void> {
       if (!pairingUri) return openOneOf(spec.schemes.map((url) => ({ scheme: url, url })));
       if (!spec.wcLinks?.length) {
         const { displayName } = spec;

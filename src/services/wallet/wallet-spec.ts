@@ -10,14 +10,20 @@ export interface WalletLink {
   build(pairingUri: string): string;
 }
 
-export interface WalletSpec {
-  id: WalletId;
+/** What can be opened on this phone. */
+export interface WalletApp {
+  id: string;
   displayName: string;
   /** Each opens the app. The best comes first. */
   schemes: readonly string[];
-  androidPackages: readonly string[];
   /** Without one the wallet is paired by the code that the list of wallets shows. */
   wcLinks?: readonly WalletLink[];
+}
+
+/** A wallet that the app knows by name. */
+export interface WalletSpec extends WalletApp {
+  id: WalletId;
+  androidPackages: readonly string[];
 }
 
 const TRUST_WEB_LINK = 'https://link.trustwallet.com';
@@ -56,6 +62,14 @@ export const COINBASE: WalletSpec = {
   displayName: 'Coinbase Wallet',
   schemes: ['cbwallet://'],
   androidPackages: ['org.toshi'],
+};
+
+/** Pairing addresses open whatever wallet takes them. With several, Android asks the user. */
+export const OTHER_WALLET: WalletApp = {
+  id: 'other',
+  displayName: '其他钱包',
+  schemes: ['wc:'],
+  wcLinks: [{ scheme: 'wc:', build: (pairingUri) => pairingUri }],
 };
 
 export const WALLET_SPECS: readonly WalletSpec[] = [METAMASK, OKX, TRUST, COINBASE];

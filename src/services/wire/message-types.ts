@@ -1,4 +1,4 @@
-/** What a relay message is. The numbers 18 to 30 belong to calls: see `call-signal`. */
+/** What a relay message is. `message-kinds` says how each is treated. */
 export const MSG_TYPE = {
   /** Private groups send their texts and key requests without a type. */
   UNSPECIFIED: 0,
@@ -26,3 +26,29 @@ export const MSG_TYPE = {
   /** Tells the own devices to fetch account data again. */
   ACCOUNT_SYNC: 31,
 } as const;
+
+/** The signals of 1:1 calls. */
+export const CALL_MSG_TYPE = {
+  INVITE_AUDIO: 18,
+  INVITE_VIDEO: 19,
+  RINGING: 20,
+  ACCEPT: 21,
+  REJECT: 22,
+  BUSY: 23,
+  CANCEL: 24,
+  HANGUP: 25,
+  MISSED: 26,
+} as const;
+
+/** The signals of group meetings. */
+export const CALL_GROUP_MSG_TYPE = {
+  GROUP_INVITE_AUDIO: 27,
+  GROUP_INVITE_VIDEO: 28,
+  GROUP_REKEY: 29,
+  GROUP_CTRL: 30,
+} as const;
+
+type ValueOf<Table> = Table[keyof Table];
+
+export type CallMessageType = ValueOf<typeof CALL_MSG_TYPE> | ValueOf<typeof CALL_GROUP_MSG_TYPE>;
+export type MessageType = ValueOf<typeof MSG_TYPE> | CallMessageType;

@@ -31,30 +31,32 @@ export function DeviceRow({
         <Icon size={20} />
       </View>
       <View style={styles.texts}>
-        <View style={styles.nameLine}>
-          <AppText raw numberOfLines={1} style={styles.name}>
-            {name}
-          </AppText>
-          {current && <AppText style={styles.badge}>当前</AppText>}
+        <View style={styles.line}>
+          <View style={styles.nameLine}>
+            <AppText raw numberOfLines={1} style={styles.name}>
+              {name}
+            </AppText>
+            {current && <AppText style={styles.badge}>当前</AppText>}
+          </View>
+          {!current && (
+            <Pressable
+              role="button"
+              aria-label={`${t('移除')} ${name}`}
+              hitSlop={S.sm}
+              onPress={onRemove}
+            >
+              <AppText style={styles.remove}>移除</AppText>
+            </Pressable>
+          )}
         </View>
-        {system && (
+        <View style={styles.line}>
           <AppText raw numberOfLines={1} style={styles.system}>
             {system}
           </AppText>
-        )}
-      </View>
-      <View style={styles.tail}>
-        <AppText style={[styles.lastSeen, online && styles.online]}>{lastSeen}</AppText>
-        {!current && (
-          <Pressable
-            role="button"
-            aria-label={`${t('移除')} ${name}`}
-            hitSlop={S.sm}
-            onPress={onRemove}
-          >
-            <AppText style={styles.remove}>移除</AppText>
-          </Pressable>
-        )}
+          <AppText numberOfLines={1} style={[styles.lastSeen, online && styles.online]}>
+            {lastSeen}
+          </AppText>
+        </View>
       </View>
     </View>
   );
@@ -79,7 +81,8 @@ const styles = StyleSheet.create({
     width: 40,
   },
   texts: { flex: 1, gap: S.xxs },
-  nameLine: { alignItems: 'center', flexDirection: 'row', gap: 6 },
+  line: { alignItems: 'center', flexDirection: 'row', gap: S.sm },
+  nameLine: { alignItems: 'center', flex: 1, flexDirection: 'row', gap: 6 },
   name: { ...T.bodyMedium, color: C.ink, flexShrink: 1 },
   badge: {
     ...T.labelMedium,
@@ -91,10 +94,9 @@ const styles = StyleSheet.create({
     paddingHorizontal: 6,
     paddingVertical: 1,
   },
-  system: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
-  // Long ones leave the name its place.
-  tail: { alignItems: 'flex-end', gap: S.xs, maxWidth: '30%' },
-  lastSeen: { ...T.tiny, color: C.textTertiary, textAlign: 'right' },
+  system: { ...T.tinyMono, color: C.textSecondary, flex: 1, fontFamily: FontFamily.monoRegular },
+  // The system gives way to it.
+  lastSeen: { ...T.tiny, color: C.textTertiary },
   online: { color: C.success },
   remove: { ...T.captionMedium, color: C.danger },
 });

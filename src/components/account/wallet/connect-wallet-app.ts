@@ -1,7 +1,7 @@
 import { showFailure } from '@/components/account/show-failure';
 import { t } from '@/i18n/i18n';
 import { withSystemUI } from '@/services/app-lock/system-ui';
-import { hexToBytes } from '@/services/store/bytes';
+import { walletHexToBytes } from '@/services/store/bytes';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 import { connect, isInstalled, personalSignBytes } from '@/services/wallet/wallet-connector';
 import { askForSignature } from '@/services/wallet/wallet-signatures';
@@ -32,7 +32,7 @@ export async function connectWalletApp(
     walletId,
     sign: (challenge, chain) =>
       askForSignature(async () =>
-        hexToBytes(await personalSignBytes(spec, provider, address, challenge, chain)),
+        walletHexToBytes(await personalSignBytes(spec, provider, address, challenge, chain)),
       ),
   };
 }

@@ -31,7 +31,8 @@ interface Props {
 export function MentionPicker({ candidates, chosenIndex, onPick }: Props) {
   const list = useRef<FlatList<MentionPickerCandidate>>(null);
   useEffect(() => {
-    if (chosenIndex) list.current?.scrollToIndex({ index: chosenIndex, viewPosition: 0.5 });
+    if (chosenIndex === undefined) return;
+    list.current?.scrollToIndex({ index: chosenIndex, viewPosition: 0.5 });
   }, [chosenIndex]);
   if (candidates.length === 0) return null;
   return (

@@ -1,6 +1,7 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { ed25519Verify } from '@/services/crypto/primitives';
-import { b64ToBytes, bytesToB64, hexToBytes } from '@/services/store/bytes';
+import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
 import { playStores } from '@/services/store/servers-fixture';
 import {
   addr32,

@@ -1,11 +1,12 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { receivedInteger } from '@/lib/received-values';
 import { sessionOf } from '@/services/contacts/request-parts';
-import { b64ToBytes, b64ToHex, bytesToB64, hexToBytes } from '@/services/store/bytes';
+import { did16 } from '@/services/e2ee/device-signer';
+import { b64ToBytes, b64ToHex, bytesToB64 } from '@/services/store/bytes';
 import {
   concat,
-  did16,
   postSignedRead,
   postStore,
   u64BE,

@@ -115,6 +115,17 @@ test('a pull brings in other changes, but not over those that are still to be se
   expect(state.held).toMatchObject({ muted: true, pinned: true, version: 5 });
 });
 
+test('a store that was behind a false number is read from the beginning', async () => {
+  const { sync, state, prefs } = setUp({
+    held: toConvPref(pref({ muted: true, version: 4 })),
+    local: pref({ version: Number.MAX_SAFE_INTEGER }),
+    cursors: new Map([['conv_pref', '99']]),
+  });
+  await sync.pullConvPrefs(prefs, ME);
+  expect(state.local).toMatchObject({ muted: true, version: 4 });
+  expect(state.cursors.get('conv_pref')).toBe('9');
+});
+
 test('a read mark from the future counts as one of now', async () => {
   const held = toConvPref(pref({ readWatermark: Number.MAX_SAFE_INTEGER, version: 1 }));
   const { sync, state, prefs } = setUp({ held });

@@ -1,7 +1,8 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { type Did, didHex } from '@/lib/did';
 import { receivedId } from '@/lib/received-values';
 import { groupAddr, sessionAddr } from '@/services/relay/addresses';
-import { bytesToHex, hexToBytes } from '@/services/store/bytes';
+import { bytesToHex } from '@/services/store/bytes';
 
 // The ids by which the devices of an identity know the same conversation: 64 hex digits.
 

@@ -139,7 +139,11 @@ export function createPrefSync(ports: PrefSyncPorts) {
       await own.outbox.ready();
       if (!isLive(own)) return { applied: 0, skipped: 0, maxOwnerSeq: since };
 
-      const listed = await listAllConvPrefs(since, undefined, undefined, owner);
+      const listSince = (seq: number) => listAllConvPrefs(seq, undefined, undefined, owner);
+      let listed = await listSince(since);
+      // The number here is from a store that lied, and so may the versions be. Nothing would ever be newer.
+      const isReset = listed.maxOwnerSeq < since;
+      if (isReset) listed = await listSince(0);
       let applied = 0;
       let skipped = 0;
       for (const wire of listed.prefs) {
@@ -152,7 +156,9 @@ export function createPrefSync(ports: PrefSyncPorts) {
         // After a push that is under way, since only then it is known what the store has taken.
         const isNews = await own.inTurn(id, async () => {
           const unsent = fieldsOf(own.outbox.unsentOf(id));
-          const merged = mergeRemote(prefs.read(id), toRemotePref(wire), defaultPref(id), unsent);
+          const held = prefs.read(id);
+          const local = held && isReset ? { ...held, version: 0 } : held;
+          const merged = mergeRemote(local, toRemotePref(wire), defaultPref(id), unsent);
           if (merged.action === 'apply') await prefs.apply(merged.pref);
           return merged.action === 'apply';
         });
@@ -161,7 +167,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
       }
       const { maxOwnerSeq } = listed;
       if (isLive(own)) await applyNotes?.(owner, listed.prefs);
-      if (isLive(own) && maxOwnerSeq > since) await writeOwnerSeq(own.db, maxOwnerSeq);
+      if (isLive(own) && (isReset || maxOwnerSeq > since)) await writeOwnerSeq(own.db, maxOwnerSeq);
       return { applied, skipped, maxOwnerSeq };
     },
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { CALL_MSG_TYPE, decodeCallSignal, encodeCallSignal } from '@/services/relay/call-signal';
+import { decodeCallSignal, encodeCallSignal } from '@/services/relay/call-signal';
 import { CallResult, CallTerminal, InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
+import { CALL_MSG_TYPE } from '@/services/wire/message-types';
 import { createSignalingClient, SEEN_CALLS_CAPACITY } from './signaling-client';
 
 const ANN = `did:zq:${'a'.repeat(32)}`;

@@ -6,8 +6,6 @@ import { logFailure, messageOf } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { hangupTrace } from '@/services/call/call-timing';
 import {
-  CALL_GROUP_MSG_TYPE,
-  CALL_MSG_TYPE,
   type CallSignal,
   type CallSignalBody,
   callTypeOf,
@@ -17,6 +15,7 @@ import {
 } from '@/services/relay/call-signal';
 import type { InboundCall } from '@/services/relay/dispatch/message-dispatcher';
 import { CallResult, CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
+import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/wire/message-types';
 
 export const DEFAULT_INVITE_TTL_MS = 60_000;
 

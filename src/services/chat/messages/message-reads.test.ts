@@ -97,19 +97,18 @@ test('the own devices learn what is read as it arrives, once for a burst', () =>
 });
 
 test.each(['direct', 'group'] as const)(
-  'a catch-up in an open %s conversation takes two receipts, a talk one for each message',
+  'a burst in an open %s conversation takes two receipts, a talk one for each message',
   (kind) => {
     vi.useFakeTimers();
     const group = kind === 'group' && { kind, groupId: 'g', did: '' };
     const setting = setUp(chat({ ...group }));
-    const { state, add, current, sendRead, sendGroupRead, noteReadOnArrival } = setting;
+    const { add, current, sendRead, sendGroupRead, noteReadOnArrival } = setting;
     const arrive = (seq: number) => add(message(`${seq}`, seq, { senderDid: PEER }));
     const read = (seq: number) => {
       arrive(seq);
       const conversation = current();
       if (conversation) noteReadOnArrival(conversation);
     };
-    state.beginMergeBatch();
     for (const seq of [1, 2, 3]) read(seq);
     // The user has left.
     arrive(4);
@@ -117,10 +116,11 @@ test.each(['direct', 'group'] as const)(
     const [send, to] = group ? [sendGroupRead, 'g'] : [sendRead, PEER];
     const receipts = [1, 3].map((seq) => [to, [{ deviceHex: DEVICE, seq }]]);
     expect(send.mock.calls).toEqual(receipts);
-    state.endMergeBatch();
-    for (const seq of [5, 6]) read(seq);
-    expect(send).toHaveBeenCalledTimes(4);
-    vi.runAllTimers();
+    for (const seq of [5, 6]) {
+      read(seq);
+      expect(send).toHaveBeenCalledTimes(seq - 2);
+      vi.runAllTimers();
+    }
     expect(send).toHaveBeenCalledTimes(4);
     vi.useRealTimers();
   },

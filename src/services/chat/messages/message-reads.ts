@@ -94,8 +94,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     if (unshared.size === 0) setTimeout(shareRead, SHARE_MS);
     const isFirst = !unshared.has(conversation.id);
     unshared.set(conversation.id, conversation);
-    // In a talk each text has its tick at once. Of a catch-up there would be hundreds, and own texts wait.
-    if (isFirst || !state.isMerging) fireReadReceipt(conversation);
+    // In a talk each text has its tick at once. Of a burst there would be hundreds, and own texts wait.
+    if (isFirst) fireReadReceipt(conversation);
   }
 
   function shareRead(): void {

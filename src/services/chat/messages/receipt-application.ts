@@ -79,7 +79,7 @@ export function createReceiptApplication(
       acknowledgedIn(conversation, receipt).map((entry) => [entry.id, entry]),
     );
     if (changed.size > 0) {
-      state.replace(id, (current) => ({
+      state.receive(id, (current) => ({
         ...current,
         messages: current.messages.map((message) => changed.get(message.id) ?? message),
       }));

@@ -34,7 +34,7 @@ export function receiveMessage(
   { countUnread = true } = {},
 ): void {
   const message = withinTime(received);
-  state.replace(conversationId, (conversation) => {
+  const take = (conversation: Conversation): Conversation => {
     const messages = withMessage(conversation, message);
     if (!countUnread || messages.length === conversation.messages.length) {
       return { ...conversation, messages };
@@ -42,7 +42,10 @@ export function receiveMessage(
     const isOpen = state.activeConversationId === conversationId && isForeground();
     const lastReadTs = watermarkAfterIncoming(conversation.lastReadTs ?? 0, message.ts, isOpen);
     return withUnread({ ...conversation, messages, lastReadTs });
-  });
+  };
+  // While nobody looks, phones may stop the timer that ends a burst, and the badge counts what came.
+  if (isForeground()) state.receive(conversationId, take);
+  else state.replace(conversationId, take);
   writeMessage(conversationId, message, true);
   state.persistConversation(conversationId);
   if (!message.undecryptable) applyEarly(conversationId, message.id);

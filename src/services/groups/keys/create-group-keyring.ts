@@ -105,7 +105,11 @@ export function createGroupKeyring(store: SecretStore) {
 
     /** In place of a held one that turned out false. What was derived from that goes too. */
     replaceGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
-      change(did, groupId, (ring) => addGroupKey(withoutChain(ring, groupId, epoch), epoch, key)),
+      change(did, groupId, (ring) => {
+        const held = selectGroupKey(ring, epoch);
+        if (held && equals(held, key)) return ring;
+        return addGroupKey(withoutChain(ring, groupId, epoch), epoch, key);
+      }),
 
     async saveGroupKeyRing(did: Did, groupId: string, ring: GroupKeyRing): Promise<void> {
       await write(did, groupId, ring).catch(logFailure('[group-keyring] save 失败:'));

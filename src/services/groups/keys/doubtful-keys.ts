@@ -2,12 +2,15 @@ import { type Did, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
-import { getGroupKey, putGroupKey, replaceGroupKey } from './group-keyring';
+import type { EpochKey } from './epoch-key';
+import { getGroupKey, putGroupKey, putGroupKeys, replaceGroupKey } from './group-keyring';
 
 // Members may give each other keys, and one of them could give a false one before the owner gives the
-// true one. So it is noted which keys only a member has vouched for:
+// true one. And a key follows from the one before when somebody joins, which only the store says. So it is
+// noted which keys the owner hasn't vouched for:
 //
 //     from a member ... in doubt; what it doesn't open waits for the owner's word
+//     stepped to ...... the same
 //     from the owner .. certain; takes the place of one in doubt
 
 const inTurn = createKeyedQueue();
@@ -53,6 +56,22 @@ export const putMembersKey = (
     const isHeld = !!(await getGroupKey(did, groupId, epoch));
     await putGroupKey(did, groupId, epoch, key);
     if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
+  });
+
+/** An owner's own are right, whatever the store says. */
+export const putSteppedKeys = (
+  did: Did,
+  groupId: string,
+  keys: readonly EpochKey[],
+  isOwner: boolean,
+): Promise<void> =>
+  inTurn(keyOf(did, groupId), async () => {
+    // Noted first, or a false one would stay after a sudden end.
+    for (const { epoch } of isOwner ? [] : keys) {
+      const isHeld = !!(await getGroupKey(did, groupId, epoch));
+      if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
+    }
+    await putGroupKeys(did, groupId, keys);
   });
 
 export const putOwnersKey = (

@@ -6,6 +6,8 @@ import type { EpochKey } from './epoch-key';
 // Who holds the key of one position in a group's chain can compute those of all later positions,
 // and none of an earlier one. A fresh random key starts a new stretch.
 
+/** Twice as many people as a group holds. Each step takes time, and its key is stored. */
+const MOST_STEPS = 1000;
 /** The most steps from a held key that a message is worth. */
 const MAX_STEP_SPAN = 64;
 const CANDIDATES = 4;
@@ -61,6 +63,7 @@ export function heldMessageDisposition(
  * when somebody joins. All other keys are drawn anew, or those who left could read on.
  */
 export function isSteppedTo(from: number, to: number, isJoinEpoch: JoinEpochTest): boolean {
+  if (to - from > MOST_STEPS) return false;
   for (let position = from + 1; position <= to; position += 1) {
     if (!isJoinEpoch(position)) return false;
   }

@@ -11,6 +11,9 @@ import { currentGroupKey, putGroupKey } from './group-keyring';
 //
 // Until the key is drawn, this device seals nothing for the group.
 
+/** Far more than people have joined and been removed while this device was away. */
+const MOST_EPOCHS_AHEAD = 10_000;
+
 const UNDRAWN = 'undrawn';
 /** Also what earlier versions noted, whatever was left to do. */
 const DRAWN = true;
@@ -37,13 +40,38 @@ export const sealingGroupKey = async (
 ): ReturnType<typeof currentGroupKey> =>
   (await isUndrawn(did, groupId)) ? null : currentGroupKey(did, groupId);
 
+const newestEpoch = async (did: Did, groupId: string): Promise<number> =>
+  (await currentGroupKey(did, groupId))?.keyEpoch ?? 0;
+
+/**
+ * Has the store begin epochs, each from the one before, until one is newer than all keys of this device.
+ * A store that lied may have named a later one for an earlier removal, and all would go on with its key.
+ */
+export async function beginOwedEpoch(
+  did: Did,
+  groupId: string,
+  epoch: number,
+  beginAfter: (epoch: number) => Promise<number>,
+): Promise<number> {
+  const newest = await newestEpoch(did, groupId);
+  let last = epoch;
+  let begun = await beginAfter(last);
+  while (begun > last && begun <= newest && newest - begun <= MOST_EPOCHS_AHEAD) {
+    last = begun;
+    begun = await beginAfter(last);
+  }
+  return begun;
+}
+
 /**
  * For the epoch that the store has begun. Under an older one nobody would use the key, so a store that
- * names one has begun none, whatever it says. Of two removals at once, the later one may have drawn it.
+ * names one has begun none, whatever it says. After one far ahead, no removal would ever count again. Of
+ * two removals at once, the later one may have drawn it.
  */
 export async function drawOwedKey(did: Did, groupId: string, epoch: number): Promise<void> {
-  const { keyEpoch = 0 } = (await currentGroupKey(did, groupId)) ?? {};
-  if (epoch > keyEpoch) await putGroupKey(did, groupId, epoch, newGroupKey());
+  const newest = await newestEpoch(did, groupId);
+  const isNext = epoch > newest && epoch <= newest + MOST_EPOCHS_AHEAD;
+  if (isNext) await putGroupKey(did, groupId, epoch, newGroupKey());
   else if (await isUndrawn(did, groupId)) {
     throw new CodedError('ERR_GROUP_KEY_OWED', '[group-key] the store has begun no new epoch');
   }

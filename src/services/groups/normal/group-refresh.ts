@@ -1,7 +1,6 @@
 import { bodyOf, type Did, normalizeDid } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
-import { forgetStay } from '@/services/groups/forget-group';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type {
@@ -51,7 +50,7 @@ type Roster = readonly GroupMembership[];
 /**
  * Brings a group in step with the store, and tells whether the identity still belongs to it:
  *
- *     left or removed ..... its keys go; the messages stay
+ *     left or removed ..... it goes from the list; messages and keys stay, as only the store says so
  *     dissolved ........... the same, and it says so
  *     nobody can tell ..... everything stays
  *     member .............. members, name, picture, mutes and announcement are taken over
@@ -67,15 +66,13 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
    * Messages stay, but no new ones are asked for once the last are here. Nobody waits for that: they may
    * be in the middle of a pull themselves.
    */
-  async function lose(groupId: string, did: Did): Promise<void> {
+  async function lose(groupId: string): Promise<void> {
     const { gen } = authSnapshot();
     const held = groups.getMyGroup(groupId);
     if (held) await ports.readToEnd(groupId);
     // Whoever was let in again meanwhile stays.
     if (authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
     groups.removeMyGroup(groupId);
-    // Reports its own failures, as does everything else that isn't awaited here.
-    void forgetStay(did, groupId);
   }
 
   /** Other devices find the group by this. Groups that were created or joined long ago may lack it. */
@@ -156,7 +153,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
         const status = own?.status ?? (await askStatus(groupId, selfDid));
         if (!status || !isCurrent()) return UNKNOWN;
         if (status !== 'active') {
-          if (held) void lose(groupId, selfDid);
+          if (held) void lose(groupId);
           return GONE;
         }
         if (!group.dissolved) return UNKNOWN;
@@ -165,11 +162,11 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
       if (group?.dissolved) {
         if (!held) return GONE;
         groups.setGroupDissolved(groupId, true);
-        void lose(groupId, selfDid);
+        void lose(groupId);
         return GONE;
       }
       if (group && roster.length > 0 && !own) {
-        void lose(groupId, selfDid);
+        void lose(groupId);
         return GONE;
       }
 

@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
+import { forgetStay } from '@/services/groups/forget-group';
 import { groupInviteError } from '@/services/groups/invites/invite-errors';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import {
@@ -99,7 +100,10 @@ export function createNormalGroupInvites({
       groupId: string,
       ver: number,
     ): Promise<{ convId: string; ownerDid: Did; role: GroupRole }> {
+      const { did } = authSnapshot();
       const { role } = await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
+      // With the keys of a former stay, nobody would ask for those of this one.
+      if (!groups.getMyGroup(groupId)) await forgetStay(did, groupId);
       // Whoever was in already stays what they were: owners scan their own codes, too. A new object
       // tells a removal that is still being taken over here that they are back.
       const mine = { groupId, role, joinedAt: serverTimeNow(), ...groups.getMyGroup(groupId) };

@@ -300,12 +300,12 @@ test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown
     { isHere: false, hasChat: false, keys: 0 },
   ],
   [
-    'whom a store says to have left keeps the messages',
+    'whom a store says to have left keeps messages and keys',
     async ({ groupId }) => {
       await ann.requests.leaveGroup(groupId, ann.did);
       return ann.service.refreshGroupState(groupId, ann.did);
     },
-    { isHere: false, hasChat: true, keys: 0 },
+    { isHere: false, hasChat: true, keys: 1 },
   ],
   [
     'who left on another device keeps nothing',
@@ -318,23 +318,23 @@ test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown
     { isHere: false, hasChat: false, keys: 0 },
   ],
   [
-    'who was removed keeps the messages',
+    'who was removed does too',
     async ({ groupId, wire }) => {
       const memberDid = base64(ann.did.slice(7));
       const removal = { groupId: wire, memberDid, op: 'MEMBERSHIP_OP_REMOVE' as const };
       await ben.ask('/v1/groups/members/update', removal);
       return ann.service.refreshGroupState(groupId, ann.did);
     },
-    { isHere: false, hasChat: true, keys: 0 },
+    { isHere: false, hasChat: true, keys: 1 },
   ],
   [
-    'a group that was dissolved too',
+    'so does who was in a group that is dissolved',
     async ({ groupId, wire }) => {
       await ben.ask('/v1/groups/dissolve', { groupId: wire });
       await ann.service.refreshGroupState(groupId, ann.did);
       expect(ann.groups.isGroupDissolved(groupId)).toBe(true);
     },
-    { isHere: false, hasChat: true, keys: 0 },
+    { isHere: false, hasChat: true, keys: 1 },
   ],
   [
     'who can ask nobody loses nothing',

@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
@@ -23,7 +24,7 @@ import {
 } from '@/services/groups/requests/privacy-group-requests';
 import { makeInviteToken } from '@/services/groups/requests/privacy-invite-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
-import { hexToBytes, toHex } from '@/services/store/bytes';
+import { toHex } from '@/services/store/bytes';
 import { getGk, getGroupOwnerAnon, putGk, putGroupOwnerAnon, readGkState } from './privacy-gk';
 import { createPrivacyGroupExit, type PrivacyGroupExitPorts } from './privacy-group-exit';
 import { createPrivacyGroupRefresh, type PrivacyGroupRefreshPorts } from './privacy-group-refresh';

@@ -1,7 +1,6 @@
 import type { Did } from '@/lib/did';
 import type { GroupIdentity } from '@/services/crypto';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
-import { forgetStay } from '@/services/groups/forget-group';
 import type {
   GroupRole,
   MemberStatus,
@@ -39,8 +38,8 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 
   return {
     /**
-     * Whether the group turned out to be dissolved, and went from this device with its keys. Without a
-     * DID it leaves the announcement alone.
+     * Whether the group turned out to be dissolved, and went from the list. Its keys stay, as only the
+     * store says so. Without a DID it leaves the announcement alone.
      */
     async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<boolean> {
       const owner = did ?? authSnapshot().did;
@@ -62,8 +61,6 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
       await ports.readToEnd(groupId);
       if (groups.getMyGroup(groupId) !== held) return false;
       groups.removeMyGroup(groupId);
-      // Of several looks at once only one gets here.
-      await forgetStay(owner, groupId);
       console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)} → 本地退群`);
       return true;
     },

@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
@@ -17,7 +18,7 @@ import {
 } from '@/services/groups/requests/privacy-group-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
-import { hexToBytes, toHex } from '@/services/store/bytes';
+import { toHex } from '@/services/store/bytes';
 import type { IdentityContext } from '@/state/identity-context';
 import { putGk, putGroupOwnerAnon } from './privacy-gk';
 

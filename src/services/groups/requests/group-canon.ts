@@ -1,7 +1,7 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
+import { did16 } from '@/services/e2ee/device-signer';
 import type { GroupKind } from '@/services/groups/keys/group-key-chain';
-import { hexToBytes } from '@/services/store/bytes';
-import { did16 } from '@/services/store/signed-request';
 import type { GroupRole } from './group-types';
 import { groupForm, signedForm, timedForm } from './signed-form';
 

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { receivedInteger } from '@/lib/received-values';
 import { inBackgroundLane } from '@/services/store/background-lane';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
 import { postSignedRead, postStore, requireSession } from '@/services/store/signed-request';
@@ -86,7 +87,7 @@ const recordFrom = (groupId: string, group: WireGroup): GroupRecord => ({
   ...toGroupInfo(group),
   groupId,
   ownerDid: didFrom(group.ownerDid),
-  memberCap: Number(group.memberCap ?? 0),
+  memberCap: receivedInteger(group.memberCap) ?? 0,
   confirmJoin: group.confirmJoin === true || undefined,
 });
 

@@ -1,10 +1,10 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
 import { receivedInteger, receivedText } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupAddr } from '@/services/relay/addresses';
-import { hexToBytes } from '@/services/store/bytes';
 import { wireProof } from '@/services/store/signed-request';
 import { resolveStoreForGroup } from '@/services/store/store-route';
 import { didFrom } from '@/services/store/wire-did';

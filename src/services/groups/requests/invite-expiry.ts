@@ -1,8 +1,8 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { canonicalDid, type Did } from '@/lib/did';
 import { CodedError, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupInviteError } from '@/services/groups/invites/invite-errors';
-import { hexToBytes } from '@/services/store/bytes';
 import type { InviteExpiryState } from './group-types';
 import { signedForm } from './signed-form';
 

@@ -1,4 +1,5 @@
-import { concatU8, hexToBytes, u64BE, utf8 } from '@/services/store/bytes';
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { concatU8, u64BE, utf8 } from '@/services/store/bytes';
 
 // What is signed in requests about groups: a tag that says what is asked, and the fields without
 // lengths.

@@ -93,8 +93,14 @@ test('groups of the list come, those that are over go, and nobody guesses about 
   expect([...held]).toEqual(['current-1']);
   expect(ports.chats.addGroupConversation.mock.calls).toEqual([['current-1', 'current-1']]);
   expect(ports.relay.recoverRestoredGroupKeys).toHaveBeenCalledWith(['current-1']);
-  expect(vi.mocked(deleteMyGroupRef).mock.calls).toMatchObject([[{ groupId: 'gone-1' }]]);
   expect(ports.chats.removeGroupConversationIfEmpty.mock.calls).toEqual([['gone-1']]);
+
+  // Their stores may be wrong, and nothing else leads back.
+  expect(deleteMyGroupRef).not.toHaveBeenCalled();
+  const later = Date.now() + 31 * 24 * 3_600_000;
+  vi.spyOn(Date, 'now').mockReturnValue(later);
+  await restoreSocialFromStore(ME, options);
+  expect(vi.mocked(deleteMyGroupRef).mock.calls).toMatchObject([[{ groupId: 'gone-1' }]]);
 });
 
 test('a restore that new keys of the device end in the middle keeps no group from the next one', async () => {

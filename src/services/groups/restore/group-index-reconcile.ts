@@ -1,7 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
-import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { type Did, didHex } from '@/lib/did';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSharedRuns } from '@/lib/shared-runs';
@@ -15,11 +15,17 @@ import type {
 import { deleteMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import { deviceSince, setGroupVisibleFrom } from '@/services/groups/store/group-visible-from';
 import type { GroupsStore } from '@/services/groups/store/groups-store';
+import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 /** So many groups are looked up at once. */
 export const GROUPS_AT_ONCE = 3;
 /** Passes that an entry sits out at most between two attempts. */
 const MOST_SKIPS = 29;
+/**
+ * So long a group's store has to say that it is over. The entry may be all that leads back into a group, and
+ * have the only copy of the identity's keys there.
+ */
+const OVER_AFTER_MS = 30 * 24 * 3_600_000;
 
 /** For whom the groups are brought in step, and as long as it makes sense. */
 export interface RestoreTask {
@@ -55,7 +61,7 @@ export interface GroupIndexPorts {
  * up at the group's store:
  *
  *     member ......... the group comes to this device
- *     gone ........... the entry goes, and an empty conversation with it
+ *     gone ........... an empty conversation goes and, after a month, the entry
  *     unknown ........ it is tried again, after ever longer breaks
  */
 export function createGroupIndexReconcile(ports: GroupIndexPorts) {
@@ -115,10 +121,12 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     const { groupId, rev: expectRev } = ref;
     const group = groupId.slice(0, 8);
     if (!(await task.isCurrent())) return;
-    await deleteMyGroupRef({ ownerDid: task.did, groupId, groupType: kind, expectRev }).then(
-      (deleted) => console.info('[group-index] 已离开的群,删除索引', { group, deleted }),
-      logFailure('[group-index] 删除索引失败(下次冷启动重试)', { group }),
-    );
+    if (await isOverForLong(task.did, groupId)) {
+      await deleteMyGroupRef({ ownerDid: task.did, groupId, groupType: kind, expectRev }).then(
+        (deleted) => console.info('[group-index] 已离开的群,删除索引', { group, deleted }),
+        logFailure('[group-index] 删除索引失败(下次冷启动重试)', { group }),
+      );
+    }
     await removeEmptyConversation(task, groupId).catch(
       logFailure('[group-index] 清理空会话失败', { group }),
     );
@@ -137,6 +145,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       logFailure('[group-index] 核实失败,稍后重试', { group }),
     );
     if (answer?.verdict === 'member') {
+      await kvRemove(overKey(task.did, entry.ref.groupId)).catch(() => {});
       await adopt(task, entry, answer.name).catch(
         logFailure('[group-index] 恢复群失败', { group }),
       );
@@ -189,6 +198,16 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
 function entryLine({ kind, ref }: GroupIndexEntry): string | null {
   if (kind === 'privacy') return t('隐私群已创建 · 成员身份互相隐藏');
   return ref.role === 'owner' ? null : t('你加入了群聊');
+}
+
+const overKey = (did: Did, groupId: string): string => `group-over.${didHex(did)}.${groupId}`;
+
+async function isOverForLong(did: Did, groupId: string): Promise<boolean> {
+  const key = overKey(did, groupId);
+  const since = await kvGet(key).catch(nothingIfDamaged);
+  if (typeof since === 'number') return serverTimeNow() - since >= OVER_AFTER_MS;
+  await kvSet(key, serverTimeNow()).catch(logFailure('[group-index] 群结束时间保存失败:'));
+  return false;
 }
 
 const keyOf = ({ kind, ref }: GroupIndexEntry): string => `${kind}:${ref.groupId}`;

@@ -4,11 +4,17 @@ import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
+import { isPermanent } from './group-mute-rules';
 
 // Since when this device has known who is muted in a group. Their present ends lie with the members.
 
 /** Whose clock is ahead isn't silenced for what they wrote before. */
 const MARGIN_MS = 10_000;
+/**
+ * A mute without an end may have been lifted for a day and set again, and looks the same. So it tells only of
+ * texts that are no older than this.
+ */
+const NEW_MS = 60_000;
 /** Who is muted when all are but the owner. The store tells it apart from the members. */
 const ALL = 'all';
 
@@ -63,7 +69,12 @@ export async function wasMuteKnown(
   { memberRef, role }: Pick<GroupMember, 'memberRef' | 'role'>,
   ts: number,
 ): Promise<boolean> {
-  const { [bodyOf(memberRef)]: own } = await read(keyOf(did, groupId, 'members'));
-  const { [ALL]: all } = role === 'owner' ? {} : await read(keyOf(did, groupId, 'all'));
-  return [own, all].some((mute) => mute && ts > mute.since + MARGIN_MS && ts < mute.until);
+  const readInTurn = (key: string) => inTurn(key, () => read(key));
+  const { [bodyOf(memberRef)]: own } = await readInTurn(keyOf(did, groupId, 'members'));
+  const { [ALL]: all } = role === 'owner' ? {} : await readInTurn(keyOf(did, groupId, 'all'));
+  const isNew = serverTimeNow() - ts < NEW_MS;
+  const isTelling = (until: number) => isNew || !isPermanent(until);
+  return [own, all].some(
+    (mute) => mute && ts > mute.since + MARGIN_MS && ts < mute.until && isTelling(mute.until),
+  );
 }

@@ -7,6 +7,7 @@ import { groupTopic } from '@/services/relay/topics';
 import { b64ToBytes } from '@/services/store/bytes';
 import { parseMsgType } from '@/services/store/message-type-names';
 import { numberOf, type StoredMessage } from '@/services/store/stored-messages';
+import { messageKind } from '@/services/wire/message-kinds';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage, type Message, type MessageId } from '@/services/wire/relay-codec';
 
@@ -85,7 +86,7 @@ export function itemOf(
 
 /** These acknowledge messages and have no text. */
 export const isGroupReceiptType = (messageType: number | undefined): boolean =>
-  messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ;
+  messageKind(messageType).taker === 'receipts';
 
 /** Stores don't keep all of a head: anchors and the mention of everybody are missing. Fails for a damaged one. */
 export function wireToGroupMessage(stored: StoredMessage): Message {

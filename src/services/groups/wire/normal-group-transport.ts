@@ -6,8 +6,7 @@ import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { GroupMessageItem, GroupSigner } from '@/services/groups/requests/group-types';
 import { groupAddr, type HlcStamp } from '@/services/relay/addresses';
-import { CALL_GROUP_MSG_TYPE } from '@/services/relay/call-signal';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_GROUP_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import {
   decodeGroupBundle,
   encodeGroupBundle,

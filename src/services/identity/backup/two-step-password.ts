@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import {
@@ -20,7 +21,7 @@ import {
   type ReauthCredential,
 } from '@/services/identity/reauth';
 import type * as Store from '@/services/store/account-calls';
-import { hexToB64, hexToBytes, toHex } from '@/services/store/bytes';
+import { hexToB64, toHex } from '@/services/store/bytes';
 import type { getPasswordHint, PasswordHintRecord, putPasswordHint } from './password-hint';
 import {
   type createRecovery,

@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
@@ -18,7 +19,7 @@ import type {
 } from '@/services/identity/backup/recovery';
 import { oidcDid, oidcGateInput, walletDid } from '@/services/identity/credential';
 import type { ZkMaterial } from '@/services/identity/zk-material';
-import { hexToBytes, toHex } from '@/services/store/bytes';
+import { toHex } from '@/services/store/bytes';
 import { encodePairAppData, isEmail, type PairIdentity } from './pair-app-data';
 import { recoveryKeyFor } from './pair-recovery-key';
 import type { PairQrOffer } from './pair-session';

@@ -1,6 +1,7 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { deriveRemarkKey, type KeyPair, signPayload, verifyPayloadSig } from '@/services/crypto';
-import { hexToBytes, toHex, utf8 } from '@/services/store/bytes';
+import { toHex, utf8 } from '@/services/store/bytes';
 import type { PairRecoveryKey } from './pair-app-data';
 import { type PairQrOffer, requestsRecoveryKey } from './pair-session';
 

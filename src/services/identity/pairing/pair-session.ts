@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { receivedText } from '@/lib/received-values';
 import {
   createPairOffer,
@@ -11,7 +12,7 @@ import {
   verifyPairOffer,
   verifyPayloadSig,
 } from '@/services/crypto';
-import { hexToBytes, toHex, utf8 } from '@/services/store/bytes';
+import { toHex, utf8 } from '@/services/store/bytes';
 
 const OFFER_LIFE_MS = 120_000;
 /** The two devices may know the server's time a little differently. */

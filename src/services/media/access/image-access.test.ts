@@ -102,6 +102,17 @@ test.each([
   },
 );
 
+test.each([
+  ['a drawing', '<svg xmlns="http://www.w3.org/2000/svg"/>'],
+  ['one behind blanks', '\ufeff \n<?xml version="1.0"?><svg/>'],
+  ['a packed one', '\x1f\x8b\b\0\0\0\0\0\0'],
+  ['a film of 4 billion pixels', 'GIF89a\xff\xff\xff\xff'],
+])('%s is no picture of a message', async (_, text) => {
+  const bytes = text.includes('<') ? Buffer.from(text) : Buffer.from(text, 'latin1');
+  const { resolveImageUri, ref } = setUp(new Uint8Array(bytes));
+  await expect(resolveImageUri(ref)).rejects.toMatchObject({ code: 'ERR_IMAGE_PIXELS' });
+});
+
 test('no picture crosses a change of identity', async () => {
   const { resolveImageUri, identity, ref } = setUp();
   const loading = resolveImageUri(ref);

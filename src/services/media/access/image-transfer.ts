@@ -2,7 +2,7 @@ import type { Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { hideUrls } from '@/lib/hide-urls';
 import { createJoinedLoads, type LoadOptions } from '@/lib/joined-loads';
-import { MOST_PIXELS, pictureSize } from '@/lib/picture-size';
+import { isHarmlessPicture, pictureSize } from '@/lib/picture-size';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
 import { ServiceError } from '@/services/http/service-error';
@@ -81,10 +81,10 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
 
 /** Drawing it would end the app at each look at its chat. */
 function checkPixels(bytes: Uint8Array, isSmall: boolean): void {
-  const told = pictureSize(bytes);
-  const isFine = told
-    ? told.width * told.height <= (isSmall ? MOST_SMALL_PIXELS : MOST_PIXELS)
-    : !isSmall;
+  const told = isSmall && pictureSize(bytes);
+  const isFine = isSmall
+    ? !!told && told.width * told.height <= MOST_SMALL_PIXELS
+    : isHarmlessPicture(bytes);
   if (!isFine) throw new ServiceError('ERR_IMAGE_PIXELS', 'Image has too many pixels');
 }
 

@@ -1,9 +1,10 @@
 import { createServer } from 'node:http';
 import { buffer } from 'node:stream/consumers';
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { fileSystem } from '@/platform/storage/file-system';
 import { ed25519Verify } from '@/services/crypto/primitives';
-import { b64ToBytes, hexToBytes, utf8 } from '@/services/store/bytes';
+import { b64ToBytes, utf8 } from '@/services/store/bytes';
 import { playStores } from '@/services/store/servers-fixture';
 import { mediaKey, presignMedia } from './media-gateway';
 import { downloadCiphertext, downloadToFile, uploadCiphertext, uploadFileRaw } from './media-io';

@@ -31,6 +31,8 @@ export interface PushBindState {
   /** Whoever signs in anew on this phone has another, and the sealed token names it. */
   deviceId?: string;
   keyId: number;
+  /** In hex. Earlier versions didn't keep it. */
+  pushKey?: string;
   ver: number;
   /** Its end and when it was written, both in server time. */
   notAfter: number;
@@ -88,7 +90,8 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     const deviceId = await ports.deviceIdOf(did);
     if (!deviceId) throw giveUp('取不到本机 device_id(无设备会话),无法封装 enc_token');
     const at = now();
-    const next = { token, keyId, devTag: bytesToHex(devTag), deviceId };
+    const pushKey = bytesToHex(key.pubkey);
+    const next = { token, keyId, pushKey, devTag: bytesToHex(devTag), deviceId };
     if (held && isSame(held, next) && !endsSoon(held, at)) {
       return { skipped: true, ver: held.ver };
     }
@@ -156,9 +159,11 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
 
 const isSame = (
   held: PushBindState,
-  next: Pick<PushBindState, 'token' | 'keyId' | 'devTag' | 'deviceId'>,
+  next: Omit<PushBindState, 'ver' | 'notAfter' | 'at'>,
 ): boolean =>
-  (['token', 'keyId', 'devTag', 'deviceId'] as const).every((name) => held[name] === next[name]);
+  (['token', 'keyId', 'pushKey', 'devTag', 'deviceId'] as const).every(
+    (name) => held[name] === next[name],
+  );
 
 const endsSoon = ({ notAfter }: PushBindState, at: number): boolean =>
   notAfter > 0 && notAfter - at < RENEW_BEFORE_MS;

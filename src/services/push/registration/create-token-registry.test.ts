@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import type { Did } from '@/lib/did';
 import { x25519KeyPair } from '@/services/crypto/primitives';
@@ -14,8 +15,11 @@ const DEVICE = 'd'.repeat(32);
 const NOW = 1_700_000_000_000;
 const DAY = 24 * 60 * 60_000;
 
+const PUSH_KEY = x25519KeyPair().publicKey;
+
 const HELD: PushTokenState = {
   ...{ token: 'token', deviceId: DEVICE, platform: 'android', channel: 'fcm' },
+  pushKey: bytesToHex(PUSH_KEY),
   ...{ keyId: 1, ver: 5, notAfter: NOW + 90 * DAY, at: NOW - DAY },
 };
 
@@ -29,7 +33,7 @@ function setUp(state: PushTokenState | null = null) {
     loadSession: vi.fn(async (did: Did) => ({ did, deviceId: DEVICE }) as DeviceSession | null),
     acquireToken: vi.fn(async () => acquired as (typeof acquired & { voipToken?: string }) | null),
     gateway: {
-      getPushKey: vi.fn(async () => ({ keyId: 1, pubkey: x25519KeyPair().publicKey, notAfter: 0 })),
+      getPushKey: vi.fn(async () => ({ keyId: 1, pubkey: PUSH_KEY, notAfter: 0 })),
       putPushToken: vi.fn(async (_: DeviceSession, entry: PushTokenEntry) => {
         entries.push(entry);
       }),
@@ -79,6 +83,7 @@ test.each([
   { name: 'the token is another', held: { token: 'old' }, writes: 1 },
   { name: 'the device is another', held: { deviceId: 'e'.repeat(32) }, writes: 1 },
   { name: 'the push key is another', held: { keyId: 2 }, writes: 1 },
+  { name: 'the push key was false', held: { pushKey: 'ab' }, writes: 1 },
   { name: 'the key ends within a day', held: { notAfter: NOW + DAY - 1 }, writes: 1 },
   { name: 'the key ends later', held: { notAfter: NOW + DAY }, writes: 0 },
   { name: 'a week has passed', held: { at: NOW - 7 * DAY }, writes: 1 },

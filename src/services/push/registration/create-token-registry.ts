@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
@@ -32,6 +33,8 @@ export interface PushTokenState {
   voipToken?: string | undefined;
   deviceId: string;
   keyId: number;
+  /** In hex. Earlier versions didn't keep it. */
+  pushKey?: string;
   ver: number;
   /** The end of the push key, 0 for none, and when this was written, both in server time. */
   notAfter: number;
@@ -96,7 +99,8 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
     const { token, platform, channelId: channel } = acquired;
     const wantsVoip = acquired.voipToken && (await ports.wantsCallKit(did).catch(() => true));
     const voipToken = wantsVoip ? acquired.voipToken : undefined;
-    const next = { token, voipToken, deviceId, platform, channel, keyId: key.keyId };
+    const pushKey = bytesToHex(key.pubkey);
+    const next = { token, voipToken, deviceId, platform, channel, keyId: key.keyId, pushKey };
     const held = await readState(did);
     const at = now();
     if (held && !isOutdated(held, next, at)) {
@@ -235,9 +239,9 @@ const nextVer = (held: PushTokenState | null, at: number): number =>
 type Registered = Omit<PushTokenState, 'ver' | 'notAfter' | 'at'>;
 
 function isOutdated(held: PushTokenState, next: Registered, now: number): boolean {
-  const isOther = (['token', 'voipToken', 'deviceId', 'platform', 'channel'] as const).some(
-    (name) => (held[name] ?? '') !== (next[name] ?? ''),
-  );
+  const isOther = (
+    ['token', 'voipToken', 'deviceId', 'platform', 'channel', 'pushKey'] as const
+  ).some((name) => (held[name] ?? '') !== (next[name] ?? ''));
   return (
     isOther ||
     held.keyId !== next.keyId ||

@@ -1,9 +1,11 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { anonSignCanonical } from '@/services/crypto/social-crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { b64ToBytes, bytesToB64, hexToB64, hexToBytes } from '@/services/store/bytes';
-import { concat, did16, postStore, u64BE, utf8, wireProof } from '@/services/store/signed-request';
+import { did16 } from '@/services/e2ee/device-signer';
+import { b64ToBytes, bytesToB64, hexToB64 } from '@/services/store/bytes';
+import { concat, postStore, u64BE, utf8, wireProof } from '@/services/store/signed-request';
 import { resolveStoreForDid, resolveStoreForGroup } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 

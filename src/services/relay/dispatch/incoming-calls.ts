@@ -4,22 +4,12 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
-import {
-  CALL_GROUP_MSG_TYPE,
-  CALL_MSG_TYPE,
-  decodeCallSignal,
-  isAnyCallMessageType,
-} from '@/services/relay/call-signal';
+import { decodeCallSignal, isAnyCallMessageType } from '@/services/relay/call-signal';
 import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
+import { messageKind } from '@/services/wire/message-kinds';
 import type { MessageRef } from '@/services/wire/message-ref';
+import { CALL_MSG_TYPE } from '@/services/wire/message-types';
 import type { ReceivedMessage } from './received-message';
-
-const INVITES: readonly number[] = [
-  CALL_MSG_TYPE.INVITE_AUDIO,
-  CALL_MSG_TYPE.INVITE_VIDEO,
-  CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO,
-  CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO,
-];
 
 /** A call signal as it came, not decoded yet. */
 export interface InboundCall {
@@ -46,7 +36,7 @@ export interface IncomingCallPorts {
 /** Invites are told by whoever rings for them. */
 export function noteCallRef(ports: IncomingCallPorts, { message, ref }: ReceivedMessage): void {
   const { messageType, plaintext } = message;
-  if (plaintext && INVITES.includes(messageType)) return;
+  if (plaintext && messageKind(messageType).invitesTo) return;
   try {
     const kind = isAnyCallMessageType(messageType) ? 'call' : 'other';
     ports.notePushedRefDecoded(ref, plaintext ? kind : null);

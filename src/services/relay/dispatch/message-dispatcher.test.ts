@@ -4,12 +4,12 @@ import { configureMessageDeps } from '@/core/message-deps';
 import { encodeReceipt, frameText } from '@/services/chat/codecs/payloads';
 import type { ReceiptCache } from '@/services/chat/messages/receipt-exclusions';
 import { encodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
-import { CALL_MSG_TYPE, encodeCallSignal } from '@/services/relay/call-signal';
+import { encodeCallSignal } from '@/services/relay/call-signal';
 import { type ContentEnvelope, encodeEnvelope } from '@/services/relay/content-envelope';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { AccountSyncNotice, AccountSyncScope } from '@/services/wire/gen/common-v1-message';
 import { messageRefHex } from '@/services/wire/message-ref';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { createMessageDispatcher } from './message-dispatcher';
 
 const [ANN, BEN] = ['aa'.repeat(16), 'bb'.repeat(16)];

@@ -1,11 +1,11 @@
 import type { MessageApi } from '@/core/message-api';
 import type * as ContactsSync from '@/services/contacts/contacts-sync';
 import { decodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
-import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-ledger';
+import { messageKind } from '@/services/wire/message-kinds';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { type IncomingCallPorts, mergeCall, noteCallRef } from './incoming-calls';
 import { mergeContent } from './incoming-content';
@@ -58,25 +58,25 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
       if (isOwnNotice) await ports.groups.applyLeave(ownDid, leave.groupId, leave.signPub);
       return;
     }
-    if (messageType === MSG_TYPE.ACCOUNT_SYNC) {
+    const { taker } = messageKind(messageType);
+    if (taker === 'account') {
       if (isOwnNotice && plaintext) await applySyncNotice(ports, received, plaintext);
       return;
     }
 
     noteCallRef(ports, received);
-    if (isAnyCallMessageType(messageType)) return mergeCall(ports, received, source);
-    if (messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ) {
+    if (taker === 'calls' || taker === 'meetings') return mergeCall(ports, received, source);
+    if (taker === 'receipts') {
       if (!fromSelf) await applyReceipt(ports, received, source);
       return;
     }
     // The others are kept, and tried again.
     if (!plaintext) return;
 
-    if (messageType === MSG_TYPE.GROUP_KEY_DIST)
-      await ports.groups.ingestGroupKey(sender, plaintext);
-    else if (messageType === MSG_TYPE.GROUP_KEY_REQ) {
+    if (taker === 'group keys') await ports.groups.ingestGroupKey(sender, plaintext);
+    else if (taker === 'group key requests') {
       if (toSelf) await ports.groups.onGroupKeyReq(sender, plaintext);
-    } else if (messageType === MSG_TYPE.GROUP_READ) {
+    } else if (taker === 'group receipts') {
       if (!fromSelf) ports.groups.applyMemberReceipt(received.senderDid, plaintext);
     } else await mergeContent(ports, received, plaintext);
   }

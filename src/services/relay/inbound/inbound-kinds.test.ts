@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { isSelfSyncContent } from './inbound-kinds';
 
 const [me, friend] = [1, 2].map((byte) => new Uint8Array(16).fill(byte)) as [

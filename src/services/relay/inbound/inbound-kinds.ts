@@ -1,18 +1,11 @@
 import { equals } from 'uint8arrays/equals';
-import { MSG_TYPE } from '@/services/wire/message-types';
-import { isQuiet } from './protocol-policy';
-
-const ORDER_FREE: readonly number[] = [
-  MSG_TYPE.ACCOUNT_SYNC,
-  MSG_TYPE.GROUP_KEY_DIST,
-  MSG_TYPE.GROUP_KEY_REQ,
-];
+import { messageKind } from '@/services/wire/message-kinds';
 
 const DID_BYTES = 16;
 
 /** Notices between devices that mean the same whenever they arrive. */
 export const isOrderFreeControl = (messageType: number): boolean =>
-  ORDER_FREE.includes(messageType);
+  messageKind(messageType).isOrderFree;
 
 /** Whether this is the copy of what another of the own devices wrote to somebody. */
 export const isSelfSyncContent = (
@@ -26,4 +19,4 @@ export const isSelfSyncContent = (
   equals(sender, ownDid) &&
   receiver.length === DID_BYTES &&
   !equals(receiver, ownDid) &&
-  !isQuiet(messageType);
+  !messageKind(messageType).isQuiet;

@@ -4,12 +4,13 @@ import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type * as Devices from '@/services/e2ee/device-session';
+import { did16 } from '@/services/e2ee/device-signer';
 import { loadPeerSeq } from '@/services/e2ee/ratchet-store';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
-import { did16 } from '@/services/store/signed-request';
+import { messageKind } from '@/services/wire/message-kinds';
 import { createCatchUp } from './catch-up';
 import { createSessionReset, type SessionResetPorts } from './decrypt/session-reset';
 import { heldMessages } from './gate/inbound-gate';
@@ -17,7 +18,7 @@ import type { PendingHead } from './journal/create-pending-inbound-dao';
 import { type OwedJournal, type OwedMessages, seqsOf } from './journal/owed-messages';
 import { decodeRow, duePending, retryPendingFor } from './journal/pending-retry';
 import { type MergePorts, mergeMessages } from './merge-messages';
-import { isCountable, isQuiet } from './protocol-policy';
+import { isCountable } from './protocol-policy';
 import type { RealtimeIngress } from './realtime-ingress';
 import {
   counterpartOf,
@@ -79,7 +80,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     const session = account.session();
     const { sender, deviceId, seq, messageType, plaintext, failReason = null } = message;
     const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
-    if (!session || plaintext || isQuiet(messageType)) return;
+    if (!session || plaintext || messageKind(messageType).isQuiet) return;
     if (!hasWrapForDevice(message.bundle, session.deviceId)) return;
     if (isPassing({ isOpened: false, reason: failReason })) {
       return catchUp(counterpartOf(message, bytesToHex(ownDid)));

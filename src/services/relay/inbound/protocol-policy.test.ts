@@ -79,10 +79,9 @@ test('the journal takes what this device can open and has to merge', () => {
 
 test('a message that does not open gets a line where people would miss it', () => {
   const { HELLO, MESSAGE, SYSTEM, IMAGE, UNSPECIFIED, ...others } = MSG_TYPE;
-  const silent = [others.READ, others.GROUP_READ, others.EDIT, others.ACCOUNT_SYNC];
+  const silent = [others.READ, others.GROUP_READ, others.EDIT, others.ACCOUNT_SYNC, 18];
   for (const type of [HELLO, MESSAGE, SYSTEM, IMAGE, UNSPECIFIED]) {
-    expect(wantsPlaceholder(type, false)).toBe(true);
+    expect(wantsPlaceholder(type)).toBe(true);
   }
-  for (const type of silent) expect(wantsPlaceholder(type, false)).toBe(false);
-  expect(wantsPlaceholder(18, true)).toBe(false);
+  for (const type of silent) expect(wantsPlaceholder(type)).toBe(false);
 });

@@ -1,5 +1,4 @@
-import { isAnyCallMessageType } from '@/services/relay/call-signal';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { messageKind } from '@/services/wire/message-kinds';
 
 /** Tries after which a message is lost whose one-time prekey is gone. */
 export const OPK_GONE_TRIES = 3;
@@ -34,25 +33,6 @@ export type PendingReason =
 
 /** What this device has for a device of the peer; "unavailable" while the phone is locked. */
 export type SessionState = 'have' | 'none' | 'unavailable';
-
-/** These arrive beside the conversation, so nobody misses a line when one doesn't open. */
-const TYPES_WITHOUT_ROW: ReadonlySet<number> = new Set([
-  MSG_TYPE.DELIVERED,
-  MSG_TYPE.READ,
-  MSG_TYPE.GROUP_READ,
-  MSG_TYPE.REACTION,
-  MSG_TYPE.EDIT,
-  MSG_TYPE.GROUP_KEY_DIST,
-  MSG_TYPE.GROUP_KEY_REQ,
-  MSG_TYPE.PRIVACY_KEY_UPDATE,
-  MSG_TYPE.ACCOUNT_SYNC,
-]);
-
-const RECEIPTS: readonly number[] = [MSG_TYPE.DELIVERED, MSG_TYPE.READ, MSG_TYPE.GROUP_READ];
-
-/** Receipts and calls say nothing of a conversation's session, or come again anyway. */
-export const isQuiet = (messageType: number): boolean =>
-  RECEIPTS.includes(messageType) || isAnyCallMessageType(messageType);
 
 /** How to reach a device when sending. Receipts open no session of their own accord. */
 export function targetAction(
@@ -119,5 +99,4 @@ export function shouldJournal(message: {
 }
 
 /** Whether a message that doesn't open gets a line in the conversation. */
-export const wantsPlaceholder = (messageType: number, isCall: boolean): boolean =>
-  !isCall && !TYPES_WITHOUT_ROW.has(messageType);
+export const wantsPlaceholder = (messageType: number): boolean => messageKind(messageType).isMissed;

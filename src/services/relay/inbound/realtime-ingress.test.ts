@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
 import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
-import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage } from '@/services/wire/relay-codec';
 import { createRealtimeIngress } from './realtime-ingress';
 import { messageFromEnvelope, type RelayEnvelope } from './relay-envelope';

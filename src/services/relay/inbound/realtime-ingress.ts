@@ -4,13 +4,13 @@ import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import { did16 } from '@/services/e2ee/device-signer';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { ReceiptDispatcher } from '@/services/relay/receipts/receipt-dispatcher';
 import type { OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
-import { did16 } from '@/services/store/signed-request';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { messageKind } from '@/services/wire/message-kinds';
 import type { InboundRecovery } from './inbound-recovery';
 import type { InboundJournal, ReceiveSource } from './journal/inbound-journal';
 import { afterOpenPages } from './open-pages';
@@ -181,15 +181,6 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   };
 }
 
-const WITHOUT_RECEIPT: readonly number[] = [
-  MSG_TYPE.DELIVERED,
-  MSG_TYPE.READ,
-  MSG_TYPE.GROUP_READ,
-  MSG_TYPE.REACTION,
-  MSG_TYPE.EDIT,
-  MSG_TYPE.ACCOUNT_SYNC,
-];
-
 /** The newest message of each device. What doesn't open may have a number that somebody made up. */
 export function selectDeliveredReceiptTargets(
   messages: readonly RelayEnvelope[],
@@ -201,8 +192,8 @@ export function selectDeliveredReceiptTargets(
     const { sender, deviceId, seq, messageType, plaintext } = message;
     const peer = bytesToHex(sender);
     const peerDid = normalizeDid(peer);
-    const isQuiet = WITHOUT_RECEIPT.includes(messageType) || isAnyCallMessageType(messageType);
-    if (!plaintext || isQuiet || peer === ownHex || !allows(peerDid)) continue;
+    const { isAcknowledged } = messageKind(messageType);
+    if (!plaintext || !isAcknowledged || peer === ownHex || !allows(peerDid)) continue;
     const address = senderAddress(message);
     if (seq > (newest.get(address)?.seq ?? -1)) {
       newest.set(address, { peerDid, deviceHex: bytesToHex(deviceId), seq });

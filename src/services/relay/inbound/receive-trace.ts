@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { coreLog } from '@/core/runtime';
+import { oncePer } from '@/lib/once-per';
 import { primitives } from '@/platform/primitives';
 import { decodeMessage } from '@/services/wire/relay-codec';
 
@@ -23,7 +24,9 @@ function messageFields(payload: Uint8Array): { type?: number; id?: string } {
   }
 }
 
+const fieldsOf = oncePer(receiveTraceFields);
+
 /** Follows a payload on its way in. */
 export function traceReceive(stage: string, payload?: Uint8Array, topic?: string): void {
-  coreLog().trace('rx.ingress', { stage, ...(payload && receiveTraceFields(payload)), topic });
+  coreLog().trace('rx.ingress', { stage, ...(payload && fieldsOf(payload)), topic });
 }

@@ -2,7 +2,6 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { didHex } from '@/lib/did';
 import { generateDeviceKeys, ratchetDecrypt, ratchetEncrypt } from '@/services/crypto';
-import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
 import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
 import { nonceOf } from '@/services/relay/head-nonce';
 import { initFromHello } from '@/services/relay/hello-params';
@@ -10,7 +9,7 @@ import { devKeysFromSession } from '@/services/relay/own-device-keys';
 import { initiateSession, respondSession } from '@/services/relay/session-crypto';
 import { sdkBundleToWire, wireBundleToSdk } from '@/services/relay/wire-bundle';
 import { bytesToB64 } from '@/services/store/bytes';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import {
   type Bundle,
   decodeBundle,
@@ -689,6 +688,18 @@ test('what somebody wrote first from a device that is gone by now can be read', 
   await ben.pull(ann.did);
   known.mockRestore();
   expect(await seen()).toEqual(['from my old phone']);
+});
+
+test('nobody writes under the id of somebody else’s device', async () => {
+  await cem.dropSession(ben);
+  const payload = await cem.write(ben.did, 'in the place of Ann’s next');
+  const pose = (message: Message) => {
+    idOf(message).senderDeviceId = hexToBytes(ann.session.deviceId);
+  };
+  await ben.hear(altered(payload, pose));
+  expect(await ben.texts(cem.did)).toEqual([]);
+  await ben.hear(payload);
+  expect(await ben.texts(cem.did)).toEqual(['in the place of Ann’s next']);
 });
 
 test('a first message that was deleted does not come back when somebody publishes it again', async () => {

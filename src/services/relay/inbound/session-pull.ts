@@ -1,13 +1,13 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { countSync, timed } from '@/diagnostics/sync-timing';
 import { bodyOf, type Did } from '@/lib/did';
+import { did16 } from '@/services/e2ee/device-signer';
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { type DecryptorDeps, warmPeerAccountIks } from '@/services/relay/decryptor';
 import { noteReceiptArrival } from '@/services/relay/receipt-diagnostics';
 import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
 import { isOwnEcho } from '@/services/relay/wire-bundle';
 import { bytesToB64 } from '@/services/store/bytes';
-import { did16 } from '@/services/store/signed-request';
 import {
   invalidateSwarmCache,
   resolveStoreForSession,
@@ -21,9 +21,9 @@ import {
   readPulled,
   type StoredMessage,
 } from '@/services/store/stored-messages';
+import { isReceiptType } from '@/services/wire/message-kinds';
 import { orderAndDedup, sortByOrder } from './gate/envelope-order';
 import { heldMessages } from './gate/inbound-gate';
-import { isReceipt } from './gate/run-chain';
 import type { JournalMessages } from './receive-batch';
 import { receivePage } from './receive-page';
 import type { RelayEnvelope } from './relay-envelope';
@@ -145,7 +145,7 @@ function cursorBefore(
   pending: ReadonlySet<RelayEnvelope>,
   envelopes: readonly RelayEnvelope[],
 ): PullCursor | undefined {
-  const inOrder = sortByOrder(envelopes.filter((envelope) => !isReceipt(envelope)));
+  const inOrder = sortByOrder(envelopes.filter(({ messageType }) => !isReceiptType(messageType)));
   const last = inOrder[inOrder.findIndex((envelope) => pending.has(envelope)) - 1];
   return last && encodeCursor(hlcEncode10(last.hlc), last.deviceId, last.seq);
 }

@@ -20,9 +20,10 @@ import { targetAction } from '@/services/relay/inbound/protocol-policy';
 import { devKeysFromSession } from '@/services/relay/own-device-keys';
 import { initiateSession, sealBytes } from '@/services/relay/session-crypto';
 import type { WrapTarget } from '@/services/relay/wire-bundle';
+import { isReceiptType } from '@/services/wire/message-kinds';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { FanoutTarget } from './send-targets';
-import { isReceiptType, type MarkStage } from './send-trace';
+import type { MarkStage } from './send-trace';
 
 interface OpenRequest {
   own: DeviceSession;

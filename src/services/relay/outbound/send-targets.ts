@@ -2,30 +2,15 @@ import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { PreKeyBundle } from '@/services/crypto';
 import { readSession, SessionStoreUnavailable } from '@/services/e2ee/ratchet-store';
-import {
-  CALL_GROUP_MSG_TYPE,
-  CALL_MSG_TYPE,
-  isAnyCallMessageType,
-} from '@/services/relay/call-signal';
+import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
 import { b64ToHex } from '@/services/store/bytes';
 import { type StoreDevice, storeListDevices } from '@/services/store/device-roster';
-import { MSG_TYPE } from '@/services/wire/message-types';
-import { isReceiptType, type MarkStage } from './send-trace';
+import { isReceiptType, messageKind } from '@/services/wire/message-kinds';
+import type { MarkStage } from './send-trace';
 
 /** The list that was read when somebody chose whom to call is good for so long. */
 const ROSTER_REUSE_MS = 10_000;
-
-const GROUP_INVITES: readonly number[] = [
-  CALL_GROUP_MSG_TYPE.GROUP_INVITE_AUDIO,
-  CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO,
-];
-const FOR_PEER_ONLY: readonly number[] = [...GROUP_INVITES, MSG_TYPE.GROUP_KEY_REQ];
-const INVITES: readonly number[] = [
-  CALL_MSG_TYPE.INVITE_AUDIO,
-  CALL_MSG_TYPE.INVITE_VIDEO,
-  ...GROUP_INVITES,
-];
 
 /** As stores answer to a device that was removed. */
 export const DEVICE_REMOVED = 'ERR_GRANT_INVALID';
@@ -77,11 +62,11 @@ async function listTargets({
   mark,
 }: Addressing): Promise<FanoutTarget[]> {
   const isToSelf = bodyOf(peer) === bodyOf(own.did);
-  const isForPeerOnly =
-    peerOnly || isToSelf || isReceiptType(messageType) || FOR_PEER_ONLY.includes(messageType);
+  const { ownCopy, invitesTo } = messageKind(messageType);
+  const isForPeerOnly = peerOnly || isToSelf || ownCopy === 'none';
   const read = async (did: Did, whose: 'peer' | 'self') => {
     mark(`${whose}_devices_start`);
-    const reuse = INVITES.includes(messageType) ? { maxStaleMs: ROSTER_REUSE_MS } : {};
+    const reuse = invitesTo ? { maxStaleMs: ROSTER_REUSE_MS } : {};
     const devices = await storeListDevices(did, reuse);
     mark(`${whose}_devices_done`, { count: devices.length });
     const isSelf = ({ deviceId }: StoreDevice) => b64ToHex(deviceId) === own.deviceId;

@@ -1,9 +1,10 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { type Did, didHex } from '@/lib/did';
-import { CALL_MSG_TYPE, decodeCallSignal } from '@/services/relay/call-signal';
+import { decodeCallSignal } from '@/services/relay/call-signal';
 import type { MessageRemarks } from '@/services/relay/outbound-message';
 import { receiptTrace } from '@/services/relay/receipt-trace';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { isReceiptType } from '@/services/wire/message-kinds';
+import { CALL_MSG_TYPE } from '@/services/wire/message-types';
 
 /** Marks a stage of a message on its way out. */
 export type MarkStage = (stage: string, fields?: Record<string, unknown>) => void;
@@ -14,9 +15,6 @@ export interface CallTraces {
 }
 
 const { HANGUP, CANCEL, INVITE_AUDIO, INVITE_VIDEO } = CALL_MSG_TYPE;
-
-export const isReceiptType = (messageType: number | undefined): boolean =>
-  messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ;
 
 /** Follows receipts and calls, which people notice when they are late. */
 export function startSendTrace(

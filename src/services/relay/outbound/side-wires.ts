@@ -6,10 +6,9 @@ import { pause } from '@/lib/wait';
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import { encodeMyGroupsSyncNotice } from '@/services/relay/account-sync';
-import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 
 /** Before each attempt to tell the own devices that this one has taken the call. */
 const ANSWER_DELAYS_MS = [0, 500, 1500];

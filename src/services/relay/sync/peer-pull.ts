@@ -11,11 +11,11 @@ import type { InboundJournal } from '@/services/relay/inbound/journal/inbound-jo
 import type { OwedMessages } from '@/services/relay/inbound/journal/owed-messages';
 import { type MergePorts, mergeMessages } from '@/services/relay/inbound/merge-messages';
 import { type OpenPage, withOpenPage } from '@/services/relay/inbound/open-pages';
-import { isQuiet } from '@/services/relay/inbound/protocol-policy';
 import type { RealtimeIngress } from '@/services/relay/inbound/realtime-ingress';
 import { type RelayEnvelope, senderAddress } from '@/services/relay/inbound/relay-envelope';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
+import { messageKind } from '@/services/wire/message-kinds';
 import { receiveOnce } from './receive-once';
 
 /** In one go; the rest comes with the next sync. */
@@ -140,7 +140,7 @@ function noteOpened(
   ownDeviceHex: string,
 ): void {
   const { messageType, sender, deviceId, bundle, plaintext } = message;
-  if (isQuiet(messageType)) return;
+  if (messageKind(messageType).isQuiet) return;
   const isOwn = equals(sender, ownDid);
   if (plaintext) ports.recovery.escapeRounds.delete(senderAddress(message));
   console.log(

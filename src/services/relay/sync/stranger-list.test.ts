@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { verifyPayloadSig } from '@/services/crypto';
+import { did16 } from '@/services/e2ee/device-signer';
 import { b64ToBytes, concatU8, u64BE, utf8 } from '@/services/store/bytes';
 import { playStores, refuse } from '@/services/store/servers-fixture';
-import { did16 } from '@/services/store/signed-request';
 import { listStrangers } from './stranger-list';
 
 test('asks the right store when the one it knew is not', async () => {

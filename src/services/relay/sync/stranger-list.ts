@@ -2,7 +2,8 @@ import { timed, timedSync } from '@/core/message-core';
 import { chatDeviceSession } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import { type Did, didHex } from '@/lib/did';
-import { did16, postSignedRead, u64BE, utf8, wireProof } from '@/services/store/signed-request';
+import { did16 } from '@/services/e2ee/device-signer';
+import { postSignedRead, u64BE, utf8, wireProof } from '@/services/store/signed-request';
 import {
   invalidateSwarmCache,
   resolveStoreForDid,

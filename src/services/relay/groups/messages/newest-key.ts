@@ -1,5 +1,6 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import type { Did } from '@/lib/did';
+import { putSteppedKeys } from '@/services/groups/keys/doubtful-keys';
 import {
   chainPosition,
   type GroupKind,
@@ -7,11 +8,12 @@ import {
   type JoinEpochTest,
   stepChain,
 } from '@/services/groups/keys/group-key-chain';
-import { currentGroupKey, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
 
 interface Joins {
   kind: GroupKind;
+  isOwner: boolean;
   /** When the last of today's members joined, as far as this device knows. */
   newest: number;
   isJoinEpoch: JoinEpochTest;
@@ -21,12 +23,13 @@ interface Joins {
 export async function newestGroupKey(
   did: Did,
   groupId: string,
-  { kind, newest, isJoinEpoch }: Joins,
+  { kind, isOwner, newest, isJoinEpoch }: Joins,
 ): ReturnType<typeof currentGroupKey> {
   const current = await sealingGroupKey(did, groupId);
   const position = current ? chainPosition(kind, current.keyEpoch) : newest;
   if (!GROUP_KEY_STEP || !current || newest <= position) return current;
   if (!isSteppedTo(position, newest, isJoinEpoch)) return current;
-  await putGroupKeys(did, groupId, stepChain(current.key, position, newest, groupId));
+  const chain = stepChain(current.key, position, newest, groupId);
+  await putSteppedKeys(did, groupId, chain, isOwner);
   return currentGroupKey(did, groupId);
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/relay/call-signal';
+import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/wire/message-types';
 import { createNormalMerge } from './normal-merge';
 
 test('a member may invite the group to a meeting, but not ring everybody for a call', async () => {

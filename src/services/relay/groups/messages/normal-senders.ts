@@ -51,7 +51,10 @@ export function createNormalSenders({
   const publishHeard = createRefusedTexts({ account, requireVoice, findMissing, isStored });
 
   const newestKey = (did: Did, groupId: string) =>
-    newestGroupKey(did, groupId, joinsOf(cachedGroupMembers(groupId, did)));
+    newestGroupKey(did, groupId, {
+      ...joinsOf(cachedGroupMembers(groupId, did)),
+      isOwner: groupStore.getMyGroup(groupId)?.role === 'owner',
+    });
 
   /** That of the whole group, which is given, and the own one. Fails for whoever is no member any more. */
   async function readMutes(groupId: string, did: Did): Promise<GroupRecord | null> {

@@ -64,7 +64,9 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     const active = members.filter(({ status }) => status === 'active');
     const isJoinEpoch = await steppedEpochs(did, groupId, members);
     const newest = Math.max(0, ...active.map(({ joinedEpoch }) => joinedEpoch));
-    const key = await newestGroupKey(did, groupId, { kind: 'privacy', newest, isJoinEpoch });
+    const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+    const joins = { kind: 'privacy', isOwner, newest, isJoinEpoch } as const;
+    const key = await newestGroupKey(did, groupId, joins);
     return { key, isJoinEpoch };
   }
 

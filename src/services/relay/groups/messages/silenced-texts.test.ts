@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bodyOf } from '@/lib/did';
 import type { GroupMember } from '@/services/groups/requests/group-types';
+import { PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
 import { noteMuteAll, noteMutedMembers } from '@/services/groups/store/known-mutes';
 import { createSilencedTexts } from './silenced-texts';
 
@@ -15,7 +16,10 @@ afterEach(() => void vi.useRealTimers());
 interface Case {
   who: string;
   all?: boolean;
+  isEndless?: boolean;
   isLifted?: boolean;
+  /** Until later than before. */
+  isMutedAgain?: boolean;
   role?: GroupMember['role'];
   /** Whether it is silenced when written before the phone knew of the mute, and since. */
   before: boolean;
@@ -24,11 +28,11 @@ interface Case {
 
 let groups = 0;
 
-/** At noon this phone hears that Ben, or everybody, is muted for two hours. */
-async function setUp({ all = false, isLifted = false, role = 'member' }: Case) {
+/** At noon this phone hears that Ben, or everybody, is muted, mostly for two hours. */
+async function setUp({ all = false, isLifted, isEndless, isMutedAgain, role = 'member' }: Case) {
   groups += 1;
   const groupId = `${groups}`.padStart(32, '0');
-  const until = NOON + 2 * HOUR;
+  const until = isEndless ? PERMANENT_UNTIL : NOON + 2 * HOUR;
   const muted = { groupId, memberRef: BEN, role, joinedEpoch: 1, status: 'active' } as const;
   if (all) await noteMuteAll(SELF, groupId, until);
   else await noteMutedMembers(SELF, groupId, [{ ...muted, muteUntil: until }]);
@@ -38,6 +42,10 @@ async function setUp({ all = false, isLifted = false, role = 'member' }: Case) {
   const refreshGroupState = vi.fn(async () => {
     now.all = all && !isLifted ? until : 0;
     now.ben = !all && !isLifted ? until : 0;
+    if (isMutedAgain) {
+      now.ben += HOUR;
+      void noteMutedMembers(SELF, groupId, [{ ...muted, muteUntil: now.ben }]);
+    }
     return { verdict: 'member' };
   });
   const isSilenced = createSilencedTexts({
@@ -57,6 +65,8 @@ test.each<Case>([
   { who: 'a member while all are muted', all: true, ...{ before: false, since: true } },
   { who: 'the owner then', all: true, role: 'owner', ...{ before: false, since: false } },
   { who: 'somebody whose mute was lifted', isLifted: true, ...{ before: false, since: false } },
+  { who: 'somebody muted once more', isMutedAgain: true, ...{ before: false, since: false } },
+  { who: 'all, who spoke by day', all: true, isEndless: true, ...{ before: false, since: false } },
 ])('what a store keeps of $who is silenced: %o', async (given) => {
   const { before, since } = given;
   const { isSilencedAt, refreshGroupState } = await setUp(given);

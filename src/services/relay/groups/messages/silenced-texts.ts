@@ -19,7 +19,7 @@ interface StoredText {
  *
  *     written before this phone knew of the mute ... shown
  *     since then, and the mute still holds ......... not shown
- *     since then, but it was lifted unheard ........ shown
+ *     since then, but it was lifted unheard ........ shown, also if there is another one by now
  */
 export function createSilencedTexts({ account, groupStore, normalGroups }: SilencedTextsPorts) {
   /** By group. What is older than the last look needs no other one. */
@@ -28,8 +28,10 @@ export function createSilencedTexts({ account, groupStore, normalGroups }: Silen
   /** Fails when nobody can tell, so that the text comes again. */
   return async function isSilenced({ groupId, senderDidHex, role, ts }: StoredText) {
     const did = account.session()?.did;
+    if (!did) return false;
     const author = { memberRef: normalizeDid(senderDidHex), role };
-    if (!did || !(await wasMuteKnown(did, groupId, author, ts))) return false;
+    const isKnown = () => wasMuteKnown(did, groupId, author, ts);
+    if (!(await isKnown())) return false;
     if ((lookedAt.get(groupId) ?? 0) <= ts) {
       const now = serverTimeNow();
       const { verdict } = await normalGroups.refreshGroupState(groupId, did);
@@ -37,6 +39,6 @@ export function createSilencedTexts({ account, groupStore, normalGroups }: Silen
       lookedAt.set(groupId, now);
     }
     const member = memberIn(groupStore.getGroupMembers(groupId), senderDidHex);
-    return isMutedIn(groupStore, groupId, member ?? author, ts);
+    return isMutedIn(groupStore, groupId, member ?? author, ts) && isKnown();
   };
 }

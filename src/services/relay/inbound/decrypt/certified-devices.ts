@@ -24,13 +24,17 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const reads = createSharedRuns<void>();
   /** For good, since a device keeps its key as long as its id. But the account key may prove false. */
   const known = new Map<PeerDeviceAddress, { ikPub: string; accountIkPub: string }>();
+  /** Of no device that their account has or had. */
+  const foreign = new Set<PeerDeviceAddress>();
 
   async function read(peer: DidHex, deviceHex: string): Promise<void> {
     const did = normalizeDid(peer);
     // Each look at the keys costs the peer a one-time prekey, so nobody may cause it with mere names.
     const devices = await ports.listDevices(did);
-    if (!devices.some(({ deviceId, revoked }) => !revoked && b64ToHex(deviceId) === deviceHex))
-      return;
+    const device = devices.find(({ deviceId }) => b64ToHex(deviceId) === deviceHex);
+    if (device) foreign.delete(peerDeviceAddress(peer, deviceHex));
+    else foreign.add(peerDeviceAddress(peer, deviceHex));
+    if (!device || device.revoked) return;
     const { accountIkPub, devices: certified } = await ports.getPrekeyBundle(did);
     for (const { deviceId, ikPub } of certified) {
       known.set(peerDeviceAddress(peer, deviceId), { ikPub, accountIkPub });
@@ -51,6 +55,12 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
       const device = known.get(address);
       return device?.accountIkPub === accountIkPub ? device.ikPub : undefined;
     },
+
+    /**
+     * Whether somebody writes under the id of a device that isn't theirs. Device and number name a message, so
+     * they could use up the names of what somebody else is about to write.
+     */
+    isForeign: (address: PeerDeviceAddress): boolean => foreign.has(address),
   };
 }
 

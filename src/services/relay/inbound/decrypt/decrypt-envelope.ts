@@ -20,6 +20,8 @@ export interface SenderKeys {
   peerAccountIkPub: string;
   /** The identity key that the account has certified for the sending device, if it is known. */
   peerDeviceIkPub: string | undefined;
+  /** Whether the account never had the sending device. */
+  isForeign: boolean;
   /** Whether it is another device of this identity. */
   isOwn: boolean;
   /** Whether the message names this identity as its receiver. */
@@ -99,11 +101,12 @@ const maxSkipOf = (
 function checkSender(
   envelope: RelayEnvelope,
   { ikPub }: X3dhInitMessage,
-  { peerDeviceIkPub, isOwn, isForSelf }: SenderKeys,
+  { peerDeviceIkPub, isForeign, isOwn, isForSelf }: SenderKeys,
 ): void {
   if (peerDeviceIkPub === ikPub) return;
   if (peerDeviceIkPub) throw new CodedError(DEVICE_FORGED, 'decrypt: 握手身份钥不属于该设备');
-  if (isOwn || !isForSelf || !isHeadProven(envelope, envelope.bundle.bodyNonce)) {
+  const isProven = isForSelf && isHeadProven(envelope, envelope.bundle.bodyNonce);
+  if (isOwn || isForeign || !isProven) {
     throw new CodedError(DEVICE_UNKNOWN, 'decrypt: 对端设备证书未知,暂不应答');
   }
 }

@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
-import { CALL_MSG_TYPE } from '@/services/relay/call-signal';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { gatedProcess, hasBufferedSelfSync, passOpened, resetInboundGate } from './inbound-gate';
 import { RELEASED_MAX } from './order-gate';
 

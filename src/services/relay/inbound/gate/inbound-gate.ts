@@ -9,6 +9,7 @@ import { isHeadAltered } from '@/services/relay/head-nonce';
 import { isSelfSyncContent } from '@/services/relay/inbound/inbound-kinds';
 import { peerDeviceAddress, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { isOwnEcho, messageNotForDevice } from '@/services/relay/wire-bundle';
+import { isReceiptType } from '@/services/wire/message-kinds';
 import { createBypassBackoff } from './bypass-backoff';
 import { sortByOrder } from './envelope-order';
 import {
@@ -20,14 +21,7 @@ import {
   openChain,
   placeOf,
 } from './gate-chains';
-import {
-  type GateRun,
-  hasMoreInTurn,
-  isReceipt,
-  isStillWaiting,
-  type Placed,
-  runChain,
-} from './run-chain';
+import { type GateRun, hasMoreInTurn, isStillWaiting, type Placed, runChain } from './run-chain';
 
 export { BUF_MAX } from './order-gate';
 export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
@@ -104,7 +98,8 @@ export async function gatedProcess(
     isCutShort = hasMoreInTurn(chain);
     if (isCutShort) break;
     for (const item of page ? items : []) {
-      if (!isReceipt(item.entry) && isStillWaiting(chain, item)) pendingOnPage.add(item.entry);
+      if (!isReceiptType(item.entry.messageType) && isStillWaiting(chain, item))
+        pendingOnPage.add(item.entry);
     }
   }
   for (const address of run.opened) backoff.forgetAll(address);

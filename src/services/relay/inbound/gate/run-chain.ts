@@ -9,7 +9,7 @@ import { isCallMessageType } from '@/services/relay/call-signal';
 import { isOrderFreeControl } from '@/services/relay/inbound/inbound-kinds';
 import type { PeerDeviceAddress, RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { wrapIndexForDevice } from '@/services/relay/wire-bundle';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { isReceiptType } from '@/services/wire/message-kinds';
 import { encodeBundle } from '@/services/wire/relay-codec';
 import type { BypassBackoff } from './bypass-backoff';
 import { type Chain, NO_CHAIN } from './gate-chains';
@@ -267,7 +267,7 @@ function giveOut(
   if (!plaintext) unopened.set(position, digestOf(entry));
   const [oldest] = unopened.keys();
   if (unopened.size > UNOPENED_MAX && oldest !== undefined) unopened.delete(oldest);
-  if (plaintext || !isReceipt(entry)) output.push({ ...entry, plaintext });
+  if (plaintext || !isReceiptType(entry.messageType)) output.push({ ...entry, plaintext });
 }
 
 async function saveProgress(run: ChainRun, before: number | null): Promise<void> {
@@ -284,9 +284,6 @@ async function saveProgress(run: ChainRun, before: number | null): Promise<void>
     await savePeerSeq(peer, deviceHex, highestSeq);
   }
 }
-
-export const isReceipt = ({ messageType }: RelayEnvelope): boolean =>
-  messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ;
 
 const digestOf = ({ bundle }: RelayEnvelope): string =>
   bytesToHex(primitives.sha256(encodeBundle(bundle)));

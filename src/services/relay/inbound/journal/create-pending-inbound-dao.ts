@@ -1,7 +1,7 @@
 import { type Did, type DidHex, normalizeDid } from '@/lib/did';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
-import { withSafeCommit } from '@/state/db/safe-commit';
+import { writeSafely } from '@/state/db/safe-commit';
 
 /** A received message that waits, to be opened or to be merged, without its bytes. */
 export interface PendingHead {
@@ -125,7 +125,7 @@ export function createPendingInboundDao({
       };
       // One statement is a transaction by itself, and most messages come alone.
       const write = items.length === 1 ? insertAll : () => db.withTransactionAsync(insertAll);
-      await dbWrite(() => withSafeCommit(db, write), commonPeer(items));
+      await writeSafely(dbWrite, db, write, commonPeer(items));
     },
 
     listPendingByDevice: (

@@ -3,7 +3,6 @@ import { bodyOf, type DidHex } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { loadSessionGen } from '@/services/e2ee/ratchet-store';
-import { isReceipt } from '@/services/relay/inbound/gate/run-chain';
 import { shouldJournal } from '@/services/relay/inbound/protocol-policy';
 import {
   counterpartOf,
@@ -14,18 +13,18 @@ import {
   senderAddress,
 } from '@/services/relay/inbound/relay-envelope';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
-import { MSG_TYPE } from '@/services/wire/message-types';
+import { messageKind } from '@/services/wire/message-kinds';
 import { decodeMessage, encodeMessage } from '@/services/wire/relay-codec';
 import type { PendingInboundItem } from './create-pending-inbound-dao';
 
 /** Receipts that didn't open can't be placed anywhere, and the next ones say the same. */
 export function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSession): boolean {
-  const isLostReceipt = isReceipt(message) && !message.plaintext;
+  const { taker } = messageKind(message.messageType);
   return shouldJournal({
     isOwnEcho: false,
     bypassDelivered: false,
     hasMyWrap: hasWrapForDevice(message.bundle, deviceId),
-    isReceipt: isLostReceipt || message.messageType === MSG_TYPE.GROUP_READ,
+    isReceipt: taker === 'group receipts' || (taker === 'receipts' && !message.plaintext),
   });
 }
 

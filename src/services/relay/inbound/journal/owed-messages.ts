@@ -3,7 +3,6 @@ import { chatDiag } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { sentTime } from '@/services/chat/display-time';
-import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import {
   isCountable,
   isTerminal,
@@ -37,9 +36,8 @@ export type OwedMessages = ReturnType<typeof createOwedMessages>;
 export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   /** Whether the message has a line in its conversation now. */
   function placeOwed(row: PendingInboundItem): boolean {
-    const isCall = isAnyCallMessageType(row.messageType);
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
-    if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType, isCall)) return false;
+    if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;
     // Somebody blocked would bring the conversation back with every message that nobody can read.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;

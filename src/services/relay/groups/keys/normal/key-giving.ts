@@ -4,10 +4,11 @@ import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
+import { putSteppedKeys } from '@/services/groups/keys/doubtful-keys';
 import { chainPosition } from '@/services/groups/keys/group-key-chain';
 import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type ServedMember, serveGroupKey } from '@/services/groups/keys/group-key-serving';
-import { currentGroupKey, heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import { currentGroupKey, heldGroupKeys } from '@/services/groups/keys/group-keyring';
 import {
   noteOwedAdmissions,
   owedAdmissions,
@@ -150,7 +151,10 @@ export function createKeyGiving(
       {
         selfDid: () => (account.sameAccount(session) ? self : null),
         heldKeys: () => heldGroupKeys(self, groupId),
-        putKeys: (_, keys) => putGroupKeys(self, groupId, keys),
+        putKeys(_, keys) {
+          const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+          return putSteppedKeys(self, groupId, keys, isOwner);
+        },
         members: () => cachedGroupMembers(groupId, self),
         async membership() {
           const membership = await getMembership(groupId, requester);

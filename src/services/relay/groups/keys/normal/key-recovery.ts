@@ -9,6 +9,7 @@ import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-cha
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import {
+  beginOwedEpoch,
   drawOwedKey,
   isRotationOwed,
   noteOwedRotation,
@@ -135,8 +136,9 @@ export function createKeyRecovery(
     const { groupId, keyEpoch } = group;
     try {
       await noteOwedRotation(self, groupId);
-      const { newEpoch } = await rekeyGroup(groupId, keyEpoch);
-      await drawKey(session, groupId, newEpoch);
+      const beginAfter = async (epoch: number) => (await rekeyGroup(groupId, epoch)).newEpoch;
+      const epoch = await beginOwedEpoch(self, groupId, keyEpoch, beginAfter);
+      await drawKey(session, groupId, epoch);
       void announcements.resealAnnouncementIfNeeded(self, groupId, false);
       await giving.giveWhatIsOwed(session, groupId);
     } catch (error) {

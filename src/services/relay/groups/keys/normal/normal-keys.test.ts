@@ -6,7 +6,7 @@ import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-ph
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
 
 let network: LocalNetwork;
-const { failing, signIn } = startKeyPhones();
+const { failing, passTime, signIn } = startKeyPhones();
 let ann: KeyPhone;
 let ben: KeyPhone;
 let cat: KeyPhone;
@@ -134,7 +134,7 @@ test('whoever has joined asks again soon when a message got lost, and may write 
   const after = async (condition: () => Promise<void>) => {
     const begun = Date.now();
     await vi.waitFor(async () => {
-      await vi.advanceTimersByTimeAsync(500);
+      await passTime(500);
       await condition();
     });
     return Date.now() - begun;
@@ -161,7 +161,7 @@ test('whoever has lost the key gets it from any member, also when those asked fi
   expect(await cat.keysOf(groupId)).toEqual([]);
   const asked = vi.spyOn(ben.flows, 'onGroupKeyReq');
   await vi.waitFor(async () => {
-    await vi.advanceTimersByTimeAsync(5000);
+    await passTime(5000);
     expect(asked).toHaveBeenCalled();
   });
   // With the clock still running ahead, the answer would come too late.
@@ -210,6 +210,21 @@ test.each([
   expect(await ann.keysOf(groupId)).toEqual([0, 3]);
   expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[0, 3], [0]]);
   expect(await ben.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
+});
+
+test('a removal counts although its store has named a later epoch for an earlier one', async () => {
+  const groupId = await aGroup(ben, cat);
+  await ann.flows.rotateGroupKeyAfterKick(groupId, 9, cat.did);
+  const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
+  await expect(ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did)).rejects.toThrow();
+  await vi.waitFor(async () => expect(await ben.keysOf(groupId)).toEqual([0, 9, 10]));
+  expect(await cat.keysOf(groupId)).not.toContain(10);
+
+  // None could follow one so far ahead.
+  await ann.normalGroups.removeGroupMember(groupId, ben.did);
+  const far = ann.flows.rotateGroupKeyAfterKick(groupId, 2 ** 40, ben.did);
+  await expect(far).rejects.toThrow();
+  expect(await ann.keysOf(groupId)).not.toContain(2 ** 40);
 });
 
 test('members whom a new key has not reached get it with the next look', async () => {
@@ -289,11 +304,16 @@ test('members give only keys that are missing and that the group has', async () 
   await expect(give(groupId, ann, cat, 3)).rejects.toThrow();
 });
 
-test('a false key of a member gives way to that of the owner', async () => {
-  const dan = await signIn(network.config, 'false-dan');
+test.each([
+  { name: 'of a member', dan: 'false-dan' },
+  { name: 'to which only the store leads', dan: 'stepped-dan' },
+])('a false key $name gives way to that of the owner', async ({ name, dan: address }) => {
+  const dan = await signIn(network.config, address);
   const groupId = await aGroup(ben, cat, dan);
   const epoch = await ann.normalGroups.removeGroupMember(groupId, dan.did);
-  expect(await give(groupId, ben, cat, epoch)).toContain(epoch);
+  if (name === 'of a member') await give(groupId, ben, cat, epoch);
+  else await cat.stepTo(groupId, epoch, new Uint8Array(32).fill(9));
+  expect(await cat.keysOf(groupId)).toContain(epoch);
   await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, dan.did);
   const right = await ann.keyOf(groupId, epoch);
   expect(await cat.keyOf(groupId, epoch)).toEqual(right);

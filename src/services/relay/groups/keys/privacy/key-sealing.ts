@@ -1,9 +1,10 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
+import { putSteppedKeys } from '@/services/groups/keys/doubtful-keys';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { planServe } from '@/services/groups/keys/group-key-serving';
-import { heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
 import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import { frameAnnouncementKey } from '@/services/groups/wire/group-system-frames';
@@ -110,7 +111,7 @@ export function createKeySealing(
     }
 
     const derived = plans.flatMap((plan) => plan.derived);
-    if (derived.length > 0) await step(putGroupKeys(did, groupId, derived));
+    if (derived.length > 0) await step(putSteppedKeys(did, groupId, derived, isOwner));
     const envelopes = envelopesFor(plans, to);
     const isSent = await publish(member, envelopes, to, step);
     const last = envelopes.reduce((a, b) => (a.epoch > b.epoch ? a : b), {

@@ -1,9 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
-import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { forgetStay } from '@/services/groups/forget-group';
 import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
@@ -56,16 +54,15 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
     sealing.forgetPublished(groupId);
   }
 
-  /** Keeps the messages. */
-  async function drop(did: Did, groupId: string, reason: string): Promise<void> {
+  /** Keeps messages and keys: the store may be wrong, and nothing else makes an owner the owner. */
+  function drop(groupId: string, reason: string): void {
     groupStore.removeMyGroup(groupId);
     endUpkeep(groupId);
     console.warn(`[privacy] ${reason} group=${groupId.slice(0, 8)}`);
-    await forgetStay(did, groupId);
   }
 
   async function ask(member: PrivacyMember, keyEpoch: number, step: Step): Promise<Verdict> {
-    const { did, groupId, identity, signPub } = member;
+    const { groupId, identity, signPub } = member;
     if (keyEpoch <= (confirmed.get(signPub) ?? -1)) return 'member';
     const last = failedAt.get(signPub) ?? Number.NEGATIVE_INFINITY;
     if (serverTimeNow() - last < PAUSE_MS) return 'unknown';
@@ -80,7 +77,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       return 'unknown';
     }
     if (isGone(standing)) {
-      await drop(did, groupId, '本机已被移出隐私群');
+      drop(groupId, '本机已被移出隐私群');
       ports.refreshGroupSubs();
       return 'removed';
     }
@@ -124,7 +121,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       );
       if (!standing || !isGone(standing)) return;
       await step(ports.readToEnd(groupId));
-      await drop(session.did, groupId, '对账:本机已不在隐私群');
+      drop(groupId, '对账:本机已不在隐私群');
     });
   }
 

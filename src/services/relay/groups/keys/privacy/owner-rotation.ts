@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import {
+  beginOwedEpoch,
   drawOwedKey,
   isRotationOwed,
   noteOwedRotation,
@@ -83,11 +84,13 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
     rekey: (groupId: string): Promise<void> =>
       inTurn(groupId, async () => {
         await asMember(ports, groupId, async (member, step) => {
-          const { identity } = member;
+          const { did, identity } = member;
+          const beginAfter = async (epoch: number) =>
+            (await rekeyPrivacyGroup(groupId, epoch, identity)).updatedEpoch;
           const begin = async () => {
             const { keyEpoch } = await checkPrivacyMember(groupId, identity.sign.publicKey);
-            const { updatedEpoch } = await rekeyPrivacyGroup(groupId, keyEpoch, identity);
-            return updatedEpoch > keyEpoch ? updatedEpoch : 0;
+            const epoch = await beginOwedEpoch(did, groupId, keyEpoch, beginAfter);
+            return epoch > keyEpoch ? epoch : 0;
           };
           await rotate(member, begin, step);
         });

@@ -213,15 +213,8 @@ test('a missing key tells who was removed, and what is junk', async () => {
   failing.clear();
   await ben.flows.reconcilePrivacyMembership();
   expect(ben.groupStore.getMyGroup(groupId)).toBeUndefined();
-  expect([await ben.keysOf(groupId), ben.names.has(groupId)]).toEqual([[], true]);
-});
-
-test('a check that another identity interrupts by signing in takes no keys away', async () => {
-  const groupId = await aGroup(ben);
-  const check = ben.flows.sweepDissolvedPrivacyGroups();
-  ben.groupStore.removeMyGroup(groupId);
-  await check;
-  expect(await ben.keysOf(groupId)).toEqual([2]);
+  // Only the store says so, which may be wrong.
+  expect([await ben.keysOf(groupId), ben.names.has(groupId)]).toEqual([[2], true]);
 });
 
 test('an owner without the key draws a new one once nobody has answered for a while', async () => {

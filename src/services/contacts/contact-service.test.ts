@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { openContactRemark } from '@/services/crypto/social-crypto';
-import type { NameCard } from '@/services/name/create-name-gateway';
+import type { NameCard } from '@/services/name/name-gateway';
+import { createContactService } from './contact-service';
 import type { StoreProfile } from './contact-types';
-import { createContactService } from './create-contact-service';
 import { BatchProfileUnavailable } from './profile-requests';
 
 const ME = `did:zq:${'0'.repeat(32)}`;

@@ -1,0 +1,41 @@
+import { webSockets } from '@libp2p/websockets';
+import type { Multiaddr } from '@multiformats/multiaddr';
+import { multiaddrToUri } from '@multiformats/multiaddr-to-uri';
+
+/** The part of the library's transport that opens a socket. Its types leave it out. */
+interface SocketOpener {
+  _connect(address: Multiaddr, options: { signal?: AbortSignal }): Promise<WebSocket>;
+}
+
+/**
+ * The library's transport, which would leave a socket open that is given up while it connects. Browsers
+ * connect to an address only once at a time, so all further attempts would wait for minutes behind it.
+ */
+export const relaySockets: ReturnType<typeof webSockets> = (components) => {
+  const opener: SocketOpener = {
+    _connect: (address, { signal }) => openSocket(multiaddrToUri(address), signal),
+  };
+  return Object.assign(webSockets()(components), opener);
+};
+
+function openSocket(address: string, signal: AbortSignal | undefined): Promise<WebSocket> {
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
+    const socket = new WebSocket(address);
+    socket.binaryType = 'arraybuffer';
+    const giveUp = () => {
+      socket.close();
+      reject(signal?.reason);
+    };
+    signal?.addEventListener('abort', giveUp);
+    const settled = () => signal?.removeEventListener('abort', giveUp);
+    socket.addEventListener('open', () => {
+      settled();
+      resolve(socket);
+    });
+    socket.addEventListener('error', (event) => {
+      settled();
+      reject(event);
+    });
+  });
+}
