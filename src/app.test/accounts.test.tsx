@@ -7,7 +7,7 @@ import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
 
-// On a phone with pushes.
+// Simulates a phone with push notifications.
 vi.mock('@/services/push/registration/push-lifecycle', async (original) => ({
   ...(await original<object>()),
   bindPushAccount: vi.fn(async () => {}),
@@ -33,7 +33,7 @@ test('on a slow network a change of identity covers the page until it is through
   await screen.getByRole('radio', { checked: false }).click();
   await expect.element(screen.getByText('正在切换到')).toBeVisible();
   release('done');
-  // Its keys aren't here.
+  // The identity has no keys on this device.
   await expect.element(screen.getByText('需要重新登录')).toBeVisible();
   await expect.element(screen.getByText('正在切换到')).not.toBeInTheDocument();
 });

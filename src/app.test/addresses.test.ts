@@ -14,7 +14,7 @@ test('every address that the screens open has its screen', () => {
         const addresses = text.matchAll(/['"`](\/[a-z][\w/[\]-]*)(\?[^'"`]*)?['"`]/g);
         return [...addresses].map(([, path = '']) => `${folder}/${name}: ${path}`);
       })
-      // Some only ask with what an address begins.
+      // Some code compares only the beginning of an address.
       .filter((line) => !routes.some((route) => route.startsWith(line.split(': ')[1] ?? ''))),
   );
   expect(nowhere).toEqual([]);

@@ -31,7 +31,7 @@ import { openRoutes } from './open-route';
 import { addOwnGroup } from './own-group';
 import { signIn } from './sign-in';
 
-// On a phone that knows faces.
+// Simulates a phone with face recognition.
 vi.mock('@/services/app-lock/biometric-vault', async (original) => ({
   ...(await original<object>()),
   useSystemBiometrics: true,
@@ -40,7 +40,7 @@ vi.mock('@/services/app-lock/biometric-vault', async (original) => ({
   authenticateBiometric: vi.fn(async () => 'cancelled'),
 }));
 
-// With a wallet that takes its time.
+// Simulates a wallet that never answers.
 vi.mock('@/services/wallet/wallet-connector', async (original) => ({
   ...(await original<object>()),
   isConnectedByLink: () => true,
@@ -76,7 +76,7 @@ function Note() {
   );
 }
 
-/** Begins a moment late, as the app does, which first reads who is signed in. */
+/** Mounts its pages a moment late, like the app, which first reads who is signed in. */
 function Layout() {
   const [isReady, setReady] = useState(false);
   useEffect(() => setReady(true), []);
@@ -110,7 +110,7 @@ const openApp = (address = '/') =>
 
 const type = (digits: string) => userEvent.keyboard(digits);
 
-/** As the browser does when another tab is chosen, and again when the user comes back. */
+/** Simulates that the user switches to another browser tab, or comes back. */
 function show(isShown: boolean): void {
   Object.defineProperty(document, 'hidden', { configurable: true, value: !isShown });
   document.dispatchEvent(new Event('visibilitychange'));
@@ -204,7 +204,7 @@ test('what is half written outlasts a glance at another app', async () => {
   await expect.element(getByText('输入密码解锁')).toBeVisible();
   await type(PIN);
   await expect.element(field).toHaveValue('We meet in');
-  // The address can change in place.
+  // The address can change without the page being mounted again.
   router.setParams({ id: addOwnGroup('owner').id });
   await expect.element(field).toHaveValue('');
 });
@@ -277,7 +277,7 @@ test('after five wrong PINs the right one has to wait, also when the app is star
     await type(WRONG);
     await expect.element(getByText(attempt < 5 ? '密码错误' : TOO_MANY)).toBeVisible();
   }
-  // They count at once, and are stored a moment later.
+  // The failed attempts count at once, but are stored a moment later.
   await expect.poll(() => secureGet('applock.v1')).toContain('"fails":5');
   await unmount();
 

@@ -23,7 +23,7 @@ beforeEach(() => {
   showCall({ call: noCall(), outcome: null, isRemoteVideoOn: false });
 });
 
-/** The call store tells of a change. */
+/** Simulates a change in the call store. */
 const call = (changes: Partial<CallState>) =>
   showCall({ call: { ...noCall(), meetingId: MEETING, peerDid: BEN, ...changes } });
 
@@ -63,7 +63,7 @@ test('a call that rings comes to the front, and can be answered or declined', as
   call({ phase: 'ringing', accepting: 'in-app' });
   await expect.element(screen.getByText('接通中...')).toBeVisible();
   await expect.element(button('静音')).toBeDisabled();
-  // Browsers choose the output themselves.
+  // Browsers choose the loudspeaker themselves.
   await expect.element(button('听筒')).toBeDisabled();
   call({ phase: 'ending', localHangup: true });
   await isAt('/chat');
@@ -109,14 +109,15 @@ test('whoever calls in vain learns why, and can call again', async () => {
   const { screen, button, isAt } = await open();
   call({ phase: 'calling', isCaller: true });
   await isAt(`/call/${MEETING}`);
-  // The phone gives up, not its user.
+  // `inVain` means that the phone has ended the call, not the user.
   call({ phase: 'ending', isCaller: true, localHangup: true, inVain: true });
   const outcome = { result: 'busy', peerDid: BEN, mediaType: 'audio' } as const;
   showCall({ outcome, call: noCall() });
   await expect.element(screen.getByText('线路繁忙')).toBeVisible();
-  // The page closes after two seconds, which a click of the test runner may miss on a busy machine.
+  // The page closes after two seconds. A click of the test runner may be too late on a busy
+  // machine, so the click is made from within the page.
   await expect.element(button('重拨')).toBeEnabled();
-  // It may take presses a moment later than the page shows.
+  // The button ignores presses for a moment after it has appeared.
   await vi.waitFor(() => {
     (button('重拨').element() as HTMLElement).click();
     expect(redial).toHaveBeenCalledOnce();
@@ -134,7 +135,7 @@ test("the small picture shows whoever isn't on the large one", async () => {
   const peer = screen.getByText(shortDid(BEN));
   await expect.element(peer).toBeVisible();
   await button('切换画面').click();
-  // Nobody else sends a picture, so the own one fills the screen.
+  // The other person sends no video, so the user's own fills the screen.
   await expect.element(peer).not.toBeInTheDocument();
   await expect.poll(() => button('切换画面').element().querySelector('svg, img')).not.toBeNull();
   await expect.element(button('切换前后置摄像头')).toBeEnabled();

@@ -31,14 +31,17 @@ vi.mock('@/platform/on-device-translation', { spy: true });
 
 const ANN = newDid();
 const [OWN, PEERS] = ['a'.repeat(32), 'b'.repeat(32)];
-/** Keeps the screens below the one that is seen. */
+/** A stack keeps covered screens mounted, as the app does. */
 const Layout = () => <Stack screenOptions={{ headerShown: false }} />;
 const Profile = () => null;
 let people = 0;
 
 beforeAll(() => signIn(ANN));
 
-/** With a question of the peer, and an own reply to another one, which isn't on this phone. */
+/**
+ * Opens a conversation with a question from the other person, and the user's reply to an older
+ * question that isn't on this phone.
+ */
 async function setUp(bottom = 0) {
   people += 1;
   const peer = `did:zq:${String(people).padStart(32, '0')}`;
@@ -67,7 +70,7 @@ async function setUp(bottom = 0) {
       getConversations()
         .find((entry) => entry.id === id)
         ?.messages.map((m) => m.text),
-    /** Opens the menu of a message. */
+    /** Opens a message's menu and chooses an action. */
     async choose(message: string, action: string) {
       await screen
         .getByText(new RegExp(`^${message}`))
@@ -228,7 +231,7 @@ test('whoever deletes a message while editing it goes on with what was being wri
   await field.fill('Half a thought');
   await choose('Yes', '编辑');
   await expect.element(field).toHaveValue('Yes');
-  // Above the composer, which shows it, too.
+  // The first match is the message. The composer below it also shows the text.
   await screen.getByText(/^Yes/).first().click({ button: 'right' });
   await button('删除').click();
   await expect.element(field).toHaveValue('Half a thought');
@@ -259,7 +262,8 @@ test('until the microphone is there, nothing looks like a recording', async () =
   const timer = screen.getByRole('timer');
   const plugged = createDeferred<void>();
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
-    // Whether there is one, and may be used, was asked before.
+    // The first requests only check the microphone and its permission. The recording's own request
+    // waits.
     if (timer.query()) await plugged.promise;
     return new AudioContext().createMediaStreamDestination().stream;
   });
@@ -336,7 +340,7 @@ test('selected messages are forwarded in their order, without the people whom th
   await expect.element(quote).toBeVisible();
   await choose('Yes', '选择');
   await screen.getByRole('checkbox', { name: 'Shall we' }).click();
-  // Nothing within a message takes presses now, not even those of the keyboard.
+  // While messages are being selected, nothing inside a message can be pressed or focused.
   await expect.element(quote).not.toBeInTheDocument();
   await button('转发').click();
   expect(takeForwardBuffer().map(({ text }) => text)).toEqual(['Shall we?', 'Yes']);
@@ -355,7 +359,7 @@ test('above a home bar, too, the newest message stands right above the composer'
   const newest = screen.getByText(/^Yes/).last();
   const edgeOf = (element: typeof field) => element.element().getBoundingClientRect();
   const gap = () => Math.round(edgeOf(field).top - edgeOf(newest).bottom);
-  // Within its bubble, between the two, and within the composer.
+  // The sum of the gaps inside the bubble, below it and inside the composer.
   await expect.poll(gap).toBe(33);
   await button('表情').click();
   await expect.poll(() => edgeOf(field).bottom).toBeLessThan(innerHeight - 257);
@@ -394,7 +398,7 @@ test('the messages stand in their place as soon as they are seen', async () => {
   onTestFinished(() => cancelAnimationFrame(frame));
 
   await setUp();
-  // The browser reports sizes only after it has drawn them.
+  // Several frames are needed, because the browser reports sizes only after it has drawn them.
   await expect.poll(() => gaps.length).toBeGreaterThan(5);
   expect(new Set(gaps).size, gaps.join(' ')).toBe(1);
 });

@@ -57,7 +57,7 @@ beforeEach(() => void vi.clearAllMocks());
 
 async function open(address: string, more: Record<string, ComponentType> = {}) {
   const routes = {
-    // Screens below others stay, as in the app.
+    // A stack keeps covered screens mounted, as the app does.
     './_layout.tsx': () => <Stack screenOptions={{ headerShown: false }} />,
     './group-new.tsx': GroupNewScreen,
     './group-new-meta.tsx': GroupNewMetaScreen,
@@ -82,7 +82,8 @@ test('who is picked becomes a member, also when the first attempt fails', async 
   await button('下一步').click();
 
   await expect.element(screen.getByText('将创建群聊，含你共 3 名成员')).toBeVisible();
-  // Whoever goes offline now still sees the picture of the failure.
+  // The picture for a failure is loaded in advance, so that it also shows if the device goes
+  // offline.
   const isThere = ({ src, naturalWidth }: HTMLImageElement) =>
     src.includes('group-create-failed') && naturalWidth > 0;
   await expect.poll(() => [...document.images].some(isThere)).toBe(true);
@@ -139,7 +140,7 @@ test('a group that is made late opens over no other page', async () => {
   router.push('/elsewhere');
   await expect.poll(() => location.pathname).toBe('/elsewhere');
   finish();
-  // Longer than the page that tells of the creation stays at least.
+  // Longer than the shortest time for which the page shows that the group is being created.
   await new Promise((resolve) => setTimeout(resolve, 1500));
   expect(location.pathname).toBe('/elsewhere');
   router.back();

@@ -69,7 +69,7 @@ test.each([
 ])('adding $who', async ({ did, text, goal }) => {
   const screen = await openRoute(ContactAddScreen, '/contact-add');
   await screen.getByRole('textbox').fill(did);
-  // A toast may be gone by the time the click is reported as done.
+  // Both run at once, because the toast may be gone by the time the click is reported as done.
   await Promise.all([
     text && expect.element(screen.getByText(text)).toBeVisible(),
     screen.getByRole('button', { name: did.slice(-32).toLowerCase() }).click(),
@@ -112,7 +112,7 @@ test('the scanner knows a contact, offers to add a stranger, and tries again aft
   await expect.element(page.getByText('二维码无效')).toBeVisible();
 
   await show(contactCardLink(STRANGER));
-  // Until its next frame the camera still shows the nonsense.
+  // The camera shows the previous code until its next frame.
   const camera = screen.container.querySelector('video') as HTMLVideoElement;
   await expect.poll(() => readQrCode(camera)).toBe(contactCardLink(STRANGER));
   await page.getByRole('button', { name: '重试' }).click();
@@ -196,7 +196,7 @@ test('in a low window one scrolls the own card to its button', async () => {
   await expect.element(share).toBeInViewport({ ratio: 1 });
 });
 
-/** Holds a QR code before the camera. */
+/** Shows a QR code to the simulated camera. */
 async function show(text: string): Promise<void> {
   const code = createRef<QrCodeHandle>();
   const { unmount } = await render(<QrCode ref={code} text={text} size={200} />);

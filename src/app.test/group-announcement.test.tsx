@@ -19,7 +19,7 @@ import { signIn } from './sign-in';
 
 const ME = newDid('a');
 const BEN = newDid('b');
-/** Keeps the page below the editor. */
+/** A stack keeps the page below the editor mounted, as the app does. */
 const Layout = () => <Stack screenOptions={{ headerShown: false }} />;
 
 beforeAll(async () => {
@@ -27,7 +27,7 @@ beforeAll(async () => {
   addContact(BEN, 'Benjamin');
 });
 
-/** There is no network: the pages show what the phone has. */
+/** There is no network in this test, so the pages show what is stored on the phone. */
 async function setUp(role: MyGroupRef['role'], text?: string) {
   const { id, groupId } = addOwnGroup(role);
   await hydrateAnnouncementSeen(ME, groupId);

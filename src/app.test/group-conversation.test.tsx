@@ -23,7 +23,7 @@ import { signIn } from './sign-in';
 
 const ME = newDid('a');
 const BEN = newDid('b');
-/** Keeps the screens below the one that is seen. */
+/** A stack keeps covered screens mounted, as the app does. */
 const Layout = () => <Stack screenOptions={{ headerShown: false }} />;
 const Home = () => null;
 let seq = 0;
@@ -34,7 +34,7 @@ beforeAll(async () => {
   updateContactIdentity(BEN, { nickname: 'Benjamin' });
 });
 
-/** A group in which Ben has said something. */
+/** Opens a group in which Ben has written a message. */
 async function setUp(role: MyGroupRef['role'] = 'member') {
   const { id, groupId } = addOwnGroup(role);
   const member = { groupId, joinedEpoch: 0, status: 'active' } as const;
@@ -166,7 +166,7 @@ test('a search also leads to a line that the app wrote', async () => {
   const { id, groupId, hear, conversation, screen } = await setUp();
   appendLocalGroupSystemMessage(groupId, 'Ben joined');
   const line = conversation()?.messages.find(({ system }) => system);
-  // The line has today's time.
+  // The app's line has the current time, and the next messages have to come after it.
   seq = Date.now();
   for (let count = 0; count < 40; count++) hear(`Message ${count}`);
   const shown = screen.getByText('Ben joined');

@@ -45,7 +45,7 @@ beforeEach(() => void vi.clearAllMocks());
 
 interface Options {
   role?: MyGroupRef['role'];
-  /** Another conversation than that of the group. */
+  /** The id of a conversation to open in place of the group's own. */
   of?: string;
 }
 

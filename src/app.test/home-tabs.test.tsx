@@ -40,7 +40,7 @@ const SCREENS = {
   './welcome.tsx': Elsewhere,
 };
 
-/** The newest first. */
+/** Creates conversations with one message each, and returns their ids, newest first. */
 function writtenBy(count: number): string[] {
   return Array.from({ length: count }, (_, index) => {
     const id = addConversation(personOf(index), `Person ${index}`);
@@ -92,14 +92,16 @@ test('the list empties, fills and follows what is done with its rows', async () 
 
   for (const id of ids.slice(0, 50)) markRead(id);
   expect(screen.getByText('Person 50').query()).toBeNull();
-  // However long the page takes over the first press, the second one is in time.
+  // A double tap has to happen within a short time. The clock is stopped, so that a slow page can't
+  // exceed it.
   vi.setSystemTime(Date.now());
   await screen.getByRole('tab', { name: '聊天' }).dblClick().finally(vi.useRealTimers);
   await expect.element(screen.getByText('Person 50')).toBeInViewport();
 });
 
 test('what led here is told once, not again after a reload', async () => {
-  // Looked for at once: it stays no longer than it takes to read.
+  // Not awaited yet, because the notice is visible only briefly and might be gone when the page has
+  // opened.
   const opened = openRoutes(SCREENS, '/?notice=Bye');
   await expect.element(page.getByText('Bye')).toBeVisible();
   await opened;

@@ -1,3 +1,3 @@
-/** Test files share a browser's storage, so each file has its own people. */
+/** A DID that no other test file uses, because test files share the browser's storage. */
 export const newDid = (lastDigit = '0') =>
   `did:zq:${crypto.randomUUID().replaceAll('-', '').slice(1)}${lastDigit}`;

@@ -4,7 +4,7 @@ import { upsertMyGroup } from '@/state/groups';
 
 let groups = 0;
 
-/** Another group that the signed-in identity belongs to, and its conversation. */
+/** Adds a group with the signed-in identity as a member, and its conversation. */
 export function addOwnGroup(role: MyGroupRef['role']) {
   groups += 1;
   const groupId = String(groups).padStart(32, '0');

@@ -111,7 +111,8 @@ test('the version opens the diagnostics after five quick presses', async () => {
   const { screen } = await open('/about');
   const version = screen.getByText(/^版本/);
   await expect.element(version).toBeVisible();
-  // From within the page, as the test runner may pause too long between two clicks of its own.
+  // The clicks are made from within the page, because the test runner may pause too long between
+  // its own.
   for (const count of [1, 2, 3, 4, 5]) {
     expect(location.pathname, `before press ${count}`).toBe('/about');
     (version.element() as HTMLElement).click();

@@ -98,7 +98,7 @@ test('the hits of one conversation are those of the keyword, the newest first', 
   await expect.poll(address).toBe(`/chat/${id}`);
   await screen.unmount();
 
-  // As after a reload, which forgets what was searched for.
+  // Simulates a reload of the page, which loses the text that was searched for.
   putSearchedKeyword('', '');
   await openRoute(SearchHitsScreen, `/search-hits?convId=${id}`);
   await expect.poll(address).toBe('/');

@@ -2,7 +2,10 @@ import { expect, vi } from 'vitest';
 import type { Did } from '@/lib/did';
 import { login, setForegroundChecker, waitForLocalAccountData } from '@/state/chats';
 
-/** On a phone in somebody's hands, without a network, about which the app may complain. */
+/**
+ * Signs in on a simulated phone that is in use but offline. The app's warnings about that are
+ * hidden.
+ */
 export async function signIn(did: Did): Promise<void> {
   vi.spyOn(console, 'warn').mockReturnValue();
   setForegroundChecker(() => true);

@@ -38,7 +38,10 @@ async function open(address: string, prefs: Partial<TranslatePrefs> = {}) {
   };
 }
 
-/** One whose downloads arrive when the test says so. */
+/**
+ * Simulates a translator on the device. Its downloads finish when the test calls the returned
+ * functions.
+ */
 function giveTranslator(present: string[]) {
   const arrivals = new Map<string, () => void>();
   vi.mocked(loadOnDeviceTranslator).mockResolvedValue({

@@ -35,12 +35,14 @@ test('a phone opens again that an earlier version has let strangers strike', asy
   expect(document.body.textContent).not.toMatch(/toString|__proto__/);
 });
 
-/** As no reader lets through: neither a list nor the chat can draw it. */
+/**
+ * Damaged values that neither the list nor the chat can draw. The app's readers would reject them.
+ */
 const BROKEN = { meeting: { kind: 'started', hostDid: 7 }, reactions: { ann: 7 } };
 
 test('what can’t be drawn costs only its own place, and can still be opened and deleted', async () => {
   await signIn(newDid());
-  // React tells of everything that fails.
+  // React logs every component that fails.
   const failed = vi.spyOn(console, 'error').mockReturnValue();
   onTestFinished(() => failed.mockRestore());
   const id = addConversation(BEN, 'Ben');

@@ -38,7 +38,7 @@ beforeAll(async () => {
   await expectKept('of yesterday');
 });
 
-/** Starts the app anew. Gives the function that lets the chats be read. */
+/** Simulates a restart of the app. Returns a function that lets the chats be loaded. */
 async function restart(): Promise<() => void> {
   let release = () => {};
   const held = new Promise<void>((resolve) => {
@@ -51,7 +51,7 @@ async function restart(): Promise<() => void> {
   return release;
 }
 
-/** In the one conversation that there is, in memory and in the database. */
+/** Expects the message in the only conversation, in memory and in the database. */
 const expectKept = (text: string) =>
   vi.waitFor(async () => {
     const sent = expect.objectContaining({ text: expect.stringContaining(text), status: 'sent' });
@@ -115,7 +115,7 @@ test('a card that is forwarded at once is not lost from the history', async () =
     await screen.getByText('联系人', { exact: true }).click();
     await screen.getByText('Ben').click();
   };
-  // As early as the screen allows.
+  // The card is forwarded as early as the screen allows.
   const isOffered = screen.getByText('转发给').query() !== null;
   if (isOffered) await forward();
   release();

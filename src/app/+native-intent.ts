@@ -2,11 +2,11 @@ const SCHEME = /^quendaapp:\/\//i;
 
 interface Link {
   path: string;
-  /** The link started the app. */
+  /** Whether the link has started the app. */
   initial: boolean;
 }
 
-/** Gives the path to open for a link from outside, or "" to stay where the app is. */
+/** Returns the path to open for a link from outside, or "" to stay on the current page. */
 export function redirectSystemPath({ path, initial }: Link): string {
   const target = withoutQuery(path).replace(SCHEME, '').replace(/^\/+/, '');
   if (target === 'apple-callback') {
@@ -15,7 +15,7 @@ export function redirectSystemPath({ path, initial }: Link): string {
   }
   if (initial) return path;
 
-  // Queries bring codes and tokens of sign-ins, which are nothing for a log.
+  // The query must not be logged, because it may contain sign-in codes and tokens.
   console.log('[native-intent] incoming deep link:', withoutQuery(path));
   if (target) return path;
   console.log('[native-intent] → 判为 WC 纯前台回跳,取消导航(留在当前页)');

@@ -5,7 +5,7 @@ import { Screen } from '@/components/ui/screen';
 import { goHome } from '@/navigation/go-root';
 import { S } from '@/theme/tokens';
 
-/** For addresses that no screen has. */
+/** Shown for an address that belongs to no screen. */
 export default function NotFoundScreen() {
   return (
     <Screen title="" edges={['top', 'bottom']}>

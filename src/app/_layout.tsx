@@ -49,11 +49,11 @@ import { APP_FONTS } from '@/theme/app-fonts';
 
 export { CrashPage as ErrorBoundary } from '@/components/ui/crash-page';
 
-// Where it can't be held, the app merely shows an empty page for a moment.
+// If the splash screen can't be kept open, an empty page shows for a moment, which does no harm.
 SplashScreen.preventAutoHideAsync().catch(() => {});
 markHydrateOffset('layoutLoaded');
 
-/** Above all screens. Shows nothing until it is known who is signed in. */
+/** The parent of all screens. It draws nothing until it is known who is signed in. */
 export default function RootLayout() {
   const path = usePathname();
   const isInCall = path.startsWith('/call/');
@@ -70,7 +70,7 @@ export default function RootLayout() {
   useDeviceRemovalWatch();
   useSignInGuard(isReady);
 
-  // With new keys of the device the store may answer where it refused before.
+  // Runs again when the device gets new keys, because the server may have refused the old ones.
   useEffect(() => {
     if (isHydrated && loggedIn && did) void refreshWalletCreationChain();
   }, [isHydrated, loggedIn, did, deviceSession]);
@@ -89,7 +89,8 @@ export default function RootLayout() {
   useEffect(() => {
     if (!hasContent) return;
     noteFirstPage();
-    // So that other screens open without a wait.
+    // Loads the code of the other screens after the first page is visible, so that they open
+    // without delay.
     firstPageShown()
       .then(() => import('@/boot/late'))
       .catch(logFailure('[boot] late screens not loaded:'));
@@ -130,7 +131,10 @@ export default function RootLayout() {
   );
 }
 
-/** Whether the fonts are there. Without them texts still show, in the system's font. */
+/**
+ * Whether the fonts have been loaded. If loading fails this is true as well, and texts use the
+ * system's font.
+ */
 function useAppFonts(): boolean {
   const [areLoaded, error] = useFonts(APP_FONTS);
   const areSettled = areLoaded || error !== null;
@@ -148,12 +152,13 @@ function useAppFonts(): boolean {
   return areSettled;
 }
 
-/** Whether the texts in the user's language are there. */
+/** Whether the texts in the user's language have been loaded. */
 function useSettledLocale(): boolean {
   const [isSettled, setSettled] = useState(false);
 
   useEffect(() => {
-    // A push may have started the app long ago, and the phone's language may have changed since.
+    // Checked each time the app comes to the front, because the phone's language may have changed
+    // since the start.
     void initLocale().then(() => setSettled(true));
     return appState.subscribe((state) => {
       if (state === 'active' && currentPref() === 'system') void initLocale();
@@ -171,9 +176,11 @@ function useHydratedAuth(): boolean {
     void hydrateAuth().finally(() => {
       setHydrated(true);
       const { loggedIn } = authSnapshot();
-      // The browser's Back can build this root anew in a running app. A user who never left stays in.
+      // The browser's Back button can mount this component again while the app is running. A user
+      // who never left the app must not be locked out.
       if (appLockReady()) noteAppForeground(serverTimeNow(), loggedIn);
-      // Before anything is drawn: nobody sees what is about to be locked.
+      // The lock's state is loaded before anything is drawn, so that nobody sees what the lock
+      // protects.
       else void hydrateAppLock(loggedIn);
       void finishCleanups();
     });

@@ -34,7 +34,9 @@ export default function AboutScreen() {
   );
 }
 
-/** Pressed five times in a row, it opens the page on which push messages are examined. */
+/**
+ * The app's version. Pressing it five times in a row opens the page for examining push messages.
+ */
 function Version() {
   const t = useT();
   const [endsRun] = useState(() => createPressRun(5, 1500));

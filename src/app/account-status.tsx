@@ -13,7 +13,7 @@ const MESSAGES = {
   google: { none: '该 Google 账号尚未创建身份', cooldown: '该 Google 账号已注销' },
 };
 
-/** A sign-in ended here, because there is no identity that it could bring back. */
+/** Shown after a sign-in for which there is no identity to recover. */
 export default function AccountStatusScreen() {
   const { kind, method: from, wallet = '' } = useRouteParams<'kind' | 'method' | 'wallet'>();
   const method = from === 'wallet' || from === 'apple' ? from : 'google';
@@ -21,7 +21,7 @@ export default function AccountStatusScreen() {
 
   function create() {
     if (method === 'wallet') router.replace({ pathname: '/register-wallet', params: { wallet } });
-    // Somebody may be signed in, and only add an identity.
+    // `add` is needed if another identity is already signed in.
     else router.replace({ pathname: '/register', params: { add: '1', autostart: method } });
   }
 

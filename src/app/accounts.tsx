@@ -18,7 +18,6 @@ import { useAccounts } from '@/state/accounts';
 import { useAuth } from '@/state/chats';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** The identities on this phone. */
 export default function AccountsScreen() {
   const accounts = useAccounts();
   const { loggedIn, did: signedIn } = useAuth();
@@ -122,7 +121,7 @@ export default function AccountsScreen() {
 
 interface EndButtonProps {
   label: string;
-  /** Ends the identity itself. */
+  /** Whether the button deletes the identity itself, rather than signing out. */
   isFinal?: boolean;
   onPress: () => void;
 }

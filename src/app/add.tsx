@@ -17,7 +17,7 @@ import { addConversation, useAuth } from '@/state/chats';
 import { hydrateContactIdentities, useContacts } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
 
-/** Where every new conversation begins: with a contact, a group or somebody's DID. */
+/** Starts a new conversation with a contact, a group or any DID. */
 export default function NewChatScreen() {
   const [query, setQuery] = useState('');
   const { error, isChecking, start, startByDid, clearError } = useStart();
@@ -71,12 +71,15 @@ export default function NewChatScreen() {
   );
 }
 
-/** Back leads to the list of chats, not to this screen. */
+/** Replaces this screen, so that Back leads from the chat to the list of chats. */
 function openChat(did: Did, name?: string): void {
   router.replace({ pathname: '/chat/[id]', params: { id: addConversation(did, name) } });
 }
 
-/** Nobody would ever read what is written to oneself, or to a DID that isn't registered. */
+/**
+ * Starts a chat, except with the user's own DID or with one that isn't registered, because nobody
+ * would read the messages.
+ */
 function useStart() {
   const { did: own } = useAuth();
   const [error, setError] = useState<string>();

@@ -54,7 +54,7 @@ export default function AppLockScreen() {
   const unavailable = biometrics.isAvailable ? undefined : '暂不可用';
   const whyNoBiometrics = enabled ? unavailable : '请先开启应用锁';
   const note = enabled ? unavailable : '开启应用锁后可设置';
-  /** The row around it is a button then, and tells why. */
+  /** Whether the switch can't be used. Pressing its row then tells the user why. */
   const isOnlyShown = whyNoBiometrics !== undefined && !biometrics.canChange;
   const biometricSwitch = (
     <AppSwitch

@@ -22,7 +22,9 @@ const COLUMNS = 4;
 const SIDE = hs(16);
 const GAP = hs(14);
 
-/** Lets an avatar be chosen for oneself or a group, and hands it to the screen before. */
+/**
+ * Lets the user choose an avatar for themselves or a group. The previous screen gets the result.
+ */
 export default function AvatarPickScreen() {
   const t = useT();
   const { bottom } = useSafeAreaInsets();
@@ -84,7 +86,7 @@ const styles = StyleSheet.create({
   group: { gap: S.xl },
   title: { ...T.captionMedium, color: C.textSecondary },
   grid: { flexDirection: 'row', flexWrap: 'wrap', gap: GAP },
-  /** Presses beside the button reach the list. */
+  /** Presses beside the button have to reach the list behind it. */
   bottom: {
     bottom: 0,
     left: 0,

@@ -14,7 +14,7 @@ import { type PeerPresence, peerPresenceLabel } from '@/services/store/peer-pres
 import { blockPeer, displayContactName, useContacts } from '@/state/contacts';
 import { C, S } from '@/theme/tokens';
 
-/** Contacts to choose from, with what they are doing. */
+/** The list of contacts that can be blocked. */
 export default function BlacklistAddScreen() {
   const t = useT();
   const contacts = useContacts();
@@ -64,7 +64,7 @@ export default function BlacklistAddScreen() {
   );
 }
 
-/** What the person is doing, or else the DID. */
+/** Shows whether the person is online, or their DID if that isn't known. */
 function presenceLine(t: Translator, did: Did, seen?: PeerPresence) {
   const label = seen ? peerPresenceLabel(seen.coarse, seen.visible) : '';
   const isOnline = seen?.visible && seen.coarse === 'online';

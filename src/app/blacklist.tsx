@@ -28,7 +28,7 @@ import {
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, R, S } from '@/theme/tokens';
 
-/** Whom the identity has blocked, and the way back for each. */
+/** The people whom the user has blocked. Each can be unblocked here. */
 export default function BlacklistScreen() {
   useFreshContacts();
   const blocked = useContacts().filter(({ state }) => state === 'blocked');
@@ -55,7 +55,7 @@ export default function BlacklistScreen() {
   );
 }
 
-/** Another device may have blocked somebody. */
+/** Fetches the contacts, because another device may have blocked somebody. */
 function useFreshContacts(): void {
   const { did } = useAuth();
   useFocusEffect(
@@ -180,7 +180,10 @@ interface CardRowProps {
   children: ReactNode;
 }
 
-/** A piece of a white card, which is drawn row by row. */
+/**
+ * One row of a white card. The card is made of single rows so that the list can draw only the
+ * visible ones.
+ */
 function CardRow({ index, count, ruleInset, children }: CardRowProps) {
   return (
     <View style={[styles.card, index === 0 && styles.top, index === count - 1 && styles.bottom]}>

@@ -18,10 +18,13 @@ import { useAuth } from '@/state/chats';
 import { useMyProfile } from '@/state/my-profile';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
-/** Four modules of the code, saved with it: without them nobody can scan it from a dark screen. */
+/**
+ * The white border around the code in a saved picture, as wide as four of the code's squares.
+ * Without it, the code can't be scanned from a dark screen.
+ */
 const BORDER = S.xl;
 
-/** One's own card: whoever scans it can add the identity. */
+/** The user's own contact card. Scanning its code adds the user as a contact. */
 export default function CardScreen() {
   const { did } = useAuth();
   const name = usePersonName(did, '');

@@ -4,7 +4,9 @@ import { Screen } from '@/components/ui/screen';
 import { useRouteParams } from '@/hooks/use-route-params';
 import { C, S, T } from '@/theme/tokens';
 
-/** For links to features that this version doesn't have. Nothing in the app leads here. */
+/**
+ * Shown for links to features that this version doesn't have. The app itself never opens this page.
+ */
 export default function ComingSoonScreen() {
   const { title, note } = useRouteParams<'title' | 'note'>();
   return (

@@ -22,7 +22,7 @@ import { addConversation } from '@/state/chats';
 import { addContact, updateContactIdentity, useContact } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
 
-/** Shows whose DID it is, before they become a contact. */
+/** Shows who a DID belongs to, before the person is added as a contact. */
 export default function ContactConfirmScreen() {
   const { did: param = '', from } = useRouteParams<'did' | 'from'>();
   const did = typedDid(param) ?? param;
@@ -36,11 +36,12 @@ export default function ContactConfirmScreen() {
   }
 
   function add(): void {
-    // Nobody could ever answer.
+    // An invalid DID can't receive messages.
     if (!isValidDid(did)) return;
     const name = limitIdentityField(remark.trim(), CONTACT_REMARK_MAX_UNITS);
     addContact(did, name);
-    // A contact without names would be shown as a DID. Who is quick has only those known before.
+    // Without names the contact would be shown as a DID. `card` may not have arrived yet, so the
+    // names that were known before are stored first.
     updateContactIdentity(did, getPeerCard(did) ?? {});
     updateContactIdentity(did, card);
     const id = addConversation(did, name || undefined);

@@ -2,7 +2,7 @@ import { ScannedContactSheet } from '@/components/contacts/scanned-contact-sheet
 import { leaveScanner, useContactScan } from '@/components/contacts/use-contact-scan';
 import { QrScanner } from '@/components/ui/qr-scanner';
 
-/** Reads contact cards and invitations to groups. */
+/** Scans contact cards and group invitations. */
 export default function ContactScanScreen() {
   const { stranger, onCode } = useContactScan();
   return (

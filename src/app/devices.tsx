@@ -17,7 +17,10 @@ import { logFailure } from '@/lib/errors';
 import { showAlert } from '@/platform/alert';
 import { C, S, T } from '@/theme/tokens';
 
-/** A device that was just let in comes into the list only when it has signed in. */
+/**
+ * The list is reloaded while it is visible, because a new device appears in it only after signing
+ * in.
+ */
 const RELOAD_MS = 5000;
 
 export default function DevicesScreen() {
@@ -73,7 +76,10 @@ export default function DevicesScreen() {
   );
 }
 
-/** Read anew whenever the screen comes to the front, and while it is there. */
+/**
+ * The list of devices. It is loaded each time the screen comes to the front, and again at
+ * intervals.
+ */
 function useDevices() {
   const [devices, setDevices] = useState<DeviceListItem[] | null>(null);
   const [hasFailed, setFailed] = useState(false);
@@ -83,7 +89,7 @@ function useDevices() {
     const loaded = await loadDevices().catch(logFailure('[devices] 设备列表读取失败:'));
     if (!isInFront.current) return;
     setFailed(!loaded);
-    // An old list is better than none.
+    // If loading fails, the previous list stays visible.
     setDevices((before) => loaded ?? before ?? []);
   }, []);
 

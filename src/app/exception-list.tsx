@@ -17,17 +17,17 @@ import { useContacts, useContactsLoadedFor } from '@/state/contacts';
 import { updatePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** Whom a rule lets through when it holds for chosen people only. */
+/** The people whom a privacy rule allows if it is limited to chosen people. */
 export default function ExceptionListScreen() {
   const { list } = PRIVACY_FIELDS[privacyRuleOf(useRouteParams<'field'>().field)];
   const { prefs, loaded } = usePrivacyPrefs();
-  // Until the list is here, it would be saved as an empty one.
+  // Saving is disabled until the list has been loaded, because it would store an empty one.
   return <AllowList key={`${loaded}`} list={list} stored={prefs[list]} canSave={loaded} />;
 }
 
 interface Props {
   list: (typeof PRIVACY_FIELDS)[PrivacyRule]['list'];
-  /** May hold people who are no contacts any more. They keep their place. */
+  /** May contain people who are no longer contacts. They stay in the list. */
   stored: readonly Did[];
   canSave: boolean;
 }
@@ -41,7 +41,7 @@ function AllowList({ list, stored, canSave }: Props) {
   async function save(): Promise<void> {
     goBack();
     const isSaved = await updatePrivacyPrefs({ [list]: selection });
-    // Its own page is gone by then.
+    // An alert rather than a toast, because the page has already closed.
     if (!isSaved) showAlert(t('保存失败，请重试'), undefined, [{ label: t('好') }]);
   }
 

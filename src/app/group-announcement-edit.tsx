@@ -47,7 +47,7 @@ function Editor({ group: { groupId, isPrivate } }: { group: Group }) {
     },
   });
 
-  // After a reload of the page nobody has asked for the text that is about to be replaced.
+  // After the page was reloaded, the present text hasn't been fetched yet.
   useEffect(() => void refreshAnnouncement(did, groupId, isPrivate), [did, groupId, isPrivate]);
 
   function save(): void {

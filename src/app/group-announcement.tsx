@@ -26,7 +26,7 @@ import { UNKNOWN_ANNOUNCEMENT } from '@/services/groups/announcements/create-ann
 import { useAuth } from '@/state/chats';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** What the owner has to say to everybody in a group. */
+/** The announcement that a group's owner has written for all members. */
 export default function GroupAnnouncementScreen() {
   const conversation = useRouteConversation();
   const group = useGroup(conversation);
@@ -68,8 +68,8 @@ export default function GroupAnnouncementScreen() {
 }
 
 /**
- * Fetches the announcement, also after a change of the owner's. The text that is shown then counts as
- * read, but none that comes later.
+ * Fetches the announcement and marks it as read. A text that arrives later isn't marked, because
+ * the user hasn't seen it.
  */
 function useReading({ groupId, isPrivate, isMember }: Group): void {
   const { did } = useAuth();
@@ -94,9 +94,9 @@ function useReading({ groupId, isPrivate, isMember }: Group): void {
   );
 }
 
-/** In private groups nobody knows the author. */
+/** The announcement's author and age. In private groups the author is unknown. */
 function Byline({ by, at }: Announcement) {
-  // Its age grows, which the compiler doesn't see.
+  // The React Compiler must not cache the age, because it can't see that the time changes.
   'use no memo';
   useEveryMinute();
   const t = useT();

@@ -13,7 +13,7 @@ import { useToast } from '@/hooks/use-toast';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { S } from '@/theme/tokens';
 
-/** Whom the owner of a group may let in. */
+/** The requests to join a group, which its owner can accept or decline. */
 function GroupApprovalsScreen() {
   const { groupId = '' } = useRouteConversation() ?? {};
   const [toast, showToast] = useToast();
@@ -24,7 +24,7 @@ function GroupApprovalsScreen() {
         {applications && (
           <FlatList
             data={applications}
-            // Somebody can be listed twice.
+            // The index is part of the key because a person can be in the list twice.
             keyExtractor={({ applicantDid }, index) => `${applicantDid} ${index}`}
             CellRendererComponent={BoundedCell}
             renderItem={({ item }) => (

@@ -30,10 +30,10 @@ import { S } from '@/theme/tokens';
 
 const TITLE = '群聊信息';
 
-/** One group, and all that can be done about it. Former members can still read. */
+/** The page of a group, with all actions for it. Former members can still read it. */
 export default function GroupInfoScreen() {
   const conversation = useRouteConversation();
-  // Whoever leaves the group sees it until the way home is free.
+  // A group that the user has just left stays visible until the page closes.
   const [shown, setShown] = useState(conversation);
   if (conversation && conversation !== shown) setShown(conversation);
   const isLoaded = useChatsLoaded();

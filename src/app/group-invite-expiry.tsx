@@ -19,7 +19,7 @@ import { S } from '@/theme/tokens';
 
 const TITLE = '链接有效期';
 
-/** How long the owner of a group lets others in by the present invite. */
+/** Lets the owner of a group choose how long the current invitation is valid. */
 function GroupInviteExpiryScreen() {
   const { did } = useAuth();
   const { ver } = useRouteParams<'ver'>();

@@ -6,11 +6,12 @@ import {
 import { useRouteParams } from '@/hooks/use-route-params';
 import { useChatsLoaded } from '@/state/chats';
 
-/** Where a card, an invitation or chosen messages go. */
+/** Lets the user choose where to send a contact card, an invitation or selected messages. */
 export default function ForwardRoute() {
   const params = useRouteParams<keyof ForwardParams>();
   const isLoaded = useChatsLoaded();
-  // What is sent before that gets into neither the history nor the outbox.
+  // Until the chats have been loaded, a sent message would be neither stored nor sent again after a
+  // failure.
   if (!isLoaded) return null;
   return params.gid ? (
     <GroupInviteForwardRoute groupId={params.gid} params={params} />

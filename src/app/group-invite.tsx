@@ -31,7 +31,7 @@ import { C, S } from '@/theme/tokens';
 
 const TITLE = '邀请进群';
 
-/** Lets others into a group by a code. */
+/** Shows the code and link that invite others to a group. */
 function GroupInviteScreen() {
   const conversation = useRouteConversation();
   const group = useGroup(conversation);
@@ -62,7 +62,7 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
   const renewal = useInviteRenewal(request, { ver, reload, showToast });
   const isUsable = !!invite && !isInvalid && !renewal.isRenewing;
   const canShare = isUsable && link !== '';
-  // Also for a link that only another device of the owner has.
+  // The owner can also set the expiry if only another of their devices knows the link.
   const canLimit = isUsable && invite.expiry !== undefined;
 
   function forward(): void {

@@ -16,7 +16,7 @@ import { C, R, S, T } from '@/theme/tokens';
 
 const MEMO_MAX = 40;
 
-/** Takes up an invitation to a group. */
+/** Shows an invitation to a group, and lets the user accept it. */
 export default function GroupJoinScreen() {
   const { gid = '', ver = '0', link, card } = useRouteParams<'gid' | 'ver' | 'link' | 'card'>();
   const joining = useGroupJoin({ groupId: link ? '' : gid, ver: Number(ver), link, card });
@@ -98,7 +98,7 @@ interface PageProps {
   title?: string;
   picture?: ReactNode;
   name?: string;
-  /** Somebody wrote the name. */
+  /** Whether a person wrote the name, which then isn't translated. */
   isNameRaw?: boolean;
   about?: string;
   children?: ReactNode;

@@ -26,7 +26,7 @@ import { C, S, T } from '@/theme/tokens';
 
 const TITLE = '编辑群组';
 
-/** Where the owner of a group changes what all members see. */
+/** The settings that a group's owner can change for all members. */
 export default function GroupManageScreen() {
   const conversation = useRouteConversation();
   const isLoaded = useChatsLoaded();
@@ -95,7 +95,7 @@ interface RulesProps {
   showToast: ShowToast;
 }
 
-/** Who gets in, and who may speak. */
+/** The rules for joining the group and for writing in it. */
 function MemberRules({ id, groupId, showToast }: RulesProps) {
   const t = useT();
   const [asksOwner, setAsksOwner] = useJoinApproval(groupId, showToast);

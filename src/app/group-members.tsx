@@ -28,7 +28,7 @@ import { addConversation, appendSystemMessage, useAuth } from '@/state/chats';
 import { getGroupMembers, useGroupMembers } from '@/state/groups';
 import { C, S } from '@/theme/tokens';
 
-/** Everybody in a group. Its owner can remove them. */
+/** The list of a group's members. The owner can remove members. */
 function GroupMembersScreen() {
   const t = useT();
   const conversation = useRouteConversation();
@@ -58,7 +58,8 @@ function GroupMembersScreen() {
       appendSystemMessage(id, t('已将「{name}」移出群聊', { name }));
     } catch (error) {
       console.warn('[group-members] 移出失败:', messageOf(error));
-      // If the others only couldn't be given the new key, it follows by itself.
+      // If the member is gone and only the others couldn't be given the new key, no failure is
+      // shown: sending the key is repeated automatically.
       const isMember = getGroupMembers(groupId).some(({ memberRef }) => isSame(memberRef, did));
       if (isMember || hasCode(error, NO_NEW_KEY)) tellFailure(removalFailure(error));
     }

@@ -27,7 +27,7 @@ import { useAuth } from '@/state/chats';
 import { useGroupMembers } from '@/state/groups';
 import { S } from '@/theme/tokens';
 
-/** Whom the owner of a group wants silent, and for how long. */
+/** Lets the owner of a group choose members to mute, and for how long. */
 export default function GroupMutePickScreen() {
   const { groupId, isPrivate, isOwner, isReady } = useGroup(useRouteConversation());
   const mayMute = isOwner && !isPrivate;
@@ -120,7 +120,7 @@ function Picker({ groupId }: { groupId: string }) {
   );
 }
 
-/** Everybody else who may still speak, found by name or DID. */
+/** The members who aren't muted, without the owner, filtered by name or DID. */
 function useCandidates(groupId: string, search: string): Did[] {
   const { did: own } = useAuth();
   const nameOf = usePersonNameResolver();

@@ -21,7 +21,7 @@ import { isMuteActive, PERMANENT_UNTIL } from '@/services/groups/store/group-mut
 import { useGroupMembers, useMuteAllUntil } from '@/state/groups';
 import { C, S, T } from '@/theme/tokens';
 
-/** Who may not speak in a group. */
+/** The muted members of a group. */
 export default function GroupMuteScreen() {
   const conversation = useRouteConversation();
   const group = useGroup(conversation);
@@ -118,7 +118,7 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
   );
 }
 
-/** The controls show what the store has accepted, and wait for its answer. */
+/** Runs one change at a time. The controls are disabled until the server has answered. */
 function useOneAtATime() {
   const [isBusy, setBusy] = useState(false);
   const [hasFailed, setFailed] = useState(false);

@@ -38,7 +38,7 @@ interface Draft {
 
 const drafts = new Map<string, Draft>();
 
-/** Names a new group, and makes it. */
+/** Asks for a new group's name and picture, and creates the group. */
 export default function GroupNewMetaScreen() {
   const t = useT();
   const { did } = useAuth();
@@ -54,12 +54,14 @@ export default function GroupNewMetaScreen() {
   const takePicture = useChosenAvatar(setAvatarUri, showToast);
   const { phase, create } = useGroupCreation(() => showToast('头像上传失败', FAILURE));
   const isCreating = phase === 'creating';
-  // Whoever leaves isn't led to the group once it is there.
+  // Back is disabled while the group is being created, because the user would otherwise not be led
+  // to the group.
   useBackPress(isCreating, () => {});
   const title = isPrivate ? '新建隐私群' : '新建群组';
   const name = groupNameCandidate(typed);
   const areGroupsReady = useMyGroupsReady();
-  // A group made before that would be gone once they are loaded.
+  // A group that is created before the chats and groups have been loaded would be overwritten by
+  // them.
   const canCreate = useChatsLoaded() && areGroupsReady && !!name;
 
   function submit(): void {

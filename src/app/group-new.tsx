@@ -14,7 +14,7 @@ import { isGroupFull } from '@/services/groups/invites/invite-errors';
 import { appendSystemMessage, useChatsLoaded, useConversation } from '@/state/chats';
 import { useGroupMembers } from '@/state/groups';
 
-/** Picks the first members of a group, or new ones for a group that there is. */
+/** Chooses the first members of a new group, or further members of an existing one. */
 export default function GroupNewScreen() {
   const { addTo = '' } = useRouteParams<'addTo'>();
   const groupId = useConversation(addTo)?.groupId;
@@ -46,7 +46,8 @@ function Newcomers({ conversation, groupId }: { conversation: string; groupId: s
       appendSystemMessage(conversation, t('已添加 {length} 名成员', { length: picked.length }));
       whenInFront(goBack);
     } catch (error) {
-      // Who was added before that is no longer in the list.
+      // Members who were added before the failure are no longer offered, so the user can simply try
+      // again.
       console.warn('[group-new] 添加成员失败:', messageOf(error));
       showToast(isGroupFull(error) ? '群成员已满' : '操作失败，请重试', FAILURE);
       setBusy(false);

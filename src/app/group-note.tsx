@@ -11,7 +11,7 @@ import { GROUP_NOTE_MAX, setGroupNote } from '@/services/account/group-notes';
 import { useAuth } from '@/state/chats';
 import { S } from '@/theme/tokens';
 
-/** What the user notes on a group, for themselves alone. */
+/** A private note about a group, which only the user can see. */
 function GroupNoteScreen() {
   const { did } = useAuth();
   const { groupId = '' } = useRouteConversation() ?? {};

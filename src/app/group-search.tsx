@@ -22,7 +22,7 @@ import { C, S, T } from '@/theme/tokens';
 
 const HITS_MAX = 80;
 
-/** Looks through the messages of one group. */
+/** Searches the messages of one group. */
 export default function GroupSearchScreen() {
   const { id = '' } = useRouteParams<'id'>();
   const [text, setText] = useState('');
@@ -103,7 +103,8 @@ function Hit({ hit, convId, keyword }: Omit<HitListProps, 'hits'> & { hit: Messa
   return (
     <SearchHitRow
       {...avatar}
-      // Without an author the picture is at least the same each time.
+      // If the author is unknown, the signing key or message id selects a built-in avatar, so that
+      // it is the same each time.
       did={avatar.did || (senderSignPub ?? id)}
       name={fromMe ? t('我') : name}
       text={searchText}

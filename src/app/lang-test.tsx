@@ -1,7 +1,7 @@
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 
-/** Only an address leads here, and it says no more than this. */
+/** A page that is switched off. No button leads here, only its address. */
 export default function LangTest() {
   return (
     <Screen>

@@ -7,7 +7,6 @@ import { legalDoc } from '@/i18n/legal';
 import type { LegalBlock, LegalRun } from '@/i18n/legal/blocks';
 import { C, S, T } from '@/theme/tokens';
 
-/** The user agreement, or the privacy policy. */
 export default function LegalScreen() {
   const { doc } = useRouteParams<'doc'>();
   const { title, blocks } = legalDoc(useLocale(), doc === 'privacy' ? 'privacy' : 'terms');

@@ -9,7 +9,7 @@ import { goBack } from '@/navigation/go-back';
 import { isConnectedByLink, reset } from '@/services/wallet/wallet-connector';
 import { type WalletId, walletIdOrDefault } from '@/services/wallet/wallet-spec';
 
-/** Brings back an identity with a wallet on this phone. */
+/** Recovers an identity with a wallet app on this phone. */
 export default function LoginWalletScreen() {
   const { wallet } = useRouteParams<'wallet'>();
   const [walletId] = useState(() => walletIdOrDefault(wallet));

@@ -5,7 +5,7 @@ import { WalletKitBoundary } from '@/components/wallet/wallet-kit-boundary';
 import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';
 import { connectKitWallet } from '@/services/wallet/kit-wallet';
 
-/** Brings back an identity with whatever wallet the user connects. */
+/** Recovers an identity with any wallet that the user connects. */
 export default function LoginWalletConnectScreen() {
   return (
     <WalletKitBoundary fallback={<CentredSpinner />}>

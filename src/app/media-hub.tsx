@@ -23,7 +23,7 @@ import { C } from '@/theme/tokens';
 
 const LABELS: Record<MediaHubTab, string> = { media: '媒体', file: '文件', link: '链接' };
 
-/** What was sent in one conversation, besides words. */
+/** The pictures, videos, files and links of one conversation. */
 export default function MediaHubScreen() {
   const conversation = useRouteConversation('convId');
   const isLoaded = useChatsLoaded();
@@ -87,7 +87,7 @@ function Content({ conversation, tab }: ContentProps) {
   );
 }
 
-/** The gallery leads through all months. */
+/** The grid of pictures and videos. The gallery that opens contains those of all months. */
 function Media({ sections }: { sections: MediaHubSection<MediaHubEntry>[] }) {
   const [opened, setOpened] = useState<{
     entries: MediaHubEntry[];

@@ -23,7 +23,7 @@ const CATEGORIES: readonly [NotifyCategory, string][] = [
   ['system', '系统通知'],
 ];
 
-/** What the identity wants to hear of, and how. */
+/** The notification settings of the signed-in identity. */
 export default function NotificationsScreen() {
   const { did } = useAuth();
   const { receive, categories, soundOn, vibrateOn, preview } = useNotifyPrefs();
@@ -121,7 +121,10 @@ const Section = ({ title, children }: { title: string; children: React.ReactNode
 interface SwitchRowProps {
   label: string;
   value: boolean;
-  /** Nothing notifies at all, so the row shows off whatever its value is. */
+  /**
+   * Whether notifications are off altogether. The switch is then shown as off, whatever its value
+   * is.
+   */
   off?: boolean;
   last?: boolean;
   onChange: (isOn: boolean) => Promise<void>;
@@ -153,7 +156,10 @@ interface SystemRowProps {
   onPress: () => void;
 }
 
-/** Browsers have no settings to go to: there it says what they allow, and lets them ask the user. */
+/**
+ * Opens the system's notification settings. Browsers have none, so there the row shows the current
+ * permission and asks for it.
+ */
 function SystemRow({ isGranted, onPress }: SystemRowProps) {
   const isDone = isGranted && !HAS_APP_SETTINGS;
   const state = isGranted ? '已开启' : '未开启';

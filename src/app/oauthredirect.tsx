@@ -3,10 +3,13 @@ import { View } from 'react-native';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 
-/** Long enough for the sign-in to take the answer from the link. */
+/** How long the sign-in needs to read the answer from the link. */
 const STAY_MS = 30;
 
-/** Where the system opens the app after a sign-in in the browser. Uncovers the screen that asked. */
+/**
+ * The page that the system opens after a sign-in in the browser. It closes itself and uncovers the
+ * screen that started the sign-in.
+ */
 export default function OAuthRedirect() {
   const { whenInFront } = useFrontScreen();
   useEffect(() => {

@@ -17,7 +17,7 @@ import { S } from '@/theme/tokens';
 
 const SCOPES: readonly PrivacyScope[] = ['anyone', 'contacts', 'allowlist'];
 
-/** To whom one of the three rules opens the door. */
+/** Lets the user choose whom one of the three privacy rules allows. */
 export default function PrivacyItemScreen() {
   const t = useT();
   const field = privacyRuleOf(useRouteParams<'field'>().field);

@@ -16,7 +16,7 @@ import { hydratePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
 import { hydrateTwoFactor, useTwoFactorEnabled } from '@/state/two-factor';
 import { C, S } from '@/theme/tokens';
 
-/** How the identity is protected, and who may reach it. */
+/** The settings for security, and for who may contact the user. */
 export default function PrivacyScreen() {
   const { did } = useAuth();
   useEffect(() => {
@@ -26,7 +26,7 @@ export default function PrivacyScreen() {
     if (!did) return;
     const load = () => void hydratePrivacyPrefs(did);
     load();
-    // What couldn't be loaded is, once there is a connection.
+    // Tries again when the connection comes back.
     return subscribeNetPhase(load);
   }, [did]);
 
@@ -76,7 +76,8 @@ function SecurityCard() {
 function PrivacyCard() {
   const { prefs, loaded } = usePrivacyPrefs();
   const { whoCanMsg, whoCanCall, callAllowlist, whoCanSee, hideReadReceipt } = prefs;
-  // Until then the defaults would pass for what the user has chosen.
+  // Empty until the settings have been loaded: the user would take the defaults for their own
+  // choice.
   const known = (value: string) => (loaded ? value : '');
   const rule = (field: PrivacyRule, value: string) => (
     <LinkRow

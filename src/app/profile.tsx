@@ -22,7 +22,7 @@ const AVATAR = 104;
 
 type Field = 'nickname' | 'username';
 
-/** One's own names and avatar. */
+/** The user's own names and avatar. */
 function ProfileScreen() {
   const auth = useAuth();
   const profile = useMyProfile();
@@ -44,7 +44,7 @@ function ProfileScreen() {
         return undefined;
       }
     }
-    // Whoever went back meanwhile may be typing the other one.
+    // The user may have gone back meanwhile and opened the other editor, which must stay open.
     setEditing((current) => (current === field ? null : current));
     tell(field === 'nickname' ? '昵称已保存' : '用户名已保存');
   }

@@ -7,12 +7,15 @@ import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';
 import { showAlert } from '@/platform/alert';
 
-/** Reads the code of a new device that wants to use the signed-in identity. */
+/** Scans the code of a new device that wants to use the signed-in identity. */
 export default function ScanCameraScreen() {
   const t = useT();
   const isOpen = useIsOpen();
 
-  /** The dialog stays when the browser's own button has left the page already. */
+  /**
+   * The dialog stays open if the user leaves the page with the browser's Back button, so the page
+   * may be closed already.
+   */
   function leave() {
     if (isOpen()) goBack();
   }

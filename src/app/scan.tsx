@@ -15,7 +15,7 @@ const CODE_SIZE = 200;
 
 const LOGO = { source: appIcon, size: 56, backgroundColor: C.inkAccent };
 
-/** Shows the code by which another device lets this one in. */
+/** Shows a code. A signed-in device scans it to let this device into its identity. */
 export default function ScanLoginScreen() {
   const t = useT();
   const { qr, isExpired, isSigningIn, renew } = usePairingCode();

@@ -4,7 +4,7 @@ import { SearchBar } from '@/components/search/search-bar';
 import { Screen } from '@/components/ui/screen';
 import { goBack } from '@/navigation/go-back';
 
-/** Looks through contacts, groups and messages, all on this device. */
+/** Searches contacts, groups and messages. Everything searched is on this device. */
 export default function GlobalSearchScreen() {
   const [text, setText] = useState('');
   const keyword = text.trim();

@@ -14,7 +14,7 @@ import { C, R, S, Skeleton } from '@/theme/tokens';
 const MIN_STAY_MS = 3000;
 const MAX_STAY_MS = 8000;
 
-/** Between signing in and the chat list, while the first messages come. */
+/** Shown after signing in, until the first messages have arrived. */
 export default function SyncScreen() {
   const hasSynced = useSyncedOnce();
   const [isMinOver, setMinOver] = useState(false);
@@ -24,7 +24,8 @@ export default function SyncScreen() {
   const leave = useEffectEvent(() => {
     if (isGone.current) return;
     isGone.current = true;
-    // A call or a pressed notification may have opened its own screen meanwhile.
+    // If a call or notification has opened its own screen meanwhile, this page waits until the user
+    // comes back.
     whenInFront(goHome);
   });
 

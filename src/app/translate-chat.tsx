@@ -10,18 +10,18 @@ import { useT } from '@/i18n/i18n';
 import { languageNative } from '@/services/translation/language-names';
 import { S } from '@/theme/tokens';
 
-/** What a switch above them turns on. */
+/** The titles of choices that depend on a switch. Each is available only while its switch is on. */
 const QUESTIONS = { onlyTranslation: '仅显示译文', sendConfirm: '发送确认' } as const;
 
 type Choice = keyof typeof QUESTIONS;
 
-/** What is translated without being asked for. */
+/** The settings for translating messages automatically. */
 export default function TranslateChatScreen() {
   const t = useT();
   const { prefs, save } = useTranslatePrefs();
   const [asked, setAsked] = useState<Choice>();
 
-  // Records from elsewhere may hold a choice whose switch is off.
+  // Stored preferences may contain a choice whose switch is off.
   const isStray =
     !!prefs &&
     ((!prefs.receiveOn && prefs.onlyTranslation) || (!prefs.sendOn && prefs.sendConfirm));

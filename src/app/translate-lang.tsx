@@ -15,7 +15,10 @@ import { S } from '@/theme/tokens';
 
 const TITLE = '将聊天内容翻译为';
 
-/** Chooses the language of received messages, or with `field=send` that of sent ones. */
+/**
+ * Chooses the language into which received messages are translated, or with `field=send` the
+ * language for sent ones.
+ */
 export default function TranslateLangScreen() {
   const t = useT();
   const field = useRouteParams<'field'>().field === 'send' ? 'sendLang' : 'translateLang';

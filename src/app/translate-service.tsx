@@ -21,7 +21,10 @@ import { S } from '@/theme/tokens';
 
 const TITLE = '翻译服务';
 
-/** Who translates. With `dlSrc` it first asks whether to download that language for `dlTgt`. */
+/**
+ * Chooses the translation service. With `dlSrc` and `dlTgt` the page first offers to download this
+ * pair of languages.
+ */
 export default function TranslateServiceScreen() {
   const t = useT();
   const { dlSrc, dlTgt } = useRouteParams<'dlSrc' | 'dlTgt'>();
@@ -37,7 +40,8 @@ export default function TranslateServiceScreen() {
     thirdparty: '支持更多翻译语言',
     offline: '客户端本地翻译，翻译速度快，隐私性好',
   };
-  // Chosen once, it stays in the list: the user has to see what is set.
+  // Offline translation stays in the list while it is selected, even if this device doesn't support
+  // it: the user has to see the current setting.
   const hasOffline = isAvailable || prefs?.service === 'offline';
   const kinds = (Object.keys(notes) as TranslateServiceKind[]).filter(
     (kind) => kind !== 'offline' || hasOffline,

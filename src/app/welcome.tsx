@@ -13,7 +13,7 @@ import { useAuth } from '@/state/chats';
 import * as L from '@/theme/layout';
 import { FontFamily } from '@/theme/tokens';
 
-/** Where a phone without an identity begins, and where the last one signs out to. */
+/** The first page on a phone without an identity, also after signing out of the last one. */
 export default function WelcomeScreen() {
   const { loggedIn } = useAuth();
   const { top, bottom } = useSafeAreaInsets();

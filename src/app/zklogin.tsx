@@ -13,7 +13,7 @@ import { activateDeviceSession, refreshDeviceActive } from '@/services/e2ee/devi
 import { registerWithZkProof, takePendingZkRegister } from '@/services/identity';
 import { login } from '@/state/chats';
 
-/** Makes the identity for which the screen before brought a sign-in. */
+/** Creates the identity for the account with which the user signed in on the previous screen. */
 export default function ZkLoginScreen() {
   const { method, email } = useRouteParams<'method' | 'email'>();
   const kind = method === 'apple' ? 'apple' : 'google';

@@ -1,15 +1,15 @@
 export interface BootStep {
   name: string;
-  /** Milliseconds of the device clock. */
+  /** In milliseconds of the device's clock. */
   t: number;
 }
 
-/** The start of the process, as near as a script can tell. */
+/** The start of the process, as exactly as a script can know it. */
 export const BOOT_T = Date.now();
 
 const steps: BootStep[] = [];
 
-/** The first mark of a name holds. */
+/** If a name is marked twice, the first time counts. */
 export function markBootStep(name: string): void {
   if (!steps.some((step) => step.name === name)) steps.push({ name, t: Date.now() });
 }

@@ -1,4 +1,4 @@
-/** Starts the app. Each step is a module loaded for its effect, and their order matters. */
+/** Starts the app. Each import runs one step, so the order matters. */
 import './boot-clock';
 import './install-app-log';
 import { installConsoleMirror } from './console-mirror';

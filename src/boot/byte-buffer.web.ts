@@ -1,1 +1,1 @@
-// Packages made for the browser do without `Buffer`.
+// Empty, because packages for browsers don't need `Buffer`.

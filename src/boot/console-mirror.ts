@@ -1,2 +1,5 @@
-/** For a build that sends its console elsewhere too. The app log holds it already. */
+/**
+ * Does nothing. A build that also sends its console elsewhere can replace it. The app's log
+ * contains the console already.
+ */
 export function installConsoleMirror(): void {}

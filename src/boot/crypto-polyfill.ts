@@ -1,4 +1,4 @@
-/** Phones lack both functions, and browsers the second on pages without TLS. */
+/** Phones lack both functions. Browsers lack `randomUUID` on pages without TLS. */
 import { primitives } from '@/platform/primitives';
 import { markBootStep } from './boot-clock';
 

@@ -4,12 +4,12 @@ import { askToReload, isGone, isPageOld, watchForRenewal } from './renewed-app.w
 
 const RETRY_MS = 3000;
 
-/** The way in which `import()` fetches a file. */
+/** `import()` uses this function to fetch a file. */
 const bundler = globalThis as unknown as { __loadBundleAsync(path: string): Promise<void> };
 const fetchFile = bundler.__loadBundleAsync;
 
-// `import()` never fails for a missing file: without a connection it waits for one. If the app was
-// renewed since this page was opened, the page's files are gone, which only loading it again mends.
+// `import()` never rejects for a missing file: it waits until there is a connection. If the app was
+// updated after this page was opened, the page's files are gone, and only reloading helps.
 if (!__DEV__) {
   bundler.__loadBundleAsync = async (path) => {
     for (;;) {
@@ -23,7 +23,8 @@ if (!__DEV__) {
     }
   };
 
-  // Workers are fetched by the browser itself.
+  // The browser itself fetches the files of workers, so `import()` doesn't notice if one is
+  // missing.
   lostWorkers.add(() => void isPageOld().then((isOld) => isOld && askToReload()));
   void watchForRenewal();
 }

@@ -1,5 +1,5 @@
 /**
- * Whoever imports this has all at hand that comes late. In the browser that is a file, which
- * `plugins/late-file.cjs` fills: this module is merely its name.
+ * Importing this module loads everything that isn't needed at the start. In the browser this is a
+ * separate file, whose content `plugins/late-file.cjs` defines.
  */
 export {};

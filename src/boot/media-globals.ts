@@ -1,7 +1,7 @@
 import { registerMediaGlobals } from '@/platform/calls/sfu-media';
 import { markBootStep } from './boot-clock';
 
-/** Why calls and meetings are unavailable; `null` when they work. */
+/** The reason why calls and meetings are unavailable. `null` if they work. */
 export const liveKitGlobalsError: unknown = register();
 export const liveKitGlobalsReady = liveKitGlobalsError === null;
 

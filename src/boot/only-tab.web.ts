@@ -1,13 +1,17 @@
 import { showStartNotice } from './start-notice.web';
 
-/** Its holder is the tab that runs the app. */
+/** The name of a browser lock. The tab that holds it runs the app. */
 const LOCK = 'app';
-/** A page that is being reloaded lets go of it a little later. */
+/**
+ * How long to wait before the notice is shown. During a reload, the old page releases the lock a
+ * little later.
+ */
 const PATIENCE_MS = 500;
 
 /**
- * Resolves once no other tab runs the app, and keeps later ones from it: two at once would move the
- * same keys and write over each other's files. Whoever has to wait reads why.
+ * Resolves when no other tab runs the app, and then keeps others from running it. Two tabs would
+ * change the same session keys and overwrite each other's files. While a tab waits, it shows the
+ * reason.
  */
 export function becomeOnlyTab(): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -20,7 +24,7 @@ export function becomeOnlyTab(): Promise<void> {
         clearTimeout(timer);
         notice?.remove();
         resolve();
-        // Held until the tab closes.
+        // The lock is held until the tab closes.
         return new Promise(() => {});
       })
       .catch(reject);

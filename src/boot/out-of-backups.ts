@@ -4,9 +4,10 @@ import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 
 /**
- * An iPhone that is restored from its own backup would get its keys back as they were then, and the
- * numbers of its messages with them: what is written next would take used ones, and nobody would see
- * it. Without its files it begins as a new device. Android's part is in `plugins/stay-on-phone.cjs`.
+ * Excludes the app's files from an iPhone's backup. A restored backup would contain old keys and
+ * old message numbers. New messages would use these numbers again, and nobody would see them.
+ * Without the files, a restored phone starts as a new device. For Android see
+ * `plugins/stay-on-phone.cjs`.
  */
 async function keepOutOfBackups(): Promise<void> {
   const { default: files } = await import('react-native-blob-util');
@@ -15,7 +16,8 @@ async function keepOutOfBackups(): Promise<void> {
   }
 }
 
-// Backups are made while nobody uses the phone.
+// Backups are made while the phone isn't in use, so it is enough to do this when the app leaves the
+// screen.
 if (Platform.OS === 'ios') {
   appState.subscribe((state) => {
     if (state !== 'active') keepOutOfBackups().catch(logFailure('[boot] not kept out of backups:'));

@@ -1,8 +1,8 @@
 import { nextTurn } from '@/platform/next-turn';
 
 /**
- * Loads the largest parts of the app one by one, in an order in which each finds there what it needs.
- * At once they would hold the thread of a slow phone for over a second, and its page would seem dead.
+ * Loads the largest parts of the app one by one. The order makes sure that each part finds what it
+ * needs. Loading them all at once would block a slow phone for more than a second.
  */
 export async function loadParts(): Promise<void> {
   for (const load of PARTS) {

@@ -3,8 +3,9 @@ import { appState } from '@/platform/app-state';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { markBootStep } from './boot-clock';
 
-// Without a screen, the system has started the app for a push and waits for whoever takes it. With
-// one there is time: messaging brings this along. An iPhone isn't active yet at any start.
+// If the app starts without a screen, the system has started it for a push, and waits for a
+// handler. With a screen there is no hurry: messaging loads the handler later. An iPhone is never
+// active at this moment, so `hasPushService` is checked as well.
 if (hasPushService && appState.current !== 'active') {
   import('@/services/push/push-background')
     .then(({ startPushes }) => startPushes())

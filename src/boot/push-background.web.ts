@@ -1,4 +1,5 @@
 import { markBootStep } from './boot-clock';
 
-// No push starts a page. What shows notifications comes later, before the first message.
+// Browsers never start a page for a push. The code for notifications is loaded later, before the
+// first message.
 markBootStep('pushBackground');

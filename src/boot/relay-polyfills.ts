@@ -1,4 +1,7 @@
-/** Promises, abort signals and sockets come from the relay node's own list, which Node needs too. */
+/**
+ * The list belongs to the relay node, because Node needs it as well. It adds functions for
+ * promises, abort signals and sockets.
+ */
 import '@/platform/relay-node/polyfills';
 import './byte-buffer';
 import { markBootStep } from './boot-clock';

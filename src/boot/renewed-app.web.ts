@@ -6,19 +6,21 @@ import { currentCallState } from '@/services/call/store/call-store';
 import { conferenceState } from '@/services/conference/conference-store';
 
 const LOOK_MS = 30 * 60_000;
-/** Whoever puts it off isn't asked again before the next day, unless something is missing. */
+/**
+ * After the user has chosen "later", the app doesn't ask again for a day, unless a file is missing.
+ */
 const PUT_OFF_MS = 24 * 60 * 60_000;
 
 let isAsking = false;
 
 /**
- * Asks by itself whether the app was renewed since this page was opened. Else a call that rings would be
- * the first to find out, and couldn't be taken.
+ * Checks regularly whether the app was updated after this page was opened, and then asks the user
+ * to reload. Otherwise the first to notice would be an incoming call, which couldn't be answered.
  */
 export async function watchForRenewal(): Promise<never> {
   for (;;) {
     await pause(LOOK_MS);
-    // A question that nobody has seen yet would cover the next call.
+    // If nobody were looking, the open question would cover the next call.
     await untilSomebodyIsHere();
     const isOld = await isPageOld();
     const isTalking = currentCallState().phase !== 'idle' || conferenceState().meetingId !== '';
@@ -38,7 +40,7 @@ function untilSomebodyIsHere(): Promise<void> {
   });
 }
 
-/** The page's own script goes with all other files. */
+/** Each update removes the old files, so the page is old if its own script is gone. */
 export async function isPageOld(): Promise<boolean> {
   const own = document.querySelector<HTMLScriptElement>('script[src*="/entry-"]');
   return own !== null && isGone(own.src);

@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { completePendingSignIn } from '@/platform/sign-in/auth-browser.web';
 import { requireStorage } from './require-storage.web';
 
-// The app's bundler has it.
+// The app's bundler provides `require`, the test runner doesn't.
 vi.hoisted(() => Object.assign(globalThis, { require: () => {} }));
 
 test('where a browser keeps nothing, the app says so and does not start', async () => {
@@ -14,7 +14,7 @@ test('where a browser keeps nothing, the app says so and does not start', async 
   vi.spyOn(window, 'localStorage', 'get').mockImplementation(() => {
     throw new DOMException('denied', 'SecurityError');
   });
-  // Asked before anything else.
+  // The app calls this before everything else.
   expect(completePendingSignIn()).toBe(false);
   const start = vi.fn();
   void requireStorage().then(start, start);

@@ -2,8 +2,8 @@ import { logFailure } from '@/lib/errors';
 import { showStartNotice } from './start-notice.web';
 
 /**
- * Some browsers keep no database in private windows. There the app would seem to work, but receive
- * nothing, and forget everything: so it doesn't start.
+ * Some browsers have no database in private windows. There the app would seem to work, but would
+ * receive nothing and forget everything. So it doesn't start, and says why.
  */
 export async function requireStorage(): Promise<void> {
   try {

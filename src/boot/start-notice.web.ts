@@ -5,11 +5,11 @@ import { logFailure } from '@/lib/errors';
 import { keyValue } from '@/platform/storage/key-value.web';
 import { C, S, T } from '@/theme/tokens';
 
-// Lets `import()` load the texts of a language, long before the app would. It has no import, as the
-// package's sources don't pass the type check.
+// This lets `import()` load a language's texts long before the app does. `require` is used because
+// the package's sources fail the type check.
 require('expo/src/async-require');
 
-/** Stands where the app will be, and says why it doesn't start. */
+/** Shows in place of the app why it doesn't start. */
 export function showStartNotice(title: string, hint: string): HTMLElement {
   const notice = document.createElement('div');
   notice.role = 'status';
@@ -26,9 +26,11 @@ export function showStartNotice(title: string, hint: string): HTMLElement {
   return notice;
 }
 
-/** Without the app's own, which belongs to what must not start yet. */
+/**
+ * The app's own translation can't be used, because it belongs to the code that must not start yet.
+ */
 async function loadTranslation(): Promise<(text: string) => string> {
-  // Where nothing can be kept, nothing can be read either.
+  // If the browser allows no storage, reading fails and the system's language is used.
   const chosen = JSON.parse((await keyValue.getItem(LOCALE_KEY).catch(() => null)) ?? 'null');
   const locale = resolveLocale(chosen ?? 'system') as LocaleCode;
   const texts = await CATALOG_LOADERS[locale]?.();

@@ -4,7 +4,10 @@ import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 
-/** Whoever is back sooner may be in the middle of a text, a sign-in or a payment. */
+/**
+ * After a shorter absence the app isn't restarted, because the user may be in the middle of a text,
+ * a sign-in or a payment.
+ */
 const GLANCE_MS = 300_000;
 
 const timeZone = () => getCalendars()[0]?.timeZone;
@@ -12,8 +15,8 @@ const timeZone = () => getCalendars()[0]?.timeZone;
 const startedIn = timeZone();
 
 /**
- * Phones' engine reads the time zone only when it starts. Whoever has travelled would read all times
- * as those of home, for days, so the app begins anew, as after the system has ended it.
+ * Restarts the app after a change of the time zone. Phones' script engine reads the time zone only
+ * at its start, so travellers would see all times in that of their home.
  */
 async function followTimeZone(): Promise<void> {
   if (timeZone() === startedIn) return;
@@ -22,12 +25,12 @@ async function followTimeZone(): Promise<void> {
     import('@/services/call/view/local-call-view'),
     import('@/services/call/view/call-view-rules'),
   ]);
-  // Then the next return has to do.
+  // During a call the app can't restart. It tries again the next time the user returns.
   if (isCallActive(deriveLocalCallView(readViewSources(), serverTimeNow()))) return;
   await reloadAppAsync('time zone');
 }
 
-/** A push may have started the app long before its first screen. */
+/** When the app was last left. A push may have started it long before its first screen appears. */
 let leftAt = appState.current === 'active' ? 0 : serverTimeNow();
 
 appState.subscribe((state) => {

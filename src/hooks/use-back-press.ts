@@ -3,12 +3,12 @@ import { use, useEffect, useEffectEvent } from 'react';
 import { onBackButton } from '@/platform/input/back-button';
 
 /**
- * While `active`, the system's back button only calls `onBack`: the screen below stays. A page that
- * lies below another one isn't asked.
+ * While `active`, the system's back button calls `onBack` instead of closing the screen. Does
+ * nothing on a page that is covered by another one.
  */
 export function useBackPress(active: boolean, onBack: () => void): void {
   const back = useEffectEvent(onBack);
-  // What lies around all pages has none.
+  // Components outside of all pages have no navigation context.
   const page = use(NavigationContext);
   const isInFront = useEffectEvent(() => page?.isFocused() ?? true);
   useEffect(() => {

@@ -6,7 +6,10 @@ import { appState } from '@/platform/app-state';
 import { getPermission, type Permission, requestPermission } from '@/platform/permissions';
 import { withSystemUI } from '@/services/app-lock/system-ui';
 
-/** Asks for the camera once by itself. The permission is undefined until it has been read. */
+/**
+ * Asks for the permission to use the camera once, without a press. The permission is `undefined`
+ * until it has been read.
+ */
 export function useCameraPermission() {
   const [permission, setPermission] = useState<Permission>();
 
@@ -25,7 +28,7 @@ export function useCameraPermission() {
   const readAgain = useEffectEvent(read);
   useEffect(() => {
     void begin();
-    // The user may come back from the system's settings.
+    // The user may have changed the permission in the system's settings.
     return appState.subscribe((state) => {
       if (state === 'active') void readAgain();
     });
@@ -34,11 +37,12 @@ export function useCameraPermission() {
   return {
     permission,
 
-    /** Where the system no longer asks, its settings are the only way. */
+    /** If the system doesn't ask any more, this opens its settings. */
     async openOrAsk(): Promise<void> {
       if (permission?.canAskAgain) {
         const answer = await ask();
-        // Browsers also refuse without having asked.
+        // A browser may have refused without asking. `goToSettings` explains there how to allow the
+        // camera.
         if (answer?.granted || HAS_APP_SETTINGS) return;
       }
       await goToSettings().catch(logFailure('[camera] 打开系统设置失败:'));

@@ -5,8 +5,8 @@ import { pickFromCamera } from '@/services/chat/pick-media';
 import { takeAvatarPickResult } from '@/state/avatar-pick-result';
 
 /**
- * Hands over a new avatar: from the page of those that the app has, which has gone back to this
- * screen, or from the camera, when the function that this gives is called.
+ * Calls `onChosen` with a new avatar. It comes from the page with the app's own avatars when that
+ * page closes, or from the camera if the returned function is called.
  */
 export function useChosenAvatar(onChosen: (uri: string) => void, showToast: ShowToast) {
   const choose = useEffectEvent(onChosen);
@@ -20,7 +20,7 @@ export function useChosenAvatar(onChosen: (uri: string) => void, showToast: Show
   return async function takePicture(): Promise<void> {
     const result = await pickFromCamera();
     if (result.ok) onChosen(result.media.uri);
-    // Its own message is about sending.
+    // The result's own message is about sending a picture, so it isn't shown here.
     else if (result.reason === 'unavailable') showToast('头像上传失败', FAILURE);
     else if (result.reason !== 'canceled') showToast(result.message ?? '', FAILURE);
   };

@@ -5,14 +5,14 @@ import type { CallRecord } from '@/services/chat/chat-records';
 
 interface Options {
   peerDid: string;
-  /** Says why there is no call, in the user's language. */
+  /** Gets the reason why no call was started, in the user's language. */
   onRefused: (reason: string) => void;
 }
 
-/** Calls the peer, or tells why there is no call. */
+/** Returns the function that calls the peer. */
 export function useConversationCall({ peerDid, onRefused }: Options) {
   const startBlocked = useStartBlocked();
-  // The screen of a call that lies above says it itself.
+  // If the screen of a call is above, it shows the reason itself.
   const isInFront = useIsFocused();
 
   const explain = useEffectEvent(onRefused);

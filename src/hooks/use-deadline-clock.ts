@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { wait } from '@/lib/wait';
 
-/** The timer's clock is not quite the server's. */
+/** The timer's clock differs a little from the server's. */
 const SLACK_MS = 20;
 
-/** The server's time, and a new one whenever one of these times has come. */
+/** Returns the server's time. It is updated each time one of the deadlines has passed. */
 export function useDeadlineClock(deadlines: readonly (number | undefined)[]): number {
   const [now, setNow] = useState(serverTimeNow);
   const next = Math.min(
@@ -15,7 +15,7 @@ export function useDeadlineClock(deadlines: readonly (number | undefined)[]): nu
   useEffect(() => {
     if (next === Number.POSITIVE_INFINITY) return;
     const closing = new AbortController();
-    // For one that is too far away for a timer, `now` starts another.
+    // If the deadline is too far away for one timer, the new `now` starts another.
     void wait(next - serverTimeNow() + SLACK_MS, closing.signal).then(() => {
       if (!closing.signal.aborted) setNow(serverTimeNow());
     });

@@ -23,7 +23,7 @@ export const deviceRemovalDeps = createMobileDeviceRemovalBindings({
   },
 });
 
-/** Signs out when this device was removed from its identity, or the identity itself is gone. */
+/** Signs out if this device was removed from its identity, or if the identity was deleted. */
 export function useDeviceRemovalWatch(): void {
   useEffect(() => {
     const uninstall = installDeviceRemovalWatch(deviceRemovalDeps);
@@ -40,7 +40,10 @@ export function useDeviceRemovalWatch(): void {
 
 const leave = (result: string): void => (result === 'welcome' ? goWelcome() : goHome());
 
-/** Only a store says that the identity has ended, so it is for the user to end it here. */
+/**
+ * A server alone claims that the identity was deleted. So its data is removed only after the user
+ * agrees.
+ */
 function offerRemoval(did: Did): void {
   const remove = () =>
     showAlert(t('移除身份'), t('将清除本设备中该身份的数据。'), [

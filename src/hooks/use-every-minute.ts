@@ -5,12 +5,15 @@ const minutes = createSnapshot(0);
 let watchers = 0;
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** Draws the caller again as time goes by: what was today is yesterday, and a mute ends. */
+/**
+ * Renders the component again every minute, because texts such as "today" and temporary mutes
+ * expire.
+ */
 export function useEveryMinute(): void {
   useSyncExternalStore(subscribe, minutes.get);
 }
 
-/** All callers share one timer. */
+/** All components share one timer. */
 function subscribe(redraw: () => void): () => void {
   const unsubscribe = minutes.subscribe(redraw);
   watchers += 1;

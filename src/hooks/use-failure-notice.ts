@@ -5,13 +5,13 @@ import { useIsOpen } from './use-is-open';
 import { FAILURE, type ShowToast } from './use-toast';
 
 /**
- * Says in the page's toast what went wrong with a setting. Whoever has left the page by then is told in
- * a dialog, or would go on trusting in what they chose.
+ * Shows in the page's toast that a setting couldn't be changed. If the user has already left the
+ * page, a dialog says so. Otherwise they would rely on a setting that isn't active.
  */
 export function useFailureNotice(setting: string, showToast: ShowToast) {
   const t = useT();
   const navigation = useNavigation();
-  // The app lock takes away the page, but leaves it in front.
+  // The app lock removes the page from the screen, but the page still counts as focused.
   const isOpen = useIsOpen();
 
   return (failure: string): void => {

@@ -2,7 +2,7 @@ import { type RefObject, useRef } from 'react';
 import type { View } from 'react-native';
 import type { MessageRowId } from '@/services/chat/chat-records';
 
-/** Between the action and the edges behind which it would be hidden. */
+/** The smallest distance between the action and the edges of the visible area. */
 const MARGIN = 12;
 
 interface ScrollingList {
@@ -10,19 +10,19 @@ interface ScrollingList {
 }
 
 interface FoldedAction {
-  /** Places in the window. */
+  /** All positions are measured in the window. */
   actionY: number;
   actionHeight: number;
   viewportY: number;
   viewportHeight: number;
-  /** Of the viewport, by the composer and whatever stands below it. */
+  /** How much of the viewport's lower end is covered, for example by the composer. */
   coveredBottom: number;
   currentOffset: number;
 }
 
 /**
- * Where the list has to scroll so that the action is seen, or null where it may stay. The list
- * begins at its lower end: a larger offset moves its rows down.
+ * The scroll offset at which the action is visible, or `null` if the list needn't scroll. The list
+ * begins at its lower end, so a larger offset moves its rows down.
  */
 export function foldedActionOffset({
   actionY,
@@ -41,14 +41,14 @@ export function foldedActionOffset({
   return Math.abs(offset - currentOffset) < 1 ? null : offset;
 }
 
-/** Whoever folds a long message still sees the action with which it unfolds. */
+/** After a long message was folded, scrolls so that the button for unfolding it stays visible. */
 export function useFoldedActionScroll(
   list: RefObject<ScrollingList | null>,
   coveredBottom: number,
 ) {
   const viewportRef = useRef<View>(null);
   const offsetRef = useRef(0);
-  /** The message that was folded just now, until its action has told its new place. */
+  /** The message that was just folded, until the new position of its button is known. */
   const awaited = useRef<MessageRowId>(undefined);
 
   return {

@@ -1,9 +1,13 @@
 import { useLayoutEffect, useRef } from 'react';
 
-/** Whether the screen is still there: what comes later must not lead anywhere. */
+/**
+ * Returns a function that tells whether the screen is still open. Work that finishes after it has
+ * closed must not navigate.
+ */
 export function useIsOpen(): () => boolean {
   const isOpen = useRef(false);
-  // Other effects end a moment after the screen, and what came in between would be told to nobody.
+  // A layout effect, because the cleanup of other effects runs a moment after the screen has
+  // closed. A result in between would get lost.
   useLayoutEffect(() => {
     isOpen.current = true;
     return () => {

@@ -1,12 +1,15 @@
 import { createContext, useContext, useEffect } from 'react';
 
 /**
- * A list draws only the rows around its page. This keeps what is there, until the function that it
- * gives is called.
+ * A list draws only the rows around its visible part. This function keeps the current rows drawn
+ * until the returned function is called.
  */
 export const KeepRows = createContext<() => () => void>(() => () => {});
 
-/** For what a row opens over the whole screen: new rows must not push that row away meanwhile. */
+/**
+ * For a row that has opened something over the whole screen. Without this, new rows could remove it
+ * from the list meanwhile.
+ */
 export function useKeptRow(isOpen: boolean): void {
   const keepRows = useContext(KeepRows);
   useEffect(() => (isOpen ? keepRows() : undefined), [isOpen, keepRows]);

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { keyboard } from '@/platform/input/keyboard';
 
 interface Options {
-  /** Also takes the height that the keyboard has once it stands still. */
+  /** Also updates the height when the keyboard has stopped moving. */
   syncFinalState?: boolean;
 }
 

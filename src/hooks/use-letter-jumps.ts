@@ -4,7 +4,10 @@ import { type ContactSection, trackedSection } from '@/lib/contacts/contact-sect
 import type { SlotLayout } from '@/lib/section-layout';
 import type { Contact } from '@/services/contacts/contact-types';
 
-/** Ties the letters at the edge of a list to its sections: they lead there, and follow the scrolling. */
+/**
+ * Connects the index letters beside a list with its sections. A letter scrolls to its section, and
+ * scrolling highlights the current letter.
+ */
 export function useLetterJumps(
   sections: readonly ContactSection[],
   slotAt: (index: number) => SlotLayout,
@@ -38,14 +41,14 @@ export function useLetterJumps(
       setTracked(sections[section]?.title ?? null);
     },
 
-    /** From then on the letters only follow. */
+    /** After the user has dragged the list, the letter that was jumped to no longer counts. */
     onScrollBeginDrag(): void {
       pending.current = null;
     },
   };
 }
 
-/** Each section takes a slot for its header, one for each row, and one for its end. */
+/** Each section has a slot for its header, one for each row, and one for its footer. */
 function startsOf(
   sections: readonly ContactSection[],
   slotAt: (index: number) => SlotLayout,

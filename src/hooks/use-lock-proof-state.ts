@@ -3,8 +3,9 @@ import { useEffect, useState } from 'react';
 import { appLockLocked } from '@/services/app-lock/app-lock';
 
 /**
- * For what the user is in the middle of. The app lock takes all pages off the screen, and they begin
- * anew after it: `kept`, which outlives them, holds the state of each page meanwhile.
+ * Like `useState`, for something that the user is in the middle of. The app lock removes all pages,
+ * which lose their state. The map `kept` holds this state until the page returns, so it must be
+ * defined outside of the component.
  */
 export function useLockProofState<T>(kept: Map<string, T>) {
   const key = useLockProofKey();
@@ -19,9 +20,10 @@ export function useLockProofState<T>(kept: Map<string, T>) {
   return [state, setState] as const;
 }
 
-/** Names the page for what outlives it. */
+/** A key that identifies the page, also after the app lock has removed and restored it. */
 export function useLockProofKey(): string {
   const route = useRoute();
-  // The address can change in place, and what was meant for one group must not go to the next.
+  // The parameters are part of the key because they can change while the page is open. A text for
+  // one group must not appear in the next.
   return JSON.stringify([route.key, route.params]);
 }

@@ -6,7 +6,10 @@ import { followMediaAccess, type MediaAccessStatus } from '@/services/media/foll
 
 export interface MediaLibraryAccessState {
   status: MediaAccessStatus;
-  /** Keep it when work begins, and drop the results once it is no longer current. */
+  /**
+   * Changes with each change of the access. Remember it when work begins, and drop the results if
+   * it isn't current any more.
+   */
   revision: number;
   isCurrent: (revision: number) => boolean;
 }
@@ -16,7 +19,7 @@ interface Callbacks {
   onError?: () => void;
 }
 
-/** What the app may see of the phone's pictures. Asks for it once. */
+/** What the app may see of the phone's pictures. Asks the user once. */
 export function useMediaLibraryAccess(
   purpose: systemUi.MediaPurpose,
   callbacks: Callbacks = {},

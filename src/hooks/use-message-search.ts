@@ -4,33 +4,33 @@ import type { MessageSearchHit } from '@/services/chat/chat-records';
 import { searchAccountMessages } from '@/services/search/account-search';
 import { useChatsLoaded } from '@/state/chats';
 
-/** Whoever types on meanwhile wants to find something else. */
+/** How long to wait for the next key before searching. */
 const TYPING_MS = 250;
 
 interface Options {
   limit: number;
-  /** Without one all are searched. */
+  /** If missing, all conversations are searched. */
   conversationId?: string;
   /**
-   * With this text a failure is logged, and what was found before stays. Without it a failure means
-   * that there are no hits. The same holds while the database isn't open, but for the log.
+   * If this is set, a failure is logged with this text, and the previous results stay. Otherwise a
+   * failure counts as "no results". A closed database is handled in the same way, but never logged.
    */
   failureText?: string;
 }
 
 export interface FoundMessages {
   hits: MessageSearchHit[];
-  /** For which they were found: the next search may still be running. */
+  /** The keyword of these results. A search for the current text may still be running. */
   keyword: string;
 }
 
-/** Searches whenever the text has changed. Undefined until a first search has ended. */
+/** Searches each time the text has changed. `undefined` until the first search has finished. */
 export function useMessageSearch(
   text: string,
   { limit, conversationId, failureText }: Options,
 ): FoundMessages | undefined {
   const [found, setFound] = useState<FoundMessages>();
-  // Before that, nothing would be found.
+  // Before the chats are loaded, a search would find nothing.
   const isLoaded = useChatsLoaded();
 
   useEffect(() => {

@@ -8,7 +8,7 @@ type Ids = ReadonlySet<MessageRowId>;
 
 interface IdSelection {
   selectMode: boolean;
-  /** Never changed in place, so that screens can compare. */
+  /** Each change creates a new set, so that screens can compare. */
   selectedIds: Ids;
 }
 
@@ -42,16 +42,20 @@ export function useIdSelection() {
   return { ...selection, ...operations };
 }
 
-/** The selected messages of a conversation, and their way to the screen that forwards them. */
+/** Manages the selected messages of a conversation and passes them to the screen for forwarding. */
 export function useMessageSelection() {
   const { selectMode, selectedIds, enter, exit, toggle } = useIdSelection();
 
   return {
     ...{ selectMode, selectedIds, enter, exit, toggle },
 
-    /** Hands over what can be forwarded. False when nothing can: all stays as it is. */
+    /**
+     * Passes on the messages that can be forwarded. If there are none, returns `false` and changes
+     * nothing.
+     */
     forward(messages: readonly ChatMessage[]): boolean {
-      // A quote or mention tells of people and devices, whom a private group mustn't know.
+      // Quotes and mentions are removed, because they name people and devices that a private group
+      // must not learn about.
       const items = messages
         .filter(isForwardable)
         .map(({ id, text }) => ({ text: ownTextOf(text) || text, fwdOf: id }));

@@ -4,15 +4,18 @@ import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 const ENTER_MS = 300;
 const DISMISS_MS = 220;
-/** The entrance begins by then, even if the window never says that it is up. */
+/**
+ * The animation starts after this time at the latest, even if the window never reports that it is
+ * shown.
+ */
 const LATEST_ENTER_MS = 500;
 
 type Stage = 'hidden' | 'entered' | 'dismissing';
 
 /**
- * A progress from 0 (hidden) to 1 (shown) for what stands in a modal window. Hand `enter` to the
- * window's `onShow`. Hiding through `visible` is immediate; `dismiss` fades out first and then calls
- * `onDismissed`, in which the owner clears `visible`.
+ * Animates the content of a modal window from 0 (hidden) to 1 (shown). Pass `enter` to the window's
+ * `onShow`. Setting `visible` to `false` hides the content at once. `dismiss` fades it out and then
+ * calls `onDismissed`, where the owner has to set `visible` to `false`.
  */
 export function useModalProgress(visible: boolean, onDismissed?: () => void) {
   const [progress] = useState(() => new Animated.Value(0));

@@ -6,7 +6,10 @@ import {
 } from '@/services/groups/privacy/privacy-gk';
 import { useAuth } from '@/state/chats';
 
-/** By which the members of a private group know the user. Null until it was read, and without an id. */
+/**
+ * The public key by which members of a private group know the user. `null` until it has been read,
+ * and if no group is given.
+ */
 export function useMySignPub(privateGroupId = ''): string | null {
   const { did } = useAuth();
   const isAsked = !!did && !!privateGroupId;

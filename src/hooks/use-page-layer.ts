@@ -8,13 +8,16 @@ export interface Box {
   height: number;
 }
 
-/** A layer that covers the whole page, and what stands where below it. */
+/** A layer that covers the whole page. It can tell the position of the views below it. */
 export function usePageLayer() {
   const layer = useRef<View>(null);
   return {
     layer,
 
-    /** Calls back with the place of a view in the layer, unless one of the two is gone. */
+    /**
+     * Calls `onFound` with a view's position in the layer. Does nothing if the view or the layer is
+     * gone.
+     */
     locate(view: View | null, onFound: (box: Box) => void): void {
       layer.current?.measureInWindow((left, top) =>
         view?.measureInWindow((x, y, width, height) =>

@@ -2,7 +2,9 @@ import { useSyncExternalStore } from 'react';
 import { Dimensions } from 'react-native';
 import { pageWidth } from '@/platform/views/page-width';
 
-/** Width of the app's pages, also after the phone was turned or the window changed. */
+/**
+ * The width of the app's pages. It is updated when the phone is turned or the window is resized.
+ */
 export const usePageWidth = (): number => useSyncExternalStore(subscribe, pageWidth);
 
 function subscribe(listener: () => void): () => void {

@@ -9,7 +9,7 @@ const [ME, FRIEND, STRANGER, NAMELESS, UNKNOWN] = [1, 2, 3, 4, 5].map(
 const contacts = new Map([
   [FRIEND.slice(7), { did: FRIEND, remark: ' 老林 ', nickname: '林晚秋' }],
   [NAMELESS.slice(7), { did: NAMELESS }],
-  // One's own remark doesn't count.
+  // A remark about one's own identity isn't used as a name.
   [ME.slice(7), { did: ME, remark: '备用机' }],
 ]);
 const cards = new Map([

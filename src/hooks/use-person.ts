@@ -18,7 +18,10 @@ function useIsOwn(): (did: MaybeDid) => boolean {
   return (did) => !!did && !!own && didHex(did) === didHex(own);
 }
 
-/** How a person is called here: by one's own remark, their nickname, their username or their DID. */
+/**
+ * The name under which the app shows a person: the user's remark, or else the nickname, the
+ * username or the DID.
+ */
 export function usePersonName(did: MaybeDid, fallback?: string | null): string {
   const own = useIsOwn()(did);
   const contact = useContact(own ? '' : (did ?? ''));
@@ -29,12 +32,18 @@ export function usePersonName(did: MaybeDid, fallback?: string | null): string {
   return personName(own ? profile : (contact ?? card), fallback ?? shortDid(did));
 }
 
-/** For lists and texts that name many people. Unknown ones get their names a little later. */
+/**
+ * For lists and texts that name many people. The names of unknown people are loaded, and appear a
+ * little later.
+ */
 export function usePersonNameResolver(): (did: MaybeDid) => string {
   return nameResolver(useIsOwn(), useContactMap(), useMyProfile(), usePeerCardsVersion());
 }
 
-/** Takes the version of the cards for a new function, as callers keep the names that one gave. */
+/**
+ * `_cardsVersion` isn't read. Its change makes the compiler create a new function, and so callers
+ * ask for the names again.
+ */
 function nameResolver(
   isOwn: (did: MaybeDid) => boolean,
   contacts: ReturnType<typeof useContactMap>,
@@ -51,11 +60,11 @@ function nameResolver(
 }
 
 interface AvatarOptions {
-  /** Whether the person's profile may be asked for. */
+  /** Whether the person's profile may be requested from the network. */
   fetchPeer?: boolean;
 }
 
-/** Spread the result into `Avatar`. */
+/** The result contains the props for `Avatar`. */
 export function usePersonAvatar(did: MaybeDid, { fetchPeer = true }: AvatarOptions = {}) {
   const own = useIsOwn()(did);
   const profile = useMyProfile();

@@ -6,18 +6,18 @@ import { useMediaLibraryAccess } from './use-media-library-access';
 
 const PAGE = 60;
 
-/** Of most downloaded pictures Android doesn't know when they were taken, and would list them last. */
+/** Android doesn't know when most downloaded pictures were taken, and would list them last. */
 const SORT_BY = mediaAlbumPlatform === 'ios' ? 'creationTime' : 'modificationTime';
 
 interface Library {
-  /** Of the access under which the photos were read. */
+  /** The `revision` of the access with which the photos were read. */
   revision: number;
   photos: MediaAsset[];
   cursor?: string;
   hasMore: boolean;
 }
 
-/** The photos of the phone's library as far as the app may see them, the newest first. */
+/** The photos of the phone's library that the app may see, newest first. */
 export function useRecentPhotos(onDenied: () => void) {
   const { status, revision, isCurrent } = useMediaLibraryAccess('avatar', { onDenied });
   const isReadable = status === 'all' || status === 'limited';
@@ -43,7 +43,7 @@ export function useRecentPhotos(onDenied: () => void) {
 
   const loadFirst = useEffectEvent(() => load());
   useEffect(() => {
-    // Each revision begins from the top.
+    // When the access has changed, the list is read again from the beginning.
     if (isReadable && revision) void loadFirst();
   }, [isReadable, revision]);
 
@@ -54,7 +54,7 @@ export function useRecentPhotos(onDenied: () => void) {
       if (isFresh && library.hasMore) void load(library);
     },
 
-    /** The file of a photo, unless it may no longer be read. */
+    /** The address of a photo's file. `null` if the app may no longer read it. */
     async fileOf({ id }: MediaAsset): Promise<string | null> {
       if (!isFresh || !isCurrent(revision)) return null;
       const file = await mediaFileUri(id).catch(logFailure('[AvatarSourceSheet] 读取照片失败:'));

@@ -4,18 +4,20 @@ import { useRouteParams } from '@/hooks/use-route-params';
 import type { Conversation } from '@/services/chat/chat-records';
 import { useConversation } from '@/state/chats';
 
-/** The conversation that the screen's address names. */
+/** The conversation in the screen's address. */
 export function useRouteConversation(parameter: 'id' | 'convId' = 'id'): Conversation | undefined {
   const { [parameter]: id = '' } = useRouteParams<'id' | 'convId'>();
   const navigation = useNavigation<{ setParams(params: Record<string, string>): void }>();
   const conversation = useConversation(id);
   const lastingId = conversation?.id ?? id;
 
-  // An id from before the chats were read wouldn't outlive a reload of the page.
+  // Before the chats are loaded, a conversation can have a temporary id, which would be unknown
+  // after a reload. So the address gets the final id.
   useEffect(() => {
     if (lastingId === id) return;
-    // The browser's history brings the old id back. Changed before the router has taken note of
-    // that step, the address would count as a step of the app's own, and the browser take a second.
+    // The browser's history can bring the old id back. The address is changed a moment later: if
+    // the router hasn't handled that step yet, it would take the change for a new step, and the
+    // browser would need a second for it.
     const timer = setTimeout(() => navigation.setParams({ [parameter]: lastingId }));
     return () => clearTimeout(timer);
   }, [navigation, parameter, id, lastingId]);

@@ -1,8 +1,8 @@
 import { useLocalSearchParams } from 'expo-router';
 
 /**
- * What the screen's address says. Anybody can write one, and of a parameter that it names twice the
- * router makes a list, where screens expect a text: the first counts.
+ * The parameters in the screen's address. Anybody can write an address. If it contains a parameter
+ * twice, the router returns a list, but screens expect a text. So only the first one is used.
  */
 export function useRouteParams<Name extends string>(): Partial<Record<Name, string>> {
   const params = Object.entries(useLocalSearchParams());

@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
 
-/** Aborted when the screen has gone, after which nothing that it began may show. */
+/**
+ * Aborts when the screen closes. Work that the screen has started must not show anything after
+ * that.
+ */
 export function useScreenSignal(): AbortSignal {
   const [open] = useState(() => new AbortController());
   useEffect(() => () => open.abort(), [open]);

@@ -3,12 +3,14 @@ import { Animated, PanResponder, type PanResponderGestureState } from 'react-nat
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 interface Options {
-  /** How much lower the sheet stands before it is pulled up. */
+  /** How much lower the sheet is before the user pulls it up. */
   drop: number;
   onClose: () => void;
 }
 
-/** Moves a sheet between two heights by dragging. From the lower one it can be dragged away. */
+/**
+ * Lets the user drag a sheet between two heights. From the lower one, dragging it down closes it.
+ */
 export function useSheetDrag({ drop, onClose }: Options) {
   const [offset] = useState(() => new Animated.Value(drop));
   const isExpanded = useRef(false);
@@ -47,7 +49,7 @@ export function useSheetDrag({ drop, onClose }: Options) {
         ...drag,
         onMoveShouldSetPanResponder: (_, { dy }) => Math.abs(dy) > 4,
       }).panHandlers,
-      /** Only where the list itself has nothing to scroll. */
+      /** Dragging the list moves the sheet only if the list is scrolled to its top. */
       list: PanResponder.create({
         ...drag,
         onMoveShouldSetPanResponderCapture: (_, { dx, dy }) =>

@@ -3,18 +3,18 @@ import { useEffect, useRef, useState } from 'react';
 interface Shown {
   message: string;
   kind: 'ok' | 'err';
-  /** From the start of the fade-in to the start of the fade-out. */
+  /** In milliseconds, from the start of the fade-in to the start of the fade-out. */
   duration: number;
-  /** The same words said again are another toast. */
+  /** Makes a repeated message a new toast. */
   count: number;
 }
 
 type Look = Partial<Pick<Shown, 'kind' | 'duration'>>;
 
-/** Longer than a toast takes to fade out. */
+/** Longer than a toast's fade-out. */
 const FADE_MS = 300;
 
-/** The props for a screen's `Toast`, and the function that shows another in its place. */
+/** Returns the props for a screen's `Toast`, and the function that shows a message in it. */
 export function useToast(usualMs = 1200) {
   const [toast, setToast] = useState<Shown>();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -31,8 +31,8 @@ export function useToast(usualMs = 1200) {
 
 export type ShowToast = ReturnType<typeof useToast>[1];
 
-/** For a sentence that nothing else on the page says. */
+/** The duration for a sentence that appears nowhere else on the page. */
 export const NOTICE_MS = 2400;
 
-/** For what went wrong: it takes longer to read. */
+/** For errors, which take longer to read. */
 export const FAILURE = { kind: 'err', duration: 2000 } as const;

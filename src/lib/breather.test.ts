@@ -23,7 +23,7 @@ test('all work shares one slice, then waits for the next turn', async () => {
   endTurn();
   await Promise.all(works);
 
-  // Time in which the work had let go of the thread doesn't count.
+  // Time during which the thread was free doesn't count.
   endTurn();
   await nextTurn();
   time += 100;

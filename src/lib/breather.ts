@@ -1,14 +1,17 @@
 import { nextTurn } from '@/platform/next-turn';
 
-/** A message that comes in needs the thread several times, and may wait so long each time. */
+/**
+ * How long work may hold the thread without a break. Handling an incoming message needs the thread
+ * several times, and may have to wait this long each time.
+ */
 const SLICE_MS = 1;
 
 /**
- * For long work in small steps. Await it between them: it lets others have the thread whenever the
- * steps have held it for a while, and costs nothing otherwise.
+ * Keeps long work from blocking the thread. Await the returned function between small steps: if the
+ * steps have held the thread for a while, it lets other work run first. Otherwise it costs nothing.
  */
 export function createBreather({ now = () => performance.now(), pause = nextTurn } = {}) {
-  /** Also ends when the work lets go of the thread by itself. */
+  /** The current period of work. It also ends if the work releases the thread by itself. */
   let slice: { start: number; over: Promise<void> } | undefined;
 
   function currentSlice() {
@@ -29,5 +32,8 @@ export function createBreather({ now = () => performance.now(), pause = nextTurn
   };
 }
 
-/** For all that nobody is waiting for: however much of it runs at once, it shares one slice. */
+/**
+ * For all background work. All of it shares one period, so many tasks at once hold the thread no
+ * longer than one.
+ */
 export const breathe = createBreather();

@@ -14,9 +14,9 @@ const LONG_WEEKDAYS = [
   '星期六',
 ] as const;
 
-/** Times are milliseconds since the epoch; days and hours are those of the phone's time zone. */
+/** Times are in milliseconds since the epoch. Days and hours are in the phone's time zone. */
 export function createTimeFormatters(t: Translate, now: () => number) {
-  /** The words of the last seven days; older times give `null`. */
+  /** "Yesterday" or the weekday for the last seven days. `null` for older times. */
   function recentDay(time: number, at: number, weekdays: readonly string[]): string | null {
     const days = daysBetween(time, at);
     if (days === 1) return t('昨天');
@@ -31,13 +31,13 @@ export function createTimeFormatters(t: Translate, now: () => number) {
   const olderDay = (time: number, at: number, pattern: string) =>
     date(time, sameYear(time, at) ? '{m}月{d}日' : pattern);
 
-  /** For the rows of lists: the time of today, or else the day. */
+  /** For rows in lists. Gives the time for today, and the day for everything earlier. */
   function formatListTime(time: number, at = now()): string {
     if (daysBetween(time, at) <= 0) return formatClockTime(time);
     return recentDay(time, at, WEEKDAYS) ?? olderDay(time, at, '{y}/{m}/{d}');
   }
 
-  /** Stands above the first message of a day. */
+  /** The line above the first message of a day. */
   function formatDaySeparator(time: number, at = now()): string {
     if (daysBetween(time, at) <= 0) return t('今天');
     return recentDay(time, at, LONG_WEEKDAYS) ?? olderDay(time, at, '{y}年{m}月{d}日');
@@ -59,13 +59,13 @@ export function createTimeFormatters(t: Translate, now: () => number) {
   };
 }
 
-/** "9:05" */
+/** For example "9:05". */
 function formatBubbleTime(time: number): string {
   const date = new Date(time);
   return `${date.getHours()}:${twoDigits(date.getMinutes())}`;
 }
 
-/** "09:05" */
+/** For example "09:05". */
 const formatClockTime = (time: number): string => formatBubbleTime(time).padStart(5, '0');
 
 const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
@@ -74,6 +74,9 @@ const sameDay = (a: number, b: number): boolean => midnight(a) === midnight(b);
 
 const sameYear = (a: number, b: number) => new Date(a).getFullYear() === new Date(b).getFullYear();
 
-/** Below 0 for a later day. Rounded, because clocks change: some days have 23 or 25 hours. */
+/**
+ * Negative if `time` is on a later day than `at`. The result is rounded because days with a clock
+ * change have 23 or 25 hours.
+ */
 export const daysBetween = (time: number, at: number): number =>
   Math.round((midnight(at) - midnight(time)) / DAY_MS);

@@ -1,4 +1,7 @@
-/** A promise that somebody else settles. Older browsers and Node 20 lack `Promise.withResolvers`. */
+/**
+ * A promise that can be settled from outside. Older browsers and Node 20 lack
+ * `Promise.withResolvers`.
+ */
 export interface Deferred<T> {
   promise: Promise<T>;
   resolve(value: T): void;

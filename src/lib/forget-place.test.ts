@@ -2,7 +2,7 @@ import { crc32 } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { forgetPlace } from './forget-place';
 
-/** A turned picture with its place: a latitude of 48° 51′ 24″ north. */
+/** A rotated photo that contains its location: a latitude of 48° 51′ 24″ north. */
 function photo(isLittle: boolean): Uint8Array {
   const notes = new DataView(new ArrayBuffer(92));
   notes.setUint16(0, isLittle ? 0x4949 : 0x4d4d);
@@ -50,7 +50,8 @@ test.each([true, false])('a photo keeps all but its place (little-endian: %s)', 
 
 test('a photo whose place is said to lie where something else does stays turned', () => {
   const before = photo(true);
-  // Of the 92 bytes of notes, the list with how it is turned begins at 8.
+  // The metadata has 92 bytes, and its first list begins at 8. None of these addresses leads to a
+  // list of location data.
   for (const address of [0, 8, 9, 200]) {
     const odd = before.with(18 + 8 + 2 + 12 + 8, address);
     const after = odd.slice();
@@ -68,7 +69,7 @@ test('of a damaged photo nothing else is lost, and nothing fails', () => {
 });
 
 const XMP = '<x:xmpmeta><rdf:Description exif:GPSLatitude="48,12.5N"/></x:xmpmeta>';
-/** The notes of the photo above, without the file around them. */
+/** The metadata of the photo above, without the rest of the file. */
 const NOTES = [...photo(true).subarray(18, 110)];
 const bytesOf = (...parts: (string | readonly number[])[]) =>
   parts.flatMap((part) => (typeof part === 'string' ? [...Buffer.from(part)] : part));
@@ -105,7 +106,7 @@ test.each([
   forgetPlace(after);
   const left = Buffer.from(after).toString('latin1');
   expect(left).not.toMatch(/GPS|48,12/);
-  // The first of the three numbers of the latitude.
+  // The first of the latitude's three numbers.
   expect(left).not.toContain(String.fromCharCode(48, 0, 0, 0, 1, 0, 0, 0));
   expect(after.length).toBe(file.length);
   if (file[0] !== 0x89) return;

@@ -1,15 +1,15 @@
 import { forgetPlaceInMarkup, forgetPlaceInNotes } from './place-notes';
 
-// A picture's notes come in two kinds, the camera's own ("Exif") and a text ("XMP"), and each kind of
-// file keeps them elsewhere. All else of it stays as it is.
+// Pictures have two kinds of metadata: the camera's own ("Exif") and a text ("XMP"). Each file
+// format stores them in another way. The rest of the file isn't changed.
 
 const PNG = '\x89PNG\r\n\x1a\n';
-/** Texts of a PNG in which programs hide either kind, packed or in digits. */
+/** PNG text chunks in which programs store Exif or XMP data, compressed or as hex digits. */
 const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/i;
-/** A kind of part that no program knows, and that all may skip. */
+/** A chunk type that no program uses. Readers skip unknown types like this one. */
 const UNKNOWN_PART = 'blAn';
 
-/** Blanks out where a JPEG, PNG or WebP was taken, in place. */
+/** Removes the location from a JPEG, PNG or WebP by overwriting it with blanks. */
 export function forgetPlace(file: Uint8Array): void {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
   try {
@@ -17,12 +17,12 @@ export function forgetPlace(file: Uint8Array): void {
     else if (textAt(file, 0, 8) === PNG) cleanPng(file, view);
     else if (textAt(file, 0, 4) === 'RIFF' && textAt(file, 8, 4) === 'WEBP') cleanWebP(file, view);
   } catch {
-    // It ends too early: nobody else reads what follows either.
+    // The file is incomplete. Other programs can't read the rest either.
   }
 }
 
 function cleanJpeg(file: Uint8Array, view: DataView): void {
-  // The notes come before the picture.
+  // The metadata comes before the picture, which begins with the marker 0xffda.
   for (let start = 2; view.getUint16(start) !== 0xffda; ) {
     const end = start + 2 + view.getUint16(start + 2);
     const part = file.subarray(start + 4, end);
@@ -34,7 +34,7 @@ function cleanJpeg(file: Uint8Array, view: DataView): void {
   }
 }
 
-/** Each part ends with a sum, without which some programs refuse the whole picture. */
+/** Each PNG chunk ends with a checksum. If it is wrong, some programs refuse the whole picture. */
 function cleanPng(file: Uint8Array, view: DataView): void {
   for (let start = PNG.length; start < file.length; ) {
     const length = view.getUint32(start);
@@ -60,7 +60,7 @@ function cleanWebP(file: Uint8Array, view: DataView): void {
     const kind = textAt(file, start, 4);
     const length = view.getUint32(start + 4, true);
     const part = file.subarray(start + 8, start + 8 + length);
-    // Some programs put the beginning of a JPEG's before it.
+    // Some programs put the "Exif" header of a JPEG before the data.
     if (kind === 'EXIF')
       forgetPlaceInNotes(textAt(part, 0, 4) === 'Exif' ? part.subarray(6) : part);
     if (kind === 'XMP ') forgetPlaceInMarkup(part);
@@ -71,7 +71,7 @@ function cleanWebP(file: Uint8Array, view: DataView): void {
 const textAt = (bytes: Uint8Array, start: number, length: number): string =>
   String.fromCharCode(...bytes.subarray(start, start + length));
 
-/** CRC-32, bit by bit: notes are short. */
+/** Computes CRC-32 bit by bit, which is fast enough for short metadata. */
 function sumOf(bytes: Uint8Array): number {
   let sum = 0xffffffff;
   for (const byte of bytes) {

@@ -1,6 +1,6 @@
 const UNITS = ['KB', 'MB', 'GB', 'TB'];
 
-/** "1.3 KB", "25.0 MB", "512 MB". */
+/** For example "1.3 KB", "25.0 MB" or "512 MB". */
 export function formatBytes(bytes: number | undefined): string {
   if (!bytes || !(bytes > 0)) return '0 B';
   if (bytes < 1024) return `${bytes} B`;

@@ -1,5 +1,6 @@
-// Extended grapheme clusters as Unicode Standard Annex #29 defines them, written as one regular
-// expression. Not every phone has a segmenter, and those that exist join marks to lone surrogates.
+// Finds extended grapheme clusters, as Unicode Standard Annex #29 defines them, by one regular
+// expression. Not every phone has `Intl.Segmenter`, and existing ones attach marks to lone
+// surrogates.
 
 const EXTEND = '[\\p{Grapheme_Extend}\\p{Emoji_Modifier}\\u200D]';
 const SPACING_MARK =
@@ -8,19 +9,19 @@ const SPACING_MARK =
 const PREPENDED =
   '\\u0600-\\u0605\\u06DD\\u070F\\u0890\\u0891\\u08E2\\u0D4E\\u{110BD}\\u{110CD}\\u{111C2}\\u{111C3}\\u{113D1}\\u{1193F}\\u{11941}\\u{11A84}-\\u{11A89}\\u{11D46}\\u{11F02}';
 
-/** A lone surrogate counts as one: it joins nothing. */
+/** Lone surrogates are included, because nothing may be attached to them. */
 const CONTROL = '[\\p{Cc}\\p{Cf}\\p{Cs}\\p{Zl}\\p{Zp}]';
 const NO_CONTROL = `(?:${EXTEND}|[${PREPENDED}]|(?!${CONTROL})[^])`;
 
 const LEAD = '[\\u1100-\\u115F\\uA960-\\uA97C]';
 const VOWEL = '[\\u1160-\\u11A7\\uD7B0-\\uD7C6]';
 const TAIL = '[\\u11A8-\\u11FF\\uD7CB-\\uD7FB]';
-/** Whole syllables; every 28th has no final consonant yet, and so can take vowels. */
+/** Complete Korean syllables. Every 28th has no final consonant, so more vowels can follow it. */
 const SYLLABLE = '[\\uAC00-\\uD7A3]';
 const OPEN_SYLLABLE = `[${Array.from({ length: 399 }, (_, i) => String.fromCharCode(0xac00 + i * 28)).join('')}]`;
 const HANGUL = `${LEAD}*(?:${OPEN_SYLLABLE}${VOWEL}*|${SYLLABLE}|${VOWEL}+)${TAIL}*|${LEAD}+|${TAIL}+`;
 
-/** Indian consonants that a sign between them makes one letter. */
+/** Indian consonants that form one character if a linking sign is between them. */
 const LINKED =
   '[\\u0915-\\u0939\\u0958-\\u095F\\u0978-\\u097F\\u0995-\\u09A8\\u09AA-\\u09B0\\u09B2\\u09B6-\\u09B9\\u09DC\\u09DD\\u09DF\\u09F0\\u09F1\\u0A95-\\u0AA8\\u0AAA-\\u0AB0\\u0AB2\\u0AB3\\u0AB5-\\u0AB9\\u0AF9\\u0B15-\\u0B28\\u0B2A-\\u0B30\\u0B32\\u0B33\\u0B35-\\u0B39\\u0B5C\\u0B5D\\u0B5F\\u0B71\\u0C15-\\u0C28\\u0C2A-\\u0C39\\u0C58-\\u0C5A\\u0D15-\\u0D3A]';
 const LINK = '[\\u094D\\u09CD\\u0ACD\\u0B4D\\u0C4D\\u0D4D]';
@@ -35,7 +36,10 @@ const CLUSTER = new RegExp(
   'gu',
 );
 
-/** What a reader takes for one character each. Read on demand, so callers can stop early. */
+/**
+ * Splits a text into what readers see as single characters. It is a generator, so callers can stop
+ * early.
+ */
 export function* splitGraphemes(text: string): Generator<string, void> {
   for (const [cluster] of text.matchAll(CLUSTER)) yield cluster;
 }

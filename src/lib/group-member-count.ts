@@ -20,7 +20,9 @@ const ARABIC: Words = {
   other: 'عضو',
 };
 
-/** "12 名成员". Russian and Arabic have a word of their own for nearly every number. */
+/**
+ * For example "12 名成员". Russian and Arabic need several forms of the word for different numbers.
+ */
 export function formatGroupJoinPreviewMembers(
   count: number,
   locale: string,
@@ -28,7 +30,7 @@ export function formatGroupJoinPreviewMembers(
 ): string {
   const n = Number.isFinite(count) ? Math.max(0, Math.trunc(count)) : 0;
   if (locale === 'ru') return `${n} ${RUSSIAN[pluralOf(n, locale)]}`;
-  // Set apart, or else the number would stand on the wrong side of the word.
+  // The isolating marks keep the number on the correct side of the Arabic word.
   if (locale === 'ar') return `\u2068${n}\u2069 ${ARABIC[pluralOf(n, locale)]}`;
   return t('{n} 名成员', { n });
 }
@@ -37,7 +39,7 @@ function pluralOf(n: number, locale: string): Intl.LDMLPluralRule {
   try {
     return new Intl.PluralRules(locale).select(n);
   } catch {
-    // Script engines of phones may know no plurals.
+    // Not every phone has `Intl.PluralRules`, so these rules replace it.
     return locale === 'ru' ? russianPlural(n) : arabicPlural(n);
   }
 }

@@ -1,2 +1,2 @@
-/** For the log: whoever has a presigned address may use it. */
+/** Removes addresses from a text for the log, because anybody could use a presigned one. */
 export const hideUrls = (text: string): string => text.replace(/https?:\/\/[^\s)]*/gi, '[url]');

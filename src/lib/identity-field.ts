@@ -1,17 +1,18 @@
 import { isEmojiPresentation, isExtendedPictographic, splitGraphemes } from './graphemes';
 
-// Names are limited by the room they take on screen, in input units: 2 for what is drawn wide, 1 for
-// anything else that a reader takes for one character.
+// The length of names is limited by their width on the screen. A wide character counts as 2 units,
+// every other visible character as 1.
 
 export const NICKNAME_MAX_UNITS = 20;
 export const CONTACT_REMARK_MAX_UNITS = 24;
 
-/** More than the sound of any word takes that is chosen in one go. */
+/** Extra room for the phonetic spelling of a word that is being typed. No word needs more. */
 const SOUND_UNITS = 12;
 
 /**
- * East Asian Width "Wide" and "Fullwidth" after Unicode Standard Annex #11, which regular
- * expressions don't know, but for what emoji cover. Unassigned places between them are taken along.
+ * Characters that are drawn wide: East Asian Width "Wide" and "Fullwidth" in Unicode Standard Annex
+ * #11. Regular expressions have no property for them. Emoji are handled elsewhere. Unassigned
+ * characters in between are included.
  */
 const WIDE =
   /^[\u1100-\u115F\u2329\u232A\u2630-\u2637\u268A-\u268F\u2E80-\u303E\u3041-\u3247\u3250-\uA4C6\uA960-\uA97C\uAC00-\uD7A3\uF900-\uFAFF\uFE10-\uFE19\uFE30-\uFE6B\uFF01-\uFF60\uFFE0-\uFFE6\u{16FE0}-\u{1B2FF}\u{1D300}-\u{1D376}\u{1F200}-\u{1F2FF}\u{20000}-\u{3FFFD}]/u;
@@ -20,7 +21,7 @@ export function identityFieldLength(text: string): number {
   return lengthOf([...splitGraphemes(text)]);
 }
 
-/** Never cuts through what a reader takes for one character. */
+/** Cuts a text to the given width, without splitting a visible character. */
 export function limitIdentityField(text: string, budget: number): string {
   let kept = '';
   let units = 0;
@@ -33,12 +34,13 @@ export function limitIdentityField(text: string, budget: number): string {
 }
 
 /**
- * What a text field keeps when somebody has typed or pasted. Only the inserted part is cut, and the
- * text around it stays.
+ * Limits the text of a field after the user has typed or pasted. Only the inserted part is cut, not
+ * the text around it.
  */
 export function limitIdentityFieldEdit(before: string, after: string, budget: number): string {
   const length = identityFieldLength(after);
-  // Names from other devices may be too long already; these can be shortened step by step.
+  // Names from other devices may already be too long. The user has to be able to shorten them step
+  // by step.
   if (length <= budget || length < identityFieldLength(before)) return after;
 
   const old = [...splitGraphemes(before)];
@@ -56,8 +58,9 @@ export function limitIdentityFieldEdit(before: string, after: string, budget: nu
 }
 
 /**
- * The same for languages whose input methods first write how a word sounds: "zhong" takes more room
- * than 中, and cutting it would end the choice. Such a text may run over until the field is left.
+ * Like `limitIdentityFieldEdit`, but while a Chinese word is being typed, its phonetic spelling may
+ * exceed the limit: "zhong" is wider than 中, and cutting it would stop the input. The text is cut
+ * when the field loses the focus.
  */
 export function limitIdentityFieldTyping(before: string, after: string, budget: number): string {
   const hasSounds = [...splitGraphemes(after)].some((cluster) => WIDE.test(cluster));
@@ -71,7 +74,7 @@ function unitsOf(cluster: string): number {
   const first = cluster.codePointAt(0) ?? 0;
   const isWide =
     isEmojiPresentation(first) ||
-    // Drawn as an emoji, or as a key of a keyboard.
+    // These marks draw the character as an emoji or as a keycap.
     /[\uFE0F\u20E3]/.test(cluster) ||
     (cluster.includes('\u200D') && isExtendedPictographic(first)) ||
     WIDE.test(cluster);

@@ -1,8 +1,9 @@
-// Gestures call these for every movement, on phones in the thread that draws. That thread gets each
-// function by itself, so they import nothing, and say so with "worklet".
+// Gestures call these functions for every movement, on phones in the thread that draws. Each
+// function is copied there on its own. So it is marked with "worklet", and this file imports
+// nothing.
 
-// Lengths are points, measured from the middle of the viewport, and content is fitted into it.
-// At a zoom, a point p of the content is shown at offset + scale * p.
+// Lengths are in points from the middle of the viewport. At a zoom of 1 the content fits into the
+// viewport. A point p of the content appears at offset + scale * p.
 
 interface Point {
   x: number;
@@ -27,7 +28,10 @@ export function clampImageZoom(scale: number): number {
   return Math.min(MAX_IMAGE_ZOOM, Math.max(MIN_IMAGE_ZOOM, scale));
 }
 
-/** Content that could fill the viewport never shows a gap. Only the ratio of its sides matters. */
+/**
+ * Limits the offset so that no gap appears beside content that is large enough to fill the
+ * viewport. Only the ratio of the content's sides matters.
+ */
 export function clampImageOffset(
   offset: Point,
   scale: number,
@@ -47,7 +51,7 @@ export function clampImageOffset(
   };
 }
 
-/** What lay under the fingers when they began stays under them, unless an edge holds it back. */
+/** Zooms so that the point between the fingers stays under them, unless an edge prevents it. */
 export function zoomImageAtFocal(
   start: Zoom & { focal: Point },
   nextScale: number,
@@ -65,5 +69,5 @@ export function zoomImageAtFocal(
   return { scale, offset: clampImageOffset(offset, scale, viewport, content) };
 }
 
-/** Up to here a zoom counts as none once the fingers are gone. */
+/** If the fingers leave at this zoom or less, the picture returns to its normal size. */
 export const ZOOM_AT_REST = 1.01;

@@ -1,10 +1,10 @@
-/** Works on all items, on at most so many at once. */
+/** Runs the work for all items, with a limited number at the same time. */
 export async function inParallel<Item>(
   limit: number,
   items: readonly Item[],
   work: (item: Item) => Promise<unknown>,
 ): Promise<void> {
-  // The workers share one iterator, so each takes the next that is left.
+  // The workers share one iterator, so each of them takes the next free item.
   const left = items.values();
   const worker = async () => {
     for (const item of left) await work(item);

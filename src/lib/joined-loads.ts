@@ -1,7 +1,7 @@
 export interface LoadOptions {
-  /** Whoever leaves by it gets an error at once. */
+  /** If a caller's signal aborts, that caller gets an error at once. */
   signal?: AbortSignal;
-  /** From 0 to 1, never less than before. */
+  /** Gets the progress from 0 to 1. It never decreases. */
   onProgress?(progress: number): void;
 }
 
@@ -13,8 +13,8 @@ interface Load<T> {
 }
 
 /**
- * Whoever asks for what is being loaded already joins in and sees how far it is. The load is given
- * up when the last of them has left.
+ * Shares loads between callers. A second caller for the same key gets the running load and its
+ * progress. A load is cancelled when its last caller has left.
  */
 export function createJoinedLoads<T>(cancelled: () => Error) {
   const loads = new Map<string, Load<T>>();
@@ -27,12 +27,12 @@ export function createJoinedLoads<T>(cancelled: () => Error) {
       load.progress = Math.max(load.progress, progress);
       for (const caller of load.callers) caller.onProgress?.(load.progress);
     };
-    // The load is in the table before it begins.
+    // `run` starts a moment later, because its progress needs the entry in `loads`.
     const result = Promise.resolve().then(() => run({ signal, onProgress }));
     const load: Load<T> = { result, controller, callers: new Set(), progress: 0 };
     loads.set(key, load);
     const end = () => {
-      // Another may have taken its place.
+      // A newer load may have replaced this one.
       if (loads.get(key) === load) loads.delete(key);
     };
     result.then(end, end);

@@ -1,4 +1,6 @@
-/** What a token says. Nobody here checks its signature: that is up to the server that takes it. */
+/**
+ * Reads a token's content without checking its signature. The server that gets the token checks it.
+ */
 export function decodeJwtPayload(jwt: string): Record<string, unknown> | undefined {
   try {
     const base64 = (jwt.split('.')[1] ?? '').replaceAll('-', '+').replaceAll('_', '/');
@@ -15,12 +17,12 @@ interface JwtClaims {
   email?: string;
   name?: string;
   sub?: string;
-  /** The first, where there are several. */
+  /** If the token has several audiences, this is the first one. */
   aud?: string;
   iss?: string;
 }
 
-/** Those that name a person and an app. Whatever isn't a text is left out. */
+/** Reads the claims that identify the person and the app. Values that aren't texts are left out. */
 export function decodeJwtClaims(jwt: string): JwtClaims {
   const { email, name, sub, iss, aud } = decodeJwtPayload(jwt) ?? {};
   const claims = { email, name, sub, iss, aud: Array.isArray(aud) ? aud[0] : aud };

@@ -1,4 +1,7 @@
-/** Runs the tasks of one key one after another, like `createQueue`, and those of others beside them. */
+/**
+ * Runs tasks with the same key one after another, like `createQueue`. Tasks with different keys run
+ * at the same time.
+ */
 export function createKeyedQueue() {
   const last = new Map<string, Promise<unknown>>();
 

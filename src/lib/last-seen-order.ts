@@ -9,15 +9,15 @@ const WEIGHTS: Record<string, number> = {
   earlier: 5,
 };
 
-/** Of whoever doesn't show when they were here. */
+/** The weight of people who hide when they were last online. They come last. */
 export const UNKNOWN_WEIGHT = 6;
 
 export interface LastSeenSortKey {
-  /** Different for each item. */
+  /** A unique key, so that the order is always the same. */
   key: string;
   name: string;
   presence?: PeerPresence;
-  /** Milliseconds: the last message. */
+  /** The time of the last message in milliseconds. */
   lastTs?: number;
 }
 
@@ -26,7 +26,7 @@ export const presenceWeight = (presence: PeerPresence | undefined): number =>
 
 const byPinyin = new Intl.Collator('zh-Hans-CN');
 
-/** Whoever was here last comes first; of equals, whoever one wrote with last. */
+/** Sorts people by when they were last online, and then by the last message with them. */
 export const cmpByLastSeen = (a: LastSeenSortKey, b: LastSeenSortKey): number =>
   presenceWeight(a.presence) - presenceWeight(b.presence) ||
   (b.lastTs ?? -1) - (a.lastTs ?? -1) ||

@@ -1,4 +1,4 @@
-/** Fails with the given error when the time is over. What was waited for goes on. */
+/** Rejects with the given error if the time is over. The awaited work itself isn't cancelled. */
 export async function limitTime<T>(
   promise: Promise<T>,
   ms: number,

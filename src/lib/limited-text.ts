@@ -1,9 +1,12 @@
 import { CodedError } from './errors';
 
-/** Far more than an honest server ever says at once, and far less than a phone's memory. */
+/** Far more than an honest server ever sends at once, but little enough for a phone's memory. */
 const MOST_BYTES = 32 * 1024 * 1024;
 
-/** The text of an answer, unless it is longer: whoever sends without end would end the app. */
+/**
+ * Reads the text of a response, and rejects if it is too long. An endless response would otherwise
+ * crash the app.
+ */
 export async function limitedText(
   response: Pick<Response, 'body' | 'text'>,
   mostBytes = MOST_BYTES,

@@ -1,24 +1,32 @@
-/** Never part of a link: quotes, dashes, full-width marks and emoji follow without a space. */
+/**
+ * Characters that end a link. Quotes, dashes, full-width punctuation and emoji often follow it
+ * without a space.
+ */
 const ENDS = String.raw`\s<>"'\]«»—…\u201C-\u201F\u3000-\u303F\uFF00-\uFFEF\p{Extended_Pictographic}`;
-/** Thai, Japanese, Chinese and Korean: the sentence goes on without a space. */
+/**
+ * Thai, Japanese, Chinese and Korean letters. In these languages the sentence may continue directly
+ * after a link.
+ */
 const SPACELESS = String.raw`\u0E00-\u0E7F\u3040-\u9FFF\uAC00-\uD7AF`;
 
-/** Such text ends it, too, but for a part of the path that begins with it. */
+/**
+ * Letters of languages without spaces also end a link, unless a part of the path begins with them.
+ */
 const LINK = new RegExp(
   `https?://[^${ENDS}${SPACELESS}/]+(?:/(?:[${SPACELESS}][^${ENDS}/]*|[^${ENDS}${SPACELESS}/]*))*`,
   'giu',
 );
 
-/** Part of a link only where it goes on behind them. */
+/** These characters belong to a link only if more of it follows. */
 const CLOSING = /[.,;:!?–‘’،؛؟।]/;
 
 export interface LinkSegment {
   text: string;
-  /** Of a link: a web address, whatever the text says. */
+  /** The web address of a link, which may differ from the visible text. Missing for other text. */
   url?: string;
 }
 
-/** Cuts a text into links and what stands between them. Together the segments are the text. */
+/** Splits a text into links and other text. All segments joined give the original text. */
 export function linkifySegments(text: string): LinkSegment[] {
   const segments: LinkSegment[] = [];
   let end = 0;
@@ -34,7 +42,10 @@ export function linkifySegments(text: string): LinkSegment[] {
   return segments;
 }
 
-/** Without what belongs to the sentence around the link: its punctuation, and brackets that open outside. */
+/**
+ * Removes what belongs to the sentence around a link: final punctuation, and everything from a
+ * bracket that closes one before the link.
+ */
 function withoutSentence(run: string): string {
   let depth = 0;
   const outside = run.split('').findIndex((character) => {
@@ -47,16 +58,25 @@ function withoutSentence(run: string): string {
   return run.slice(0, end);
 }
 
-/** Looks no further than the first, which may lead nowhere: a stranger's text can hold thousands. */
+/**
+ * Checks only for the first match, which may not be a valid address. A text from a stranger could
+ * contain thousands.
+ */
 export const hasLink = (text: string): boolean => text.search(LINK) >= 0;
 
-/** Nothing else may be opened: in the browser an address of another kind can run a script. */
+/**
+ * Returns the address if it is a web address, otherwise `null`. Others must not be opened: in
+ * browsers they can run scripts.
+ */
 export function webAddress(text: string, base?: string): string | null {
   const url = parseUrl(text, base);
   return url && /^https?:$/.test(url.protocol) ? url.href : null;
 }
 
-/** No host is so long. Accents in one take their number squared, before it is refused. */
+/**
+ * Matches addresses with an impossibly long host. Parsing one with accents takes quadratic time
+ * before it is refused.
+ */
 const ENDLESS_HOST = /^(?:[a-z][a-z\d+.-]*:)?[\s/\\]*[^/\\?#]{1000}/i;
 
 export function parseUrl(text: string, base?: string): URL | null {

@@ -1,19 +1,21 @@
 import { logFailure } from './errors';
 
-/** Those who want to hear of something. One that fails is logged, and the others still hear of it. */
+/**
+ * Keeps a list of listeners. If one throws, the error is logged and the others are still called.
+ */
 export function createListeners<Values extends unknown[]>(failureText: string) {
   const listeners = new Set<(...values: Values) => void>();
 
   return {
-    /** Returns how to take it away again. */
+    /** Returns the function that removes the listener. */
     add(listener: (...values: Values) => void): () => void {
-      // The same function may come twice, and each time has an end of its own.
+      // If the same function is added twice, each entry can be removed separately.
       const entry = (...values: Values) => listener(...values);
       listeners.add(entry);
       return () => void listeners.delete(entry);
     },
 
-    /** Reaches those who are there now, but for those whom another takes away meanwhile. */
+    /** Calls the current listeners. One that is removed by another during the call is skipped. */
     tell(...values: Values): void {
       for (const listener of [...listeners]) {
         if (!listeners.has(listener)) continue;

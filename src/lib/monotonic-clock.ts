@@ -1,2 +1,2 @@
-/** Milliseconds that never jump, unlike every clock that can be set. They count from the start of the app. */
+/** Milliseconds since the start of the app. Unlike the system's clock, this one never jumps. */
 export const nowMonotonic = (): number => performance.now();

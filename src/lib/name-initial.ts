@@ -1,9 +1,8 @@
-/** In the order of an index bar. */
 export const INDEX_LETTERS: readonly string[] = [...'#ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
 
 /**
- * The character with which each letter begins in pinyin order, where those that sound alike go by their
- * strokes. No reading begins with I, U or V.
+ * The first Chinese character of each letter in pinyin order. Characters with the same sound are
+ * sorted by strokes. No pinyin begins with I, U or V.
  */
 export const PINYIN_ANCHORS: readonly (readonly [letter: string, anchor: string])[] = [
   ['A', '吖'],
@@ -31,7 +30,7 @@ export const PINYIN_ANCHORS: readonly (readonly [letter: string, anchor: string]
   ['Z', '帀'],
 ];
 
-/** Sorts Han characters by their reading. `null` where the engine can't. */
+/** Sorts Chinese characters by pinyin. `null` if the script engine can't. */
 const pinyin = createCollator();
 
 function createCollator(): Intl.Collator | null {
@@ -42,7 +41,10 @@ function createCollator(): Intl.Collator | null {
   }
 }
 
-/** The index letter of a name: Latin letters as they are, Han characters by their pinyin. */
+/**
+ * The index letter of a name: the letter itself for Latin names, the first letter of the pinyin for
+ * Chinese ones.
+ */
 export function nameInitial(name: string | null | undefined): string {
   const first = (name ?? '').trim().charAt(0);
   if (/[a-z]/i.test(first)) return first.toUpperCase();
@@ -63,7 +65,7 @@ export interface InitialSection<T> {
   data: T[];
 }
 
-/** Sections in the order of `INDEX_LETTERS`, each sorted by name. */
+/** Groups items into sections in the order of `INDEX_LETTERS`. Each section is sorted by name. */
 export function groupByInitial<T>(
   items: readonly T[],
   nameOf: (item: T) => string,

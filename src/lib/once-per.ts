@@ -1,4 +1,6 @@
-/** Computes once for each object, which must not change afterwards. */
+/**
+ * Computes a value once for each object and remembers it. The object must not change afterwards.
+ */
 export function oncePer<Key extends object, Value>(compute: (key: Key) => Value) {
   const known = new WeakMap<Key, { value: Value }>();
 

@@ -1,6 +1,6 @@
 /**
- * Whether a text that isn't in UTF-8 is Chinese, Russian or the like, where letters beyond ASCII
- * stand together. Among Western ones, most stand alone.
+ * Whether a text that isn't UTF-8 is probably Chinese, Russian or similar. In these, bytes beyond
+ * ASCII come in groups. In Western European texts most of them stand alone.
  */
 export function isPaired(bytes: Uint8Array): boolean {
   let balance = 0;

@@ -4,7 +4,10 @@ export interface NamedPerson {
   username?: string | null;
 }
 
-/** How a person is called here. The fallback is for those of whom nothing is known yet. */
+/**
+ * The name under which the app shows a person. The fallback is used if nothing is known about them
+ * yet.
+ */
 export function personName(person: NamedPerson | null | undefined, fallback: string): string {
   const username = person?.username?.trim();
   return (
@@ -12,15 +15,17 @@ export function personName(person: NamedPerson | null | undefined, fallback: str
   );
 }
 
-/** They turn the letters around, so that "exe.pdf" may be an "fdp.exe". */
+/**
+ * These characters change the direction of text, so that "exe.pdf" could really be an "fdp.exe".
+ */
 export const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 
-/** Some letters are blank as well. */
+/** Matches a visible character. The listed letters are drawn as blanks, so they don't count. */
 const VISIBLE = /[^\s\p{Cf}\u115F\u1160\u2800\u3164\uFFA0]/u;
 
 /**
- * A nickname of somebody else. Anybody can take any, so it mustn't pass for a username, turn the text
- * around it or be invisible.
+ * Cleans the nickname that another person has chosen. It must not look like a username, change the
+ * direction of the text around it, or be invisible.
  */
 export function chosenName(nickname: string): string {
   const name = nickname.replace(DIRECTION_MARKS, '').replace(/^[\s\p{Cf}@＠]+/u, '');

@@ -1,7 +1,10 @@
-/** A small file can hold more than a phone's memory. No camera makes larger pictures. */
+/**
+ * The largest picture that is drawn. A small file can unpack to more than a phone's memory, and no
+ * camera makes larger pictures.
+ */
 const MOST_PIXELS = 200_000_000;
 
-/** What may stand before the first tag of a text, whatever its encoding. */
+/** Bytes that may precede the first tag of a text in any encoding: blanks and byte-order marks. */
 const BLANK: ReadonlySet<number> = new Set([0, 9, 10, 13, 32, 0xef, 0xbb, 0xbf, 0xfe, 0xff]);
 
 interface Size {
@@ -10,22 +13,22 @@ interface Size {
 }
 
 /**
- * As a PNG, JPEG or WebP says it, without drawing it. Null for anything else, and for what would
- * be read here in another way than by those who draw it.
+ * Reads the size from the header of a PNG, JPEG or WebP, without decoding the picture. `null` for
+ * other files, and for those whose size other programs could read differently.
  */
 export function pictureSize(file: Uint8Array): Size | null {
   try {
     const view = new DataView(file.buffer, file.byteOffset, file.length);
     return sizeOfPng(view) ?? sizeOfWebP(view) ?? sizeOfJpeg(view);
   } catch {
-    // It ends too early.
+    // The file is incomplete.
     return null;
   }
 }
 
 /**
- * Whether a phone can draw the file without coming to an end. Phones also draw what consists of lines, and
- * a few of these can repeat each other a billion times.
+ * Whether a phone can draw the file within a reasonable time. Phones also draw vector graphics, in
+ * which a few lines can repeat each other a billion times.
  */
 export function isHarmlessPicture(file: Uint8Array): boolean {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
@@ -60,7 +63,7 @@ function sizeOfWebP(view: DataView): Size | null {
   }
 }
 
-/** The segment that holds the size comes after others, such as the camera's notes. */
+/** In a JPEG, other segments such as the camera's metadata come before the one with the size. */
 function sizeOfJpeg(view: DataView): Size | null {
   if (view.getUint16(0) !== 0xffd8) return null;
   let start = 2;
@@ -68,7 +71,7 @@ function sizeOfJpeg(view: DataView): Size | null {
     const marker = view.getUint8(start + 1);
     const holdsSize = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
     if (holdsSize) return { width: view.getUint16(start + 7), height: view.getUint16(start + 5) };
-    // Any number of these may stand before a marker.
+    // Any number of 0xff bytes may precede a marker.
     start += marker === 0xff ? 1 : 2 + view.getUint16(start + 2);
   }
   return null;
@@ -79,7 +82,10 @@ const sizeOfGif = (view: DataView): Size | null =>
     ? { width: view.getUint16(6, true), height: view.getUint16(8, true) }
     : null;
 
-/** A text that begins with a tag, perhaps packed. In photos of some phones a length stands in its place. */
+/**
+ * Whether the file is a vector graphic: a text that begins with a tag, possibly compressed. HEIC
+ * photos could look similar, but have "ftyp" at the fifth byte.
+ */
 function isDrawing(file: Uint8Array, view: DataView): boolean {
   if (file.length < 8 || textAt(view, 4, 4) === 'ftyp') return false;
   const isPacked = file[0] === 0x1f && file[1] === 0x8b;

@@ -1,31 +1,39 @@
 const GPS = 0x8825;
 
-/** Of a value, by the number of its type. */
+/** The bytes per value for each type number. */
 const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
 
-/** The last of the details that a place can have. */
+/** The highest id that an entry of the location data can have. */
 const LAST_DETAIL = 0x1f;
 
-/** How the names of its members call a place. */
+/** Matches the names of XMP fields that contain a location. */
 const PLACE = /gps|latitude|longitude|location|city|country|state/i;
 
 const BLANK = 0x20;
 
-/** Blanks out the place in a camera's notes, in place. Damaged ones stay: nobody else reads them either. */
+/**
+ * Removes the location from Exif data by overwriting it with blanks. Incomplete data isn't changed,
+ * as other programs can't read it either.
+ */
 export function forgetPlaceInNotes(notes: Uint8Array): void {
   try {
     blankPlace(notes);
   } catch {
-    // They end too early.
+    // The data is incomplete.
   }
 }
 
-/** Blanks out a text that tells a place, in any of a dozen spellings. */
+/**
+ * Clears the whole XMP text if it contains a location, because there are a dozen ways to write one.
+ */
 export function forgetPlaceInMarkup(text: Uint8Array): void {
   if (PLACE.test(new TextDecoder('latin1').decode(text))) text.fill(BLANK);
 }
 
-/** The notes are lists of entries with 12 bytes each, and larger values stand elsewhere. */
+/**
+ * Exif data consists of lists of entries with 12 bytes each. Values that don't fit into an entry
+ * are stored elsewhere.
+ */
 function blankPlace(notes: Uint8Array): void {
   const view = new DataView(notes.buffer, notes.byteOffset, notes.length);
   const isLittle = view.getUint16(0) === 0x4949;
@@ -35,7 +43,8 @@ function blankPlace(notes: Uint8Array): void {
   for (const entry of entriesAt(view.getUint32(4, isLittle))) {
     if (view.getUint16(entry, isLittle) !== GPS) continue;
     const place = view.getUint32(entry + 8, isLittle);
-    // Programs that move the list without its address leave that of something else.
+    // If a program has moved the location data without updating its address, something else is
+    // there now. It must not be cleared.
     if (view.getUint16(place + 2, isLittle) > LAST_DETAIL) continue;
     const details = entriesAt(place);
     const values = details.map((detail) => {

@@ -1,4 +1,7 @@
-/** Tells whether a press ends a run of `count`, in which each came soon enough after the one before. */
+/**
+ * Detects `count` presses in a row, each within `withinMs` of the one before. The returned function
+ * gives `true` for the last one.
+ */
 export function createPressRun(count: number, withinMs: number) {
   let run = 0;
   let last = 0;

@@ -4,11 +4,13 @@ export type PrivacyRule = 'msg' | 'call' | 'online';
 
 interface RuleText extends Record<PrivacyScope, string> {
   title: string;
-  /** Under the way to those who are allowed. */
+  /** Shown below the link to the list of allowed people. */
   note: string;
 }
 
-/** What each rule and its three choices say, for translation. */
+/**
+ * The texts of each rule and its three choices. They have to be translated before they are shown.
+ */
 export const PRIVACY_ITEM_TEXT: Record<PrivacyRule, RuleText> = {
   msg: {
     title: '谁可以给我发消息',
@@ -33,13 +35,13 @@ export const PRIVACY_ITEM_TEXT: Record<PrivacyRule, RuleText> = {
   },
 };
 
-/** Where the preferences keep the choice, and whom it then allows. */
+/** The preference that holds each rule's choice, and the one that holds the people on its list. */
 export const PRIVACY_FIELDS = {
   msg: { scope: 'whoCanMsg', list: 'msgAllowlist' },
   call: { scope: 'whoCanCall', list: 'callAllowlist' },
   online: { scope: 'whoCanSee', list: 'seeAllowlist' },
 } as const satisfies Record<PrivacyRule, { scope: keyof PrivacyPrefs; list: keyof PrivacyPrefs }>;
 
-/** The rule that an address names. */
+/** The rule for the name in a screen's address. */
 export const privacyRuleOf = (field: string | undefined): PrivacyRule =>
   field === 'call' || field === 'online' ? field : 'msg';

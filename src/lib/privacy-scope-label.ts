@@ -1,6 +1,6 @@
 import type { PrivacyScope } from '@/services/account/privacy-requests';
 
-/** For translation. */
+/** These texts have to be translated before they are shown. */
 export const PRIVACY_SCOPE_LABEL: Record<PrivacyScope, string> = {
   anyone: '任何人',
   contacts: '仅联系人',

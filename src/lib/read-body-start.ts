@@ -1,4 +1,4 @@
-/** At most so many bytes of an answer, whatever its server sends. The rest isn't fetched. */
+/** Reads at most the given number of bytes of a response. The rest isn't downloaded. */
 export async function readBodyStart(
   { body }: Pick<Response, 'body'>,
   most: number,

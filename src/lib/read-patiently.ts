@@ -5,8 +5,8 @@ import { pause } from './wait';
 const RETRIES_MS = [100, 500];
 
 /**
- * Reads again what can't be read for a moment. Many take a failure for an empty answer, and would then
- * make anew, or remove, what is there.
+ * Repeats a failed read after a moment. Callers often treat a failure as "nothing stored", and
+ * would then overwrite or delete existing data.
  */
 export async function readPatiently<T>(read: () => Promise<T>): Promise<T> {
   for (const retryMs of RETRIES_MS) {
@@ -20,6 +20,6 @@ export async function readPatiently<T>(read: () => Promise<T>): Promise<T> {
   return read();
 }
 
-/** Somebody has signed out, or the phone is locked. */
+/** Whether repeating is useless, because the user has signed out or the phone is locked. */
 const isLasting = (error: unknown): boolean =>
   hasCode(error, DATABASE_CLOSED) || messageOf(error).includes('User interaction is not allowed');

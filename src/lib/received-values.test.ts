@@ -3,7 +3,7 @@ import { receivedDid, receivedId, receivedInteger, receivedText } from './receiv
 
 const ID = 'ab'.repeat(16);
 
-/** What others can send wherever they may choose a value. */
+/** Values that a malicious peer or server could send in any field. */
 const HOSTILE: unknown[] = [
   ...[
     undefined,

@@ -1,28 +1,36 @@
 import { cutText } from './cut-text';
 import { bodyOf, type Did, normalizeDid } from './did';
 
-/** Readers for values that other people and servers choose. They give a harmless value, or undefined. */
+/**
+ * The functions in this file read values that other people or servers have chosen. They return a
+ * harmless value or `undefined`.
+ */
 
-/** The id of a group, a device or an identity without its method: 16 bytes as hex digits, in lower case. */
+/**
+ * The id of a group, a device or an identity: 16 bytes as lower-case hex digits, without "did:zq:".
+ */
 export const receivedId = (value: unknown): string | undefined =>
   typeof value === 'string' && /^[0-9a-f]{32}$/i.test(value) ? value.toLowerCase() : undefined;
 
-/** An identity in its one spelling, with or without a method before. */
+/** A DID in its standard spelling. The received one may lack its prefix. */
 export function receivedDid(value: unknown): Did | undefined {
   const body = typeof value === 'string' ? receivedId(bodyOf(value)) : undefined;
   return body && normalizeDid(body);
 }
 
-/** Room for the longest name that the app takes, whatever emoji it is made of. In UTF-16 units. */
+/**
+ * In UTF-16 units. This is enough for the longest name that the app accepts, even if it consists of
+ * emoji.
+ */
 const NAME_MOST = 500;
 
-/** As much of a text as its place can lay out. Undefined for an empty one. */
+/** Cuts a text to the length that can be shown in its place. `undefined` if the text is empty. */
 export const receivedText = (value: unknown, most = NAME_MOST): string | undefined =>
   (typeof value === 'string' && cutText(value, most)) || undefined;
 
 /**
- * A whole number within the range, also when it comes as text. Beyond 2^53 a number and its successor are
- * the same, so whoever counts on from there never ends.
+ * A whole number within the range, which may also be received as text. Numbers beyond 2^53 are
+ * refused: adding 1 doesn't change them, so a loop that counts from there would never end.
  */
 export function receivedInteger(
   value: unknown,

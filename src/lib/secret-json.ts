@@ -1,4 +1,7 @@
-/** `JSON.parse` for secrets: the engine's own error quotes the text, and errors reach the log. */
+/**
+ * `JSON.parse` for secrets. The engine's own error message would quote the text, and errors are
+ * logged.
+ */
 export function parseSecretJson(text: string): unknown {
   try {
     return JSON.parse(text);

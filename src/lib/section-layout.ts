@@ -1,4 +1,5 @@
-// Lists get the place of every slot from these, and so can jump to rows that were never drawn.
+// Computes the position of each slot in a list, so that the list can jump to rows that were never
+// drawn.
 
 export interface SlotLayout {
   length: number;
@@ -6,7 +7,7 @@ export interface SlotLayout {
   index: number;
 }
 
-/** Looks up the place of a slot. Beyond either end it is 0 long. */
+/** Returns a function that gives a slot's position. Slots beyond either end have a length of 0. */
 export function layoutFromLengths(lengths: readonly number[]): (index: number) => SlotLayout {
   const offsets = [0];
   let total = 0;
@@ -23,15 +24,15 @@ export function layoutFromLengths(lengths: readonly number[]): (index: number) =
 }
 
 interface SectionedList {
-  /** Rows of each section. */
+  /** The number of rows in each section. */
   counts: readonly number[];
   rowH: number;
-  /** Between two rows of a section. */
+  /** The height of the separator between two rows. */
   sepH: number;
   headerH: (section: number) => number;
 }
 
-/** A section takes a slot for its header, one for each row and one for its empty footer. */
+/** Each section has a slot for its header, one for each row, and one for its empty footer. */
 export function sectionSlotLengths({ counts, rowH, sepH, headerH }: SectionedList): number[] {
   return counts.flatMap((count, section) => {
     const rows = Array.from({ length: count }, (_, row) => (row < count - 1 ? rowH + sepH : rowH));
@@ -45,6 +46,6 @@ interface GroupedList {
   rowH: number;
 }
 
-/** For lists whose items are whole sections. */
+/** For lists in which each item is a whole section. */
 export const groupSlotLengths = ({ counts, headerH, rowH }: GroupedList): number[] =>
   counts.map((count) => headerH + count * rowH);

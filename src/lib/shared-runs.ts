@@ -1,9 +1,12 @@
-/** Whoever asks for what is already under way joins in, so that it is done once. */
+/**
+ * Shares running tasks. If a task with the same key is already running, the caller gets its result
+ * instead of starting another.
+ */
 export function createSharedRuns<T>() {
   const runs = new Map<string, Promise<T>>();
 
   return {
-    /** What is under way for the key. */
+    /** The running task for the key. */
     get: (key: string): Promise<T> | undefined => runs.get(key),
 
     run(key: string, task: () => Promise<T>): Promise<T> {
@@ -13,14 +16,14 @@ export function createSharedRuns<T>() {
       const run = task();
       runs.set(key, run);
       const end = () => {
-        // Another may have taken its place.
+        // A newer task may have replaced this one.
         if (runs.get(key) === run) runs.delete(key);
       };
       run.then(end, end);
       return run;
     },
 
-    /** From now on nobody joins; those who have done so still get their answer. */
+    /** The next `run` starts a new task. Callers of the old one still get its result. */
     forget: (key: string): void => void runs.delete(key),
     forgetAll: (): void => runs.clear(),
   };

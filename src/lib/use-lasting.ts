@@ -2,7 +2,10 @@ import { useLayoutEffect, useRef, useState } from 'react';
 
 type Handlers = Record<string, (...args: never[]) => unknown>;
 
-/** The same functions for good, which always call the latest ones: long lists stay as they are. */
+/**
+ * Returns functions that never change, but always call the latest handlers. So long lists don't
+ * render again.
+ */
 export function useLasting<T extends Handlers>(handlers: T): T {
   const latest = useRef(handlers);
   useLayoutEffect(() => {

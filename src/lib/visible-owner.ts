@@ -1,7 +1,7 @@
-/** What Apple gives out in place of somebody's own address. */
+/** Addresses that Apple creates to hide a person's real one. */
 const APPLE_RELAY = /@(privaterelay\.appleid|private\.icloud)\.com$/i;
 
-/** By what a sign-in names its owner, as far as that tells people something. */
+/** The account name of a sign-in, if it means something to people. */
 export function visibleOwner(method: string | undefined, owner?: string): string | undefined {
   if (method !== 'apple') return owner;
   const address = owner?.trim();

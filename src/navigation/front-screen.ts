@@ -2,8 +2,8 @@ import { useFocusEffect } from 'expo-router';
 import { useCallback, useRef, useState } from 'react';
 
 /**
- * For screens that lead elsewhere by themselves, as after a wait: another one may lie above them by
- * then, and would be closed in their place.
+ * For screens that navigate by themselves, for example after a wait. If another screen is above by
+ * then, that one would be closed instead.
  */
 export function useFrontScreen() {
   const isInFront = useRef(false);
@@ -21,11 +21,11 @@ export function useFrontScreen() {
   );
 
   const [operations] = useState(() => ({
-    /** Does nothing when the user has gone on meanwhile. */
+    /** Runs `lead` only if the screen is still in front. */
     ifInFront(lead: () => void): void {
       if (isInFront.current) lead();
     },
-    /** Waits until the user comes back to the screen. */
+    /** Runs `lead` now, or when the user comes back to the screen. */
     whenInFront(lead: () => void): void {
       if (isInFront.current) lead();
       else awaited.current = lead;

@@ -1,6 +1,9 @@
 import { router } from 'expo-router';
 
-/** To the screen before, or home from one that was opened by its address. */
+/**
+ * Goes to the previous screen. If the screen was opened directly by its address, goes to the home
+ * screen.
+ */
 export function goBack(): void {
   if (router.canGoBack()) router.back();
   else router.replace('/');

@@ -1,6 +1,9 @@
 import { router } from 'expo-router';
 
-/** To the home tabs, with nothing to go back to. They show the notice, which is already translated. */
+/**
+ * Goes to the home tabs and removes all other screens. The tabs show the notice, which has to be
+ * translated already.
+ */
 export const goHome = (notice?: string): void => goRoot('/', notice);
 
 export const goWelcome = (notice?: string): void => goRoot('/welcome', notice);

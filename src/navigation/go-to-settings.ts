@@ -2,7 +2,10 @@ import { t } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
 import { HAS_APP_SETTINGS, openAppSettings } from '@/platform/app-settings';
 
-/** To where a refused permission can be given. In the browser it says how, and ends when that is read. */
+/**
+ * Opens the settings in which a refused permission can be granted. In the browser a dialog explains
+ * how to do it, and this resolves when it is closed.
+ */
 export async function goToSettings(): Promise<void> {
   if (HAS_APP_SETTINGS) return openAppSettings();
   await new Promise<void>((resolve) =>

@@ -20,13 +20,13 @@ const slide = { animation: 'slide_from_right' } as const;
 const fade = { animation: 'fade' } as const;
 const still = { animation: 'none' } as const;
 
-/** Lies above the screen from which it was opened, which shows through. */
+/** For screens that are transparent, so that the previous screen stays visible behind them. */
 const overlay = {
   presentation: 'transparentModal',
   contentStyle: { backgroundColor: 'transparent' },
 } as const;
 
-/** How the screens come. Those that aren't listed slide in. */
+/** The animation of each screen. Screens that aren't listed slide in. */
 const ROOT_SCREENS = {
   welcome: {},
   register: slide,
@@ -55,22 +55,25 @@ const ROOT_SCREENS = {
   add: { ...overlay, ...still },
   devices: slide,
   revoke: { ...overlay, ...fade },
-  // The stack within can't refuse the swipe that closes it as a whole.
+  // A swipe would close the whole call, and the call's own stack can't prevent that.
   call: { ...slide, gestureEnabled: false },
 } as const;
 
 const defaults = {
   ...slide,
-  // Since iOS 26 every drag to the right would close the page, also that of a slider.
+  // Without this, since iOS 26 every drag to the right closes the page, even on a slider.
   fullScreenGestureEnabled: false,
   headerShown: false,
   contentStyle: { backgroundColor: C.bgPage },
-  // What the browser's window is called.
+  // The title of the browser's window.
   title: APP_METADATA.name,
 };
 
 interface Props {
-  /** Draws the pages, and what lies around them. The stack goes on without: it only isn't seen. */
+  /**
+   * Draws the pages together with what is around them. If it leaves out the pages, the stack still
+   * keeps its state.
+   */
   around: (pages: ReactNode) => ReactElement;
 }
 

@@ -1,19 +1,23 @@
 import { router } from 'expo-router';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 
-/** By then the new page covers the one that was pressed, also on a busy phone. */
+/** After this time the new page covers the old one, even on a slow phone. */
 const COMING_MS = 1000;
 
 let last: { address: string; at: number } | undefined;
 let open: string[] = [];
 
-/** Takes the keys of all open pages. When one has gone, the same may open again at once. */
+/**
+ * Gets the keys of all open pages. After a page has closed, the same page may be opened again at
+ * once.
+ */
 export function noteOpenPages(keys: string[]): void {
   if (!open.every((key) => keys.includes(key))) last = undefined;
   open = keys;
 }
 
-// A page takes presses until the next one covers it: a double tap would open that twice.
+// The old page accepts presses until the new one covers it, so a double tap would open the new page
+// twice.
 const { push, back } = router;
 router.push = (href, options) => {
   const address = JSON.stringify(href);
@@ -23,7 +27,8 @@ router.push = (href, options) => {
   push(href, options);
 };
 
-// The keys of pages within a page, as in a meeting, aren't among the open ones.
+// `noteOpenPages` doesn't get the keys of nested pages, as in a meeting. So going back also allows
+// opening the same page again.
 router.back = () => {
   last = undefined;
   back();

@@ -3,5 +3,8 @@ import { tabBarMetrics } from '@/theme/tab-bar-metrics';
 
 export { TAB_BAR_DESIGN_H, TAB_BAR_ITEM_H, tabBarMetrics } from '@/theme/tab-bar-metrics';
 
-/** The room that the tab bar, which floats above the pages, takes at their end. */
+/**
+ * The height of the tab bar, which floats above the pages. Each page needs this much empty space at
+ * its end.
+ */
 export const useTabBarInset = (): number => tabBarMetrics(useSafeAreaInsets().bottom).height;

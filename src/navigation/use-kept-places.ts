@@ -5,8 +5,9 @@ type Navigation = ReturnType<typeof useNavigationContainerRef>;
 type Places = ReturnType<Navigation['getRootState']>;
 
 /**
- * For whoever takes the pages off the screen for a while. The tabs, and the screens of calls, would
- * begin at their first page again, as they forget where they were. Says whether to draw the pages.
+ * For components that remove all pages from the screen for a while. Without this, the tabs and the
+ * screens of calls would start again at their first page. Returns whether the pages should be
+ * drawn.
  */
 export function useKeptPlaces(isWanted: boolean): boolean {
   const navigation = useNavigationContainerRef();
@@ -24,7 +25,7 @@ export function useKeptPlaces(isWanted: boolean): boolean {
     } else if (werePagesDrawn.current) {
       kept.current = navigation.isReady() ? navigation.getRootState() : undefined;
     } else {
-      // What the address says, which the root's own state leaves out until the pages are there.
+      // Before the first drawing, only this state contains the page that the address names.
       kept.current = navigation.current?.getState() as Places | undefined;
     }
     setReady(isWanted);
@@ -33,7 +34,10 @@ export function useKeptPlaces(isWanted: boolean): boolean {
   return isWanted && isReady;
 }
 
-/** Pages may have come and gone meanwhile. */
+/**
+ * Restores the nested pages of each route. Routes that were added or removed meanwhile stay as they
+ * are.
+ */
 function withPlaces(now: Places, before: Places): Places {
   const routes = now.routes.map((route) => {
     const isIt = ({ key, name }: typeof route) => (key ? key === route.key : name === route.name);

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { authSnapshot } from '@/state/chats';
 import { goWelcome } from './go-root';
 
-/** The first parts of the addresses that make sense without an identity. */
+/** The first parts of the addresses that work without an identity. */
 const OPEN_TO_ALL: ReadonlySet<string> = new Set([
   'account-status',
   'coming-soon',
@@ -24,10 +24,13 @@ const OPEN_TO_ALL: ReadonlySet<string> = new Set([
   'zklogin',
 ]);
 
-/** Links and the browser's history lead to any screen, also when nobody is signed in. */
+/**
+ * Leads to the welcome page if nobody is signed in. Links and the browser's history can open any
+ * screen.
+ */
 export function useSignInGuard(isReady: boolean): void {
   const path = usePathname();
-  // Not when signing out: who does that also says where to go.
+  // `loggedIn` isn't a dependency: after signing out, the code that did it chooses the next screen.
   useEffect(() => {
     const [, screen = ''] = path.split('/');
     if (isReady && !authSnapshot().loggedIn && !OPEN_TO_ALL.has(screen)) goWelcome();

@@ -7,17 +7,19 @@ export interface AlertButton {
   onPress?: () => void;
 }
 
-/** Those that came while none may be seen. */
+/** Alerts that were requested while `hideAlerts` is in force. They are shown afterwards. */
 let waiting: (() => void)[] | undefined;
 
-/** A dialog above everything. Only its buttons close it; without any there is "OK". */
+/**
+ * Shows a dialog above everything else. Only its buttons close it. Without any there is an "OK".
+ */
 export function showAlert(title: string, message?: string, buttons?: AlertButton[]): void {
   const showLater = () => showAlert(title, message, buttons);
   if (waiting) {
     waiting.push(showLater);
     return;
   }
-  // Android never shows what comes while the app is away.
+  // Android never shows a dialog that is requested while the app is in the background.
   if (appState.current !== 'active') {
     void untilInFront().then(showLater);
     return;
@@ -32,8 +34,8 @@ export function showAlert(title: string, message?: string, buttons?: AlertButton
 }
 
 /**
- * Until the function is called that it gives, nobody sees a dialog or can answer it. The phone's
- * system takes none away that is open already.
+ * Holds back dialogs until the returned function is called, so that nobody sees or answers them. A
+ * dialog that is already open stays: the phone's system can't hide it.
  */
 export function hideAlerts(): () => void {
   const hidden: (() => void)[] = [];

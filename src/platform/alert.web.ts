@@ -17,7 +17,7 @@ const STYLE = `
   dialog.alert button:focus-visible { outline: 2px solid ${C.brandFrom}; outline-offset: -2px; }
 `;
 
-/** In the order in which they came. */
+/** Open dialogs, oldest first. */
 const unanswered = new Set<HTMLDialogElement>();
 let areHidden = false;
 
@@ -26,7 +26,8 @@ export const showAlert: typeof Phones.showAlert = (title, message, buttons = [])
   dialog.className = 'alert';
   dialog.role = 'alertdialog';
   dialog.ariaLabel = title;
-  // Against the escape key and the phone's way back; the second for browsers without the first.
+  // The escape key and the phone's back gesture must not close the dialog. Browsers without
+  // `closedby` need the handler for "cancel".
   dialog.setAttribute('closedby', 'none');
   dialog.oncancel = (event) => event.preventDefault();
 
@@ -35,7 +36,7 @@ export const showAlert: typeof Phones.showAlert = (title, message, buttons = [])
     const button = element('button', label);
     button.onclick = () => {
       unanswered.delete(dialog);
-      // Gives the focus back, which removing alone doesn't.
+      // Closing the dialog returns the focus to where it was. Removing the element alone doesn't.
       dialog.close();
       dialog.remove();
       onPress?.();

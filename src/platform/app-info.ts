@@ -2,11 +2,11 @@ import { nativeApplicationVersion, nativeBuildVersion } from 'expo-application';
 import { Platform } from 'react-native';
 
 interface AppInfo {
-  /** Node answers "web". */
+  /** In Node, as in tests, this is "web". */
   readonly platform: 'android' | 'ios' | 'web';
   /** Such as "1.4.0". */
   readonly version: string | null;
-  /** Of the installed app, such as "41". `null` in the browser. */
+  /** The build number of the installed app, such as "41". `null` in the browser. */
   readonly build: string | null;
 }
 

@@ -1,7 +1,7 @@
 import Constants from 'expo-constants';
 import type * as Phones from './app-info';
 
-/** A page has the version of the app that it was built from, but no number as an installed one has. */
+/** The page has the version of the app that it was built from, but no build number. */
 export const appInfo: typeof Phones.appInfo = {
   platform: 'web',
   version: Constants.expoConfig?.version ?? null,

@@ -7,14 +7,15 @@ import {
 import { Platform } from 'react-native';
 
 /**
- * Hides the app's picture in the task switcher. Android then allows no screenshots either. Browsers
- * show their own.
+ * Hides the app's picture in the task switcher. On Android this also forbids screenshots. In
+ * browsers it does nothing.
  */
 export async function configureLockPrivacy(isOn: boolean): Promise<void> {
   if (Platform.OS === 'ios') {
     await (isOn ? enableAppSwitcherProtectionAsync(1) : disableAppSwitcherProtectionAsync());
   } else {
-    // The package tells Android only once, though the app may have another window since.
+    // The package sets Android's flag only once, although the app may have got a new window since.
+    // Allowing screenshots first makes the package set the flag again.
     await Promise.all([allowScreenCaptureAsync(), isOn && preventScreenCaptureAsync()]);
   }
 }

@@ -3,7 +3,7 @@ import type * as Phones from './app-state';
 
 const listeners = createListeners<[Phones.AppState]>('[app-state]');
 
-/** The environment may say that the system has started the app without a screen. */
+/** The environment can say that the app was started without a screen, as a push does on a phone. */
 let current: Phones.AppState =
   process.env.MESSENGER_APP_STATE === 'background' ? 'background' : 'active';
 
@@ -14,7 +14,7 @@ export const appState: typeof Phones.appState = {
   subscribe: listeners.add,
 };
 
-/** What a user does on a phone: nothing else changes it. */
+/** Simulates a user who leaves the app or comes back. Nothing else changes the state in Node. */
 export function setAppState(state: Phones.AppState): void {
   if (state === current) return;
   current = state;

@@ -1,21 +1,24 @@
 import { type AppStateStatus, AppState as Phone } from 'react-native';
 
-/** "inactive": still seen, but covered, as by a dialog of the system. Only on iPhones. */
+/**
+ * "inactive" occurs only on iPhones: the app is visible, but covered by a dialog of the system, for
+ * example.
+ */
 export type AppState = 'active' | 'inactive' | 'background';
 
-/** In the browser a hidden page is in the background. */
+/** Whether the app is in front. In the browser a hidden page counts as in the background. */
 export const appState = {
   get current(): AppState {
     return toAppState(Phone.currentState);
   },
 
-  /** Called on each change. Gives the function that ends it. */
+  /** Calls the listener on each change. Returns the function that unsubscribes. */
   subscribe(listener: (state: AppState) => void): () => void {
     const subscription = Phone.addEventListener('change', (state) => listener(toAppState(state)));
     return () => subscription.remove();
   },
 };
 
-/** Before an iPhone's first report the state is unknown. */
+/** An iPhone's state is unknown until its first report. */
 const toAppState = (state: AppStateStatus): AppState =>
   state === 'active' || state === 'background' ? state : 'inactive';

@@ -5,7 +5,7 @@ test('whoever works in another window is away, also while they could see the pag
   const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   const isBack = vi.fn();
   const end = attention.onReturn(isBack);
-  // As when that window no longer covers this one.
+  // Browsers send this event when another window no longer covers this one.
   document.dispatchEvent(new Event('visibilitychange'));
   expect([attention.isHere(), isBack.mock.calls.length]).toEqual([false, 0]);
 

@@ -1,10 +1,13 @@
 import { appState } from './app-state';
 
-/** Whether somebody looks at the app. At a desk it may be seen while they work in another window. */
+/**
+ * Whether the user is looking at the app. On a computer the app may be visible while its user works
+ * in another window.
+ */
 export const attention = {
   isHere: (): boolean => appState.current === 'active',
 
-  /** Called whenever somebody comes back. Gives the function that ends it. */
+  /** Calls the listener whenever the user comes back. Returns the function that unsubscribes. */
   onReturn: (listener: () => void): (() => void) =>
     appState.subscribe((state) => {
       if (state === 'active') listener();

@@ -1,6 +1,6 @@
 import type * as Phones from './attention';
 
-/** Browsers of phones show nothing beside the page. */
+/** Only a computer shows other windows beside the page. A phone's browser doesn't. */
 const isDesk = (): boolean => matchMedia('(pointer: fine)').matches;
 
 export const attention: typeof Phones.attention = {

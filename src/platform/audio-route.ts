@@ -1,15 +1,15 @@
 import { chosenAudioOutput, watchAudioOutput } from './calls/audio-output';
 
 export interface AudioRoute {
-  /** "speaker", "earpiece", another output, or "unknown". */
+  /** Resolves to "speaker", "earpiece", the name of another output, or "unknown". */
   getRoute(): Promise<string>;
-  /** Gives the function that ends it. */
+  /** Returns the function that stops watching. */
   watch(listener: (route: string) => void): () => void;
 }
 
 export const choosesAudioOutput: boolean = true;
 
-/** Where the sound comes out. Fails where the app can't know. */
+/** Tells which output plays the sound. Throws where the app can't find out. */
 export function requireAudioRoute(): AudioRoute {
   return {
     getRoute: async () => chosenAudioOutput(),

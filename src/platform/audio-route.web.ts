@@ -1,7 +1,7 @@
 import { CodedError } from '@/lib/errors';
 import type * as Phones from './audio-route';
 
-/** Browsers play where their user has told them to. */
+/** Browsers play through the output that their user has chosen there. */
 export const choosesAudioOutput: typeof Phones.choosesAudioOutput = false;
 
 export const requireAudioRoute: typeof Phones.requireAudioRoute = () => {

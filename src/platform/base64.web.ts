@@ -1,6 +1,9 @@
 import type * as Phones from './base64';
 
-/** A multiple of three, so that the texts of all pieces can be joined; few enough to be arguments. */
+/**
+ * Each piece is a multiple of three bytes, so that the base64 texts can be joined, and small enough
+ * to be passed as function arguments.
+ */
 const PIECE_BYTES = 3 * 8192;
 
 export const toBase64: typeof Phones.toBase64 = (bytes) => {

@@ -1,6 +1,6 @@
 import { modelName, osName, osVersion } from 'expo-device';
 
-/** Such as "Android", "14" and "M2101". In a browser the last one is its own name. */
+/** For example "Android", "14" and "M2101". In a browser `modelName` is the browser's name. */
 export const deviceInfo: {
   readonly osName: string | null;
   readonly osVersion: string | null;

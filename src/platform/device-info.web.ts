@@ -1,6 +1,8 @@
 import type * as Phones from './device-info';
 
-/** A browser hides the model. Its own name tells the devices of an identity apart as well. */
+/**
+ * Browsers hide the device's model. The browser's name also tells the devices of an identity apart.
+ */
 export const deviceInfo: typeof Phones.deviceInfo = {
   osName: recognised({
     Android: /Android/,
@@ -11,7 +13,8 @@ export const deviceInfo: typeof Phones.deviceInfo = {
     Linux: /Linux/,
   }),
   osVersion: null,
-  // Most of them also claim to be those that follow.
+  // The order matters: most browsers also contain the names of those further down in their user
+  // agent.
   modelName: recognised({
     Edge: /Edg/,
     Opera: /OPR/,

@@ -1,5 +1,8 @@
-/** To be called once the first page shows what it has to say. */
+/** To be called once the first page shows its content. */
 export const noteFirstPage = (): void => {};
 
-/** What only serves later waits for this: in the browser it would hold up the first page. */
+/**
+ * Work that isn't needed for the first page waits for this. In the browser it would delay the first
+ * page.
+ */
 export const firstPageShown = async (): Promise<void> => {};

@@ -1,7 +1,9 @@
 import { pause } from '@/lib/wait';
 import type * as Phones from './first-page';
 
-/** Then it counts as shown, whatever is missing: somebody may be calling. */
+/**
+ * After this time the page counts as shown even if pictures are missing: somebody may be calling.
+ */
 const MOST_MS = 5000;
 
 let note = () => {};
@@ -15,7 +17,7 @@ export const noteFirstPage: typeof Phones.noteFirstPage = () => note();
 export const firstPageShown: typeof Phones.firstPageShown = () => shown;
 
 async function picturesLoaded(): Promise<void> {
-  // What has just been drawn asks for them now.
+  // The page requests its pictures and fonts only after it was drawn.
   await pause(0);
   await Promise.allSettled([
     document.fonts.ready,

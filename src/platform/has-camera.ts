@@ -1,2 +1,2 @@
-/** Every phone has one. */
+/** Every phone has a camera. */
 export const hasCamera = async (): Promise<boolean> => true;

@@ -1,6 +1,9 @@
 import type * as Phones from './has-camera';
 
-/** Many computers have none. Browsers may hide what there is until the user has allowed it. */
+/**
+ * Many computers have no camera. Browsers may hide the list of devices until the user allows
+ * access.
+ */
 export const hasCamera: typeof Phones.hasCamera = async () => {
   const { mediaDevices } = navigator;
   try {

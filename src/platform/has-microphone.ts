@@ -1,2 +1,2 @@
-/** Every phone has one. */
+/** Every phone has a microphone. */
 export const hasMicrophone = async (): Promise<boolean> => true;

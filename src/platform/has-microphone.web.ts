@@ -1,19 +1,21 @@
 import type * as Phones from './has-microphone';
 import { getPermission } from './permissions';
 
-/** It runs on for a moment, so that whoever uses it next has it at once. */
+/**
+ * How long the microphone stays open after the check, so that a call or recording gets it at once.
+ */
 const KEPT_MS = 1000;
 
 /**
- * Many computers have none until a headset is plugged in. Others have one that another program holds or
- * the system blocks: only an attempt shows that nobody could be heard.
+ * Many computers have no microphone until a headset is plugged in. On others another program uses
+ * the microphone, or the system blocks it: only opening it shows this.
  */
 export const hasMicrophone: typeof Phones.hasMicrophone = async () => {
   const { mediaDevices } = navigator;
   const { granted } = await getPermission('microphone');
   try {
     const devices = await mediaDevices.enumerateDevices();
-    // An attempt would ask the user, who may have just refused.
+    // Opening the microphone would make the browser ask the user, who may have just refused.
     if (!granted && devices.some(({ kind }) => kind === 'audioinput')) return true;
     const stream = await mediaDevices.getUserMedia({ audio: true });
     setTimeout(() => {
@@ -21,7 +23,7 @@ export const hasMicrophone: typeof Phones.hasMicrophone = async () => {
     }, KEPT_MS);
     return true;
   } catch (error) {
-    // What the user has allowed only the system can refuse.
+    // If the user has allowed the microphone, this error comes from the system, which blocks it.
     return !granted && (error as DOMException).name === 'NotAllowedError';
   }
 };

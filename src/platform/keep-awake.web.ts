@@ -5,7 +5,7 @@ export const keepAwake: typeof Phones.keepAwake = (reason) => {
   const end = new AbortController();
   let lock: WakeLockSentinel | undefined;
 
-  /** Browsers drop the lock whenever the page is hidden. */
+  /** Has to be repeated when the page is visible again: browsers drop the lock of a hidden page. */
   async function hold(): Promise<void> {
     if (document.hidden) return;
     lock = await navigator.wakeLock?.request('screen');

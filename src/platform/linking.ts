@@ -1,16 +1,19 @@
 import { Linking } from 'react-native';
 
-/** Addresses like "metamask://" lead to other apps. */
+/** Whether addresses such as "metamask://" can open other apps. */
 export const OPENS_APPS: boolean = true;
 
 /**
- * Whether an app answers to the address. A phone's browser opens every web address, so these tell of no
- * app. In the browser only for web addresses.
+ * Whether an app can open the address. On a phone the answer is always yes for web addresses, which
+ * the browser opens. The browser opens nothing else.
  */
 export const canOpenUrl = async (url: string): Promise<boolean> =>
   !/^https?:/i.test(url) && Linking.canOpenURL(url);
 
-/** Fails when nothing opens it. Check addresses from others first: any scheme is taken. */
+/**
+ * Rejects if nothing can open the address. Addresses from others have to be checked before: any
+ * scheme is accepted.
+ */
 export async function openUrl(url: string): Promise<void> {
   await Linking.openURL(url);
 }

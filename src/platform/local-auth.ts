@@ -10,13 +10,12 @@ import { Platform } from 'react-native';
 export type BiometricKind = 'face' | 'fingerprint';
 
 export interface LocalAuth {
-  /** What the hardware offers. */
   supportedKinds(): Promise<BiometricKind[]>;
-  /** Whether the user has set up a face or a finger. The phone's own code doesn't count. */
+  /** Whether the user has set up face or fingerprint. The phone's own passcode doesn't count. */
   isEnrolled(): Promise<boolean>;
   /**
-   * Asks for face or finger, with a confirmation and without the phone's code as a way out.
-   * Gives `null` on success, else what went wrong, such as "user_cancel", "app_cancel",
+   * Asks for face or fingerprint. The phone's passcode isn't accepted instead.
+   * Resolves to `null` on success, otherwise to the reason, such as "user_cancel", "app_cancel",
    * "system_cancel", "user_fallback", "not_enrolled" or "not_available".
    */
   authenticate(prompt: string, cancelLabel: string): Promise<string | null>;
@@ -35,7 +34,8 @@ export const localAuth: LocalAuth | null = {
   isEnrolled: isEnrolledAsync,
 
   async authenticate(promptMessage, cancelLabel) {
-    // After a prompt that came too late to be shown, Android takes it for open and refuses all others.
+    // If a prompt was requested too late to be shown, Android considers it open and refuses all
+    // others.
     if (Platform.OS === 'android') await cancelAuthenticate();
     const answer = await authenticateAsync({
       promptMessage,

@@ -2,7 +2,7 @@ import type * as Phones from './localization';
 
 export const systemLocale: typeof Phones.systemLocale = () => navigator.language || null;
 
-/** Screen readers read the page aloud in this language. */
+/** Sets the page's language, in which screen readers read it aloud. */
 export const syncPreferredLocalization: typeof Phones.syncPreferredLocalization = async (
   locale,
 ) => {

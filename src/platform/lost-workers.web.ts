@@ -1,4 +1,7 @@
 import { createListeners } from '@/lib/listeners';
 
-/** Hears of each worker whose file could not be loaded, as after the app was renewed. */
+/**
+ * Notifies listeners when a worker's file couldn't be loaded, for example because a new version of
+ * the app has replaced it.
+ */
 export const lostWorkers = createListeners<[]>('[late-files] not heard:');

@@ -4,24 +4,24 @@ import { Platform } from 'react-native';
 export interface NetworkReport {
   /** Such as "wifi" or "cellular". */
   type: string;
-  /** `null` where the system can't tell. */
+  /** `null` if the system can't tell. */
   isConnected: boolean | null;
   isInternetReachable: boolean | null;
-  /** Both "" when unknown, as always in the browser. */
+  /** Both are "" if unknown, as always in the browser. */
   ipAddress: string;
   subnet: string;
 }
 
-// Otherwise the package asks a public server whether there is a way to it.
+// By default the package tests the connection by requests to a public server.
 configure({ reachabilityShouldRun: () => false });
 
-/** Reports the state now, then each change. Sends nothing itself. */
+/** Calls the listener with the current state, and then on each change. Sends no requests. */
 export const watchNetwork = (listener: (report: NetworkReport) => void): (() => void) =>
   addEventListener(({ type, isConnected, isInternetReachable, details }) =>
     listener({
       type,
       isConnected,
-      // iPhones don't tell, and without its own check the package then says false for ever.
+      // iPhones don't report this. As the package's own check is off, it would always say `false`.
       isInternetReachable: Platform.OS === 'ios' ? null : isInternetReachable,
       ipAddress: textOf(details, 'ipAddress'),
       subnet: textOf(details, 'subnet'),

@@ -1,7 +1,7 @@
 /**
- * Resolves as soon as what waits for the thread has had it: touches, drawing, the network. A timer
- * would cost a whole frame, and may stand still while the app is in the background. This callback
- * is just the last in the thread's own queue, and needs neither frames nor a screen.
+ * Resolves after the thread has handled what is waiting: touches, drawing, the network. A timer
+ * would take a whole frame, and may stop while the app is in the background. This callback is
+ * simply put at the end of the thread's queue, and needs neither frames nor a screen.
  */
 export const nextTurn = (): Promise<void> =>
   new Promise((resolve) => void requestIdleCallback(() => resolve()));

@@ -2,7 +2,10 @@ import type * as Phones from './next-turn';
 
 const waiting: (() => void)[] = [];
 
-/** Timers take 4 ms at least, and up to a minute in a hidden tab. Messages are never held back. */
+/**
+ * Browsers delay timers by at least 4 ms, and by up to a minute in a hidden tab. Messages aren't
+ * delayed.
+ */
 const channel = new MessageChannel();
 channel.port1.onmessage = () => waiting.shift()?.();
 

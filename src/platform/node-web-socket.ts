@@ -1,6 +1,6 @@
 import { WebSocket } from 'ws';
 
-/** As in browsers, an error that nobody waits for any more is no concern of the process. */
+/** As in browsers, an error without a listener doesn't end the process. */
 export class NodeWebSocket extends WebSocket {
   constructor(...args: ConstructorParameters<typeof WebSocket>) {
     super(...args);

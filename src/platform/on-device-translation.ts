@@ -4,28 +4,28 @@ import { limitTime } from '@/lib/limit-time';
 import { createQueue } from '@/lib/queue';
 import { keyValue } from './storage/key-value';
 
-/** A translator that works without any server. It names languages by the codes of its models. */
+/** Translates without a server. The languages are named by the codes of the translation models. */
 export interface OnDeviceTranslator {
-  /** The models that are there. */
+  /** The languages whose models are on the phone. */
   downloadedLanguages(): Promise<string[]>;
   translate(text: string, source: string, target: string): Promise<string>;
-  /** Resolves when the model is there, though on some phones much later. */
+  /** Resolves when the model is on the phone. On some phones this takes long. */
   downloadLanguage(language: string): Promise<void>;
 }
 
 interface TranslatorModule {
-  /** Fetches the models of both languages first, if they aren't on the phone. */
+  /** Downloads missing models of the two languages first. */
   translateTask(request: TranslationTaskRequest): Promise<TranslationTaskResult>;
 }
 
-/** All models translate into and out of English, which therefore needs none. */
+/** All models translate to and from English, so English needs no model of its own. */
 const PIVOT = 'en';
 /** The package can't list the models on the phone, so the app notes which ones it has fetched. */
 const MODELS_KEY = 'translation.models';
-/** A text takes seconds. Only a model that has vanished from the phone keeps the package longer. */
+/** A translation takes seconds. It takes longer only if a model was deleted from the phone. */
 const TRANSLATION_MS = 60_000;
 
-/** Null in browsers and on iPhones, where no package offers this. */
+/** `null` in browsers and on iPhones, where no package offers translation. */
 export async function loadOnDeviceTranslator(): Promise<OnDeviceTranslator | null> {
   const module = requireOptionalNativeModule<TranslatorModule>('ExpoTranslateText');
   return module && createOnDeviceTranslator(module);
@@ -46,9 +46,10 @@ function createOnDeviceTranslator({ translateTask }: TranslatorModule): OnDevice
     downloadedLanguages,
 
     translate(input, sourceLangCode, targetLangCode) {
-      // Between the two Chinese scripts there is one model only.
+      // The two Chinese scripts share one model.
       if (sourceLangCode === targetLangCode) return Promise.resolve(input);
-      // Nobody has agreed to download a missing model with mobile data.
+      // A missing model is downloaded only by Wi-Fi, because the user hasn't agreed to use mobile
+      // data.
       const request = { input, sourceLangCode, targetLangCode, requiresWifi: true };
       return limitTime(run(request), TRANSLATION_MS, () => new Error('The translator is silent.'));
     },

@@ -1,4 +1,4 @@
 import type * as Phones from './on-device-translation';
 
-/** No browser offers this to all pages. */
+/** No browser offers translation to all pages. */
 export const loadOnDeviceTranslator: typeof Phones.loadOnDeviceTranslator = async () => null;

@@ -1,4 +1,7 @@
-/** Calls the listener when the user closes or leaves the page. Phones don't tell. Gives what ends it. */
+/**
+ * Calls the listener when the user closes or leaves the page. Never on phones. Returns the function
+ * that unsubscribes.
+ */
 export const onPageEnd =
   (_listener: () => void): (() => void) =>
   () => {};

@@ -1,6 +1,6 @@
 import type * as Phones from './permissions';
 
-/** Nobody is there who could refuse. */
+/** In Node no user can refuse, so everything is allowed. */
 export const getPermission: typeof Phones.getPermission = async () => ({
   granted: true,
   canAskAgain: true,

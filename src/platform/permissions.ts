@@ -11,7 +11,7 @@ export interface Permission {
   status: 'granted' | 'denied' | 'undetermined';
 }
 
-/** Shows nothing. */
+/** Reads the permission without asking the user. */
 export const getPermission = async (device: 'camera' | 'microphone'): Promise<Permission> =>
   toPermission(
     await (device === 'camera'
@@ -19,9 +19,10 @@ export const getPermission = async (device: 'camera' | 'microphone'): Promise<Pe
       : Camera.getMicrophonePermissionsAsync()),
   );
 
-/** Lets the system ask where it may. */
+/** Asks the user if the system still allows that. */
 export async function requestPermission(device: 'camera' | 'microphone'): Promise<Permission> {
-  // A call may be answered before the app has a screen. Without one, Android counts it as refused for good.
+  // A call may be answered before the app has a screen. Without one, Android counts the request as
+  // refused for good.
   if (Platform.OS === 'android') await untilInFront();
   return toPermission(
     await (device === 'camera'
@@ -30,14 +31,17 @@ export async function requestPermission(device: 'camera' | 'microphone'): Promis
   );
 }
 
-/** Whether sound may go to headsets without a cable. Android asks no more than twice in all. */
+/** Asks for the permission to use Bluetooth headsets. Android shows this question at most twice. */
 export async function requestHeadsets(): Promise<void> {
   const asks =
     Platform.OS === 'android' && Number(Platform.Version) >= FIRST_ANDROID_THAT_HIDES_HEADSETS;
   if (asks) await PermissionsAndroid.request(PermissionsAndroid.PERMISSIONS.BLUETOOTH_CONNECT);
 }
 
-/** Android also says "denied" of what was allowed only once. As long as it would ask, nobody has refused for good. */
+/**
+ * Android also reports "denied" if the user allowed access only once. As long as it would ask
+ * again, the user hasn't refused for good.
+ */
 const toPermission = ({ granted, canAskAgain, status }: Permission): Permission => ({
   granted,
   canAskAgain,

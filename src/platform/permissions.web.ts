@@ -1,11 +1,13 @@
 import type * as Phones from './permissions';
 
-/** Firefox and Safari don't tell of what somebody allowed for this visit only. */
+/**
+ * The devices that the user has allowed for this visit only. Firefox and Safari don't report these.
+ */
 const allowed = new Set<string>();
 
 export const getPermission: typeof Phones.getPermission = async (device) => {
   if (!navigator.mediaDevices) return toPermission('denied');
-  // Some browsers don't tell. They ask when the device is used.
+  // Some browsers can't tell the permission. They ask when the device is used.
   const name = device as PermissionName;
   const answer = await navigator.permissions?.query({ name }).catch(() => null);
   const state = answer?.state ?? 'prompt';
@@ -23,12 +25,12 @@ export const requestPermission: typeof Phones.requestPermission = async (device)
     allowed.add(device);
     return toPermission('granted');
   } catch {
-    // Refused, or there is no such device.
+    // The user has refused, or there is no such device.
     return { ...toPermission('denied'), canAskAgain: (await getPermission(device)).canAskAgain };
   }
 };
 
-/** Browsers choose the output themselves. */
+/** The browser chooses the output, so it needs no permission. */
 export const requestHeadsets: typeof Phones.requestHeadsets = async () => {};
 
 const toPermission = (state: PermissionState): Phones.Permission => ({

@@ -1,14 +1,19 @@
 import { AccessibilityInfo, type View } from 'react-native';
 
-/** Until what has just been drawn can be found, and menus have come to their place. */
+/**
+ * After this time a new view can be found by screen readers, and menus have reached their place.
+ */
 const DRAWN_MS = 300;
 
-/** Screen readers say it, wherever they are. */
+/** Makes screen readers say the text, wherever their focus is. */
 export const announce = (text: string): void =>
-  // Otherwise an iPhone drops it for the name of what was pressed.
+  // Without `queue` an iPhone drops the text and reads the name of the pressed button.
   AccessibilityInfo.announceForAccessibilityWithOptions(text, { queue: true });
 
-/** Screen readers go on from there. Gives the function that keeps them where they are after all. */
+/**
+ * Moves the screen reader's focus to the view after a short delay. Returns the function that
+ * cancels this.
+ */
 export function leadReaderTo(view: View): () => void {
   const timer = setTimeout(() => AccessibilityInfo.sendAccessibilityEvent(view, 'focus'), DRAWN_MS);
   return () => clearTimeout(timer);

@@ -4,22 +4,24 @@ const region = document.createElement('div');
 region.ariaLive = 'polite';
 region.style.cssText = 'clip-path: inset(50%); height: 1px; overflow: hidden; width: 1px;';
 
-// Screen readers only notice what changes in a region that they know. In a closed root the page's own
-// texts aren't found twice. A `div` would be laid out like a window.
+// Screen readers notice only changes within an element that is already in the page. The closed
+// shadow root keeps searches in the page from finding the text twice. The host is a `span`, because
+// a `div` would get the layout of a window.
 const host = document.createElement('span');
 host.style.cssText = 'left: 0; position: fixed; top: 0;';
 host.attachShadow({ mode: 'closed' }).append(region);
 document.body.append(host);
 
-// The app may be locked when the page is seen again, and what somebody wrote would still be found.
+// While the page was hidden, the app may have been locked. Without this, an announced message could
+// still be read.
 document.addEventListener('visibilitychange', () => region.replaceChildren());
 
 export const announce: typeof Phones.announce = (text) => {
-  // A new element, as the same words can be said again.
+  // A new element is needed, because the same text may have to be said twice.
   const line = document.createElement('p');
   line.textContent = text;
   region.replaceChildren(line);
 };
 
-/** Here the focus leads them: see `covered-page`. */
+/** In browsers the screen reader follows the focus, which `covered-page` moves. */
 export const leadReaderTo: typeof Phones.leadReaderTo = () => () => {};

@@ -3,13 +3,13 @@ import { isAvailableAsync, shareAsync } from 'expo-sharing';
 export interface ShareOptions {
   title: string;
   mimeType: string;
-  /** For iPhones, such as "public.json". */
+  /** The file's type for iPhones, such as "public.json". */
   typeIdentifier?: string;
 }
 
 export const canShareFiles = (): Promise<boolean> => isAvailableAsync();
 
-/** Settles when the sheet is closed. In browsers without one, the file is downloaded. */
+/** Resolves when the share sheet is closed. Browsers without one download the file. */
 export function shareFile(uri: string, options: ShareOptions): Promise<void> {
   const { title, mimeType, typeIdentifier } = options;
   return shareAsync(uri, { dialogTitle: title, mimeType, UTI: typeIdentifier });

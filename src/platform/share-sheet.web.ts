@@ -5,12 +5,13 @@ export const canShareFiles: typeof Phones.canShareFiles = async () => true;
 
 export const shareFile: typeof Phones.shareFile = async (uri, { title, mimeType }) => {
   const file = fileAt(uri, mimeType);
-  // At a desk people want the file, and few systems there have anything to share it with.
+  // On computers people want to save the file, and few systems have apps to share it with.
   const isDesk = matchMedia('(pointer: fine)').matches;
   if (isDesk || !navigator.canShare?.({ files: [file] })) return downloadFile(file);
 
   await navigator.share({ files: [file], title }).catch((error: Error) => {
-    // Somebody closed the sheet. Any other refusal, such as of a kind of file, is the browser's.
+    // An "AbortError" means that the user has closed the sheet. All other errors come from the
+    // browser, which refuses some types of files, for example.
     if (error.name !== 'AbortError') downloadFile(file);
   });
 };

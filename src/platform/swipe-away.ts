@@ -1,14 +1,18 @@
 import { Platform } from 'react-native';
 
-/** Android also takes the app's root down and builds it anew when texts become larger, for example. */
+/**
+ * Android also destroys and rebuilds the app's root if the text size changes, for example. After
+ * this time it won't be rebuilt.
+ */
 const REBUILT_WITHIN_MS = 2000;
 
 let leaving: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * For the app's root, together with the end that this returns. Whoever swipes the app away takes the
- * root down, but Android lets a call go on without it. An iPhone ends the whole app, and the browser's
- * Back can build the root anew while everybody stays.
+ * Calls the listener when the user swipes the app away on Android, where a call would continue
+ * without a screen. To be called when the app's root is mounted. The returned function has to be
+ * called when it is unmounted. An iPhone ends the whole app instead, and in the browser the root
+ * can be rebuilt although nobody has left.
  */
 export function watchSwipeAway(onSwipedAway: () => void): () => void {
   clearTimeout(leaving);

@@ -6,7 +6,7 @@ export const onUncaughtError: typeof Phones.onUncaughtError = (listener) => {
   });
 };
 
-/** The first one ends the process, so none is handled late. */
+/** The first unhandled rejection ends the process, so `onHandledLate` is never called. */
 export const onUnhandledRejection: typeof Phones.onUnhandledRejection = ({ onUnhandled }) => {
   process.on('uncaughtExceptionMonitor', (error, origin) => {
     if (origin === 'unhandledRejection') onUnhandled(1, error);

@@ -1,4 +1,4 @@
-/** What handled such errors before still does, after the listener. */
+/** The previous error handler still runs, after the listener. */
 export function onUncaughtError(listener: (error: unknown, fatal: boolean) => void): void {
   const before = ErrorUtils.getGlobalHandler();
   ErrorUtils.setGlobalHandler((error, fatal) => {
@@ -9,7 +9,7 @@ export function onUncaughtError(listener: (error: unknown, fatal: boolean) => vo
 
 export interface RejectionListeners {
   onUnhandled: (id: number, error: unknown) => void;
-  /** Somebody took care of it after all. */
+  /** Called if a rejection is handled after `onUnhandled` has reported it. */
   onHandledLate: (id: number) => void;
 }
 

@@ -1,6 +1,6 @@
 import type * as Phones from './uncaught-errors';
 
-/** The page outlives every error. */
+/** No error is fatal here, because the page continues after each of them. */
 export const onUncaughtError: typeof Phones.onUncaughtError = (listener) => {
   addEventListener('error', ({ error, message }) => listener(error ?? message, false));
 };

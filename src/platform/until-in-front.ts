@@ -1,6 +1,6 @@
 import { appState } from './app-state';
 
-/** At once, if somebody sees the app already. */
+/** Resolves when the app is in front. If it already is, at once. */
 export const untilInFront = (): Promise<void> =>
   new Promise((resolve) => {
     if (appState.current === 'active') return resolve();

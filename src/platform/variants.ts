@@ -1,6 +1,9 @@
 type Fits<Phones, Variant extends Phones> = Variant;
 
-/** Never used: the type check fails here when a variant lacks what the phones' file exports. */
+/**
+ * Makes the type check fail if a variant for Node or browsers lacks an export of the phones' file.
+ * Nothing else uses this type.
+ */
 export type Variants = [
   Fits<typeof import('./alert'), typeof import('./alert.node')>,
   Fits<typeof import('./alert'), typeof import('./alert.web')>,

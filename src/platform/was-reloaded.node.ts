@@ -1,4 +1,4 @@
 import type * as Phones from './was-reloaded';
 
-/** Nobody closes a phone without a screen. */
+/** A phone in Node has no page that a user could close, so each start counts as a reload. */
 export const wasReloaded: typeof Phones.wasReloaded = true;

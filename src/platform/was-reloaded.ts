@@ -1,2 +1,2 @@
-/** The page was loaded anew, which is no way to close it. Phones have nothing like it. */
+/** Whether the page was reloaded rather than closed and opened again. Always `false` on phones. */
 export const wasReloaded: boolean = false;

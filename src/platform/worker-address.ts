@@ -1,5 +1,5 @@
 /**
- * For workers, as their first import: the bundler turns `import.meta` into this global, which it
- * defines for pages only, and some packages ask for it while they load.
+ * Has to be a worker's first import. The bundler replaces `import.meta` by this global variable,
+ * but defines it only in pages. Some packages read it while they load.
  */
 Object.assign(globalThis, { __ExpoImportMetaRegistry: { url: self.location.href } });

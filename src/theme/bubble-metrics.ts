@@ -1,29 +1,32 @@
-/** Measures and colours of the message stream. Lengths are points and aren't scaled. */
+/** Sizes and colours of the messages in a chat. Lengths are in points and aren't scaled. */
 
 export const STREAM_PAD_H = 16;
 export const STREAM_PAD_H_GROUP = 16;
 export const STREAM_PAD_V = 12;
-/** Above a message that follows another. */
+/** The space between two messages. */
 export const MSG_GAP = 12;
 
 export const BUBBLE_MAX_W = 262;
 export const FILE_BUBBLE_MAX_W = 296;
 export const BUBBLE_PAD_V = 8;
 export const BUBBLE_PAD_H = 12;
-/** Between the parts of a translated message. */
+/** The space between the parts of a translated message. */
 export const BUBBLE_GAP = 8;
 export const BUBBLE_RADIUS = 12;
 export const BUBBLE_R = 16;
-/** Of the corner with the tail: bottom right on own bubbles, bottom left on received ones. */
+/**
+ * The radius of the corner with the tail. It is at the bottom right of own bubbles and at the
+ * bottom left of received ones.
+ */
 export const BUBBLE_R_TAIL = 6;
-/** Own bubbles have no shadow. */
+/** Only received messages have a shadow. */
 export const BUBBLE_SHADOW_THEIRS = '0px 1px 3px rgba(15, 23, 42, 0.08)';
 export const BUBBLE_BG_THEIRS = '#FFFFFF';
 export const BUBBLE_BG_MINE = '#D6CFE4';
 
 export const IMG_BUBBLE_RADIUS = 12;
 export const IMG_BUBBLE_RADIUS_TAIL = 0;
-/** The gradient along the bottom of a picture, which keeps its time readable. */
+/** The height of the gradient at the bottom of a picture. It keeps the time readable. */
 export const IMG_SCRIM_H = 44;
 export const IMG_SCRIM_COLORS = ['rgba(0,0,0,0)', 'rgba(0,0,0,0.5)'] as const;
 export const IMG_TIME_SIZE = 12;
@@ -32,19 +35,20 @@ export const IMG_META_ON_SCRIM = '#FFFFFF';
 export const RECEIPT_ON_SCRIM = '#FFFFFF';
 export const RECEIPT_ON_SCRIM_READ = '#22C55E';
 
-// A body line is drawn as high as the font wants it (FIT), and takes as much room as the design
-// wants (LH): COMP is its negative margin at the top and at the bottom.
+// The lines of a message are drawn with the height that the font needs (LH_FIT), but take up the
+// height of the design (LH). COMP is the negative margin at the top and bottom that makes up for
+// the difference.
 export const BODY_SIZE = 17;
 export const BODY_LH = 20.4;
 export const BODY_LH_FIT = 25;
 export const BODY_COMP = 2.3;
 
-/** Between the end of a text and its time and ticks. */
+/** The space between the end of a text and its time and ticks. */
 export const GROUP_BUBBLE_GAP = 4;
 export const GROUP_BUBBLE_MAX_W = 296;
 export const GROUP_AVATAR = 30;
 export const GROUP_AVATAR_GAP = 4;
-/** The same as `GROUP_BUBBLE_GAP` where time and ticks have a line of their own. */
+/** Replaces `GROUP_BUBBLE_GAP` if the time and ticks are on a line of their own. */
 export const GROUP_META_WRAP_GAP = 8;
 export const GROUP_NAME_SIZE = 11;
 export const GROUP_NAME_LH = 13.2;
@@ -57,14 +61,14 @@ export const GROUP_SYS_BG = '#EDF0F5';
 
 export const META_SIZE = 12;
 export const META_LH = 14.4;
-/** Between the time and the ticks. */
+/** The space between the time and the ticks. */
 export const META_GAP = 2;
 export const META_THEIRS = '#9AA3AF';
 export const META_MINE = '#877BA6';
 export const RECEIPT_DIM = '#B3A8CB';
 export const RECEIPT_READ = '#483F61';
 
-// A message with its translation: two texts, a divider between them and a footer.
+// A translated message consists of two texts, a divider between them and a footer.
 export const TRANS_BODY_SIZE = 15;
 export const TRANS_BODY_LH = 18;
 export const TRANS_BODY_LH_FIT = 23;

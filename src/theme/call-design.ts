@@ -1,9 +1,9 @@
-/** The dark look of calls and meetings. Lengths are points; a screen of this width was the model. */
+/** The dark design of calls and meetings. Lengths are in points, for a screen of this width. */
 export const DESIGN_W = 402;
 
 export const CallColors = {
   bg: '#0F1622',
-  /** Above and below a video, and where a video is missing. */
+  /** The bars above and below a video, and the background if there is no video. */
   bar: '#1E232B',
   ctlBg: '#5A6472',
   ctlOn: '#2EA525',
@@ -13,7 +13,7 @@ export const CallColors = {
   subText: '#9AA3AF',
   avatarRing: 'rgba(255,255,255,0.12)',
   pill: 'rgba(0,0,0,0.40)',
-  /** Of a second call that comes in. */
+  /** The background of the banner for a second incoming call. */
   banner: 'rgba(35,41,51,0.96)',
   bannerSub: 'rgba(255,255,255,0.70)',
   reconnectBg: 'rgba(255,255,255,0.12)',
@@ -25,14 +25,17 @@ export const CallColors = {
   white: '#FFFFFF',
 } as const;
 
-/** `padH`, `padV` and `margin…` are insets, `gap…` lies between neighbours. */
+/**
+ * `padH`, `padV` and `margin…` are distances from the edges. `gap…` is the space between
+ * neighbours.
+ */
 export const CallMetrics = {
   ctlSize: 60,
   ctlIcon: 30,
   ctlRowPadH: 36,
-  /** Above the inset of the screen. */
+  /** Measured from the bottom safe area. */
   ctlRowBottom: 30,
-  /** The widest ring sets the size of the button's box. */
+  /** The largest ring determines the size of the button. */
   answerHalo: [
     { size: 86, opacity: 0.15 },
     { size: 72, opacity: 0.2 },
@@ -40,16 +43,16 @@ export const CallMetrics = {
   avatar: 96,
   avatarPhoto: 80,
   minimize: 24,
-  /** Below the inset of the screen. */
+  /** Measured from the top safe area. */
   topBarOffset: 7,
   minimizeLeft: 20,
-  /** From the top bar to the name in a voice call. */
+  /** The distance from the top bar to the name in a voice call. */
   headerTop: 147,
   videoBar: 170,
-  /** The own video: distances from the right and the bottom edge. */
+  /** The user's own video. `right` and `bottom` are the distances from the edges. */
   pip: { w: 100, h: 140, radius: 14, right: 25, bottom: 35 },
   pill: { height: 32, icon: 14, gap: 4, padH: 12, gapV: 16 },
-  /** While the call can be tried again. */
+  /** The buttons of a failed call that can be tried again. */
   retryRow: { btnBottom: 52, labelGap: 8 },
   banner: { top: 12, marginH: 16, height: 84, radius: 16, padLeft: 16, padRight: 8, btnGap: 8 },
   reconnect: { height: 32, padH: 12, dot: 8, top: 73 },
@@ -70,18 +73,18 @@ export const CallType = {
   modalBtn: { size: 16, lh: 19.2, weight: 'medium' },
 } as const;
 
-/** Of meetings. */
+/** The colours of meetings. */
 export const ConfColors = {
   bg: CallColors.bg,
   card: CallColors.bar,
   text: CallColors.text,
   subText: CallColors.subText,
   ctlOff: '#5A6472',
-  /** Also who speaks or has joined. */
+  /** Also marks members who are speaking or have joined. */
   on: CallColors.answer,
-  /** Also who was muted by the host. */
+  /** Also marks members muted by the host. */
   leave: CallColors.hangup,
-  /** Around the microphone while it is off, and the selected picture. */
+  /** The ring around the microphone button while it is off, and around the selected picture. */
   haloOff: '#877BA6',
   addBg: 'rgba(245,246,250,0.10)',
   videoNameBar: 'rgba(30,35,43,0.90)',
@@ -112,15 +115,15 @@ export const ConfMetrics = {
   ctlIcon: 30,
   mic: 88,
   micIcon: 42,
-  /** The first ring sets the width of the microphone's column. */
+  /** The first ring determines the width of the microphone's column. */
   micHalo: [
     { size: 124, opacity: 0.15 },
     { size: 102, opacity: 0.2 },
   ],
   ctlLabelGap: 10,
-  /** The buttons at the sides hang lower than the microphone. */
+  /** How much lower the side buttons are than the microphone button. */
   ctlSideDrop: 32,
-  /** At least: the inset of the screen may be larger. */
+  /** The minimum. The bottom safe area may be larger. */
   ctlBottom: 25,
   ctlRowPadH: 51,
   ctlRowPadHMin: 16,

@@ -1,13 +1,13 @@
-/** Each is the name under which the font is loaded at the start. */
+/** The names under which the fonts are loaded at the start. */
 export const FontFamily = {
   regular: 'NotoSansSC-Regular',
   medium: 'NotoSansSC-Medium',
   bold: 'NotoSansSC-Bold',
   monoRegular: 'RobotoMono-Regular',
   monoMedium: 'RobotoMono-Medium',
-  /** Its glyphs are the dots of a hidden password. */
+  /** Draws every character of a hidden password as a dot. */
   pwMask: 'QuendaPwMask',
 };
 
-/** Whether a text in a script that these fonts lack has to name its weight besides. */
+/** Whether texts also need a `fontWeight`, for characters that these fonts lack. */
 export const NAMES_WEIGHT: boolean = false;

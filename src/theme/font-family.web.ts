@@ -1,6 +1,9 @@
 import type * as Phones from './font-family';
 
-/** Browsers would draw in Times what a font lacks, and everything until it has loaded. */
+/**
+ * Each family has a fallback. Otherwise browsers use Times for missing characters, and for all text
+ * until the font is loaded.
+ */
 export const FontFamily: typeof Phones.FontFamily = {
   regular: 'NotoSansSC-Regular, sans-serif',
   medium: 'NotoSansSC-Medium, sans-serif',
@@ -10,5 +13,7 @@ export const FontFamily: typeof Phones.FontFamily = {
   pwMask: 'QuendaPwMask',
 };
 
-/** The fonts themselves claim all weights, so that none is drawn bolder than it is. */
+/**
+ * The style sheets declare each font for all weights, so browsers don't make it bolder than it is.
+ */
 export const NAMES_WEIGHT: typeof Phones.NAMES_WEIGHT = true;

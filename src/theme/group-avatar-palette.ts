@@ -1,6 +1,6 @@
 import { fnv1aUtf16 } from '@/lib/fnv1a';
 
-/** A group's id decides its colour on every phone, so the order never changes. */
+/** A group's colour is computed from its id and this order, so the order must never change. */
 export const GROUP_AVATAR_PALETTE = [
   { bg: '#E3F2EA', fg: '#2EA525' },
   { bg: '#FFF8E7', fg: '#B45309' },

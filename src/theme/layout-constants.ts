@@ -1,16 +1,16 @@
-/** The screen that the designs were drawn for, in points. */
+/** The size in points of the screen for which the designs were drawn. */
 export const DESIGN_W = 402;
 export const DESIGN_H = 874;
 export const HOME_INDICATOR = 34;
 
-/** Smallest gap between the content and the bottom safe area. */
+/** The smallest distance between the content and the bottom safe area. */
 export const MIN_VISIBLE_GAP = 12;
-/** Of the welcome buttons, from the bottom edge of the design. */
+/** The distance of the welcome buttons from the bottom edge of the design. */
 export const BOTTOM_GAP = 30;
-/** Taken off the bottom safe-area inset before it is added. */
+/** This is subtracted from the height of the bottom safe area. */
 export const BOTTOM_INSET_TRIM = 0;
 
-// The welcome pages, from here to the end.
+// All constants from here on belong to the welcome pages.
 export const BTN_H = 50;
 export const BTN_RADIUS = 999;
 export const BTN_GAP = 20;
@@ -39,15 +39,18 @@ export const DOTS_GAP = 36;
 export const DOT_SIZE = 8;
 export const DOT_GAP = 8;
 export const DOT_COLOR = '#CBD2DD';
-/** The dot of the current page is a short bar. */
+/** The width of the current page's dot, which is a short bar. */
 export const DOT_ACTIVE_W = 24;
 export const DOT_ACTIVE_RADIUS = 4;
 export const DOT_ACTIVE_COLOR = '#483F61';
 
-/** A length of the design on a screen of this width, in whole points. */
+/** Scales a length of the design to a screen of the given width, in whole points. */
 export const horizontalScale = (x: number, width: number): number =>
   Math.round(x * (width / DESIGN_W));
 
-/** `gap` is measured from the bottom edge of the design, whose home indicator it includes. */
+/**
+ * `gap` is measured from the bottom edge of the design, so it includes the height of the home
+ * indicator.
+ */
 export const bottomGapWithTrim = (gap: number, bottomInset: number, trim: number): number =>
   Math.max(0, bottomInset - trim) + Math.max(gap - HOME_INDICATOR, MIN_VISIBLE_GAP);

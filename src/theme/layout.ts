@@ -3,19 +3,19 @@ import { BOTTOM_INSET_TRIM, bottomGapWithTrim, horizontalScale } from './layout-
 
 export * from './layout-constants';
 
-/** Read once: turning the phone changes no length. */
+/** Read only once, so that turning the phone changes no lengths. */
 const WINDOW_W = pageWidth();
 
-/** A length of the design on this phone. */
+/** Scales a length of the design to this phone. */
 export const hs = (x: number): number => horizontalScale(x, WINDOW_W);
 
 /**
- * Room under the lowest controls. `gap` is their distance from the bottom edge of the design,
- * `bottomInset` that of the phone's safe area.
+ * The space below the lowest controls. `gap` is their distance from the bottom edge of the design,
+ * `bottomInset` the height of the phone's bottom safe area.
  */
 export const bottomGap = (gap: number, bottomInset: number): number =>
   bottomGapWithTrim(gap, bottomInset, BOTTOM_INSET_TRIM);
 
-/** Horizontal padding of the welcome pages, and of their texts. */
+/** The horizontal padding of the welcome pages and their texts. */
 export const SCREEN_PAD = hs(30);
 export const TEXT_PAD = hs(16);

@@ -1,4 +1,4 @@
-/** Height of the home screen's tab bar above the bottom safe-area inset. */
+/** The height of the tab bar without the bottom safe area. */
 export const TAB_BAR_DESIGN_H = 70;
 export const TAB_BAR_ITEM_H = 50;
 

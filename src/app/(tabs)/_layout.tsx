@@ -11,10 +11,10 @@ import { logFailure } from '@/lib/errors';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { setSyncing, useAuth, useTotalUnread } from '@/state/chats';
 
-// In browsers, too, a tab that isn't shown goes out of the way, also that of the keyboard.
+// Hides inactive tabs in browsers, too. Otherwise the Tab key would still reach their buttons.
 enableScreens();
 
-/** The home of whoever is signed in: chats, contacts and their own page. */
+/** The home of a signed-in user, with tabs for chats, contacts and the user's own page. */
 export default function TabsLayout() {
   const t = useT();
   const { loggedIn } = useAuth();

@@ -21,7 +21,7 @@ import { hydrateContactIdentities, useContacts, useContactsLoadedFor } from '@/s
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C } from '@/theme/tokens';
 
-/** Everybody whom the identity has added, and who of them is here. */
+/** All contacts of the signed-in identity, and whether they are online. */
 export default function ContactsScreen() {
   const contacts = useContacts();
   const isLoaded = useContactsLoadedFor(useAuth().did);
@@ -35,7 +35,7 @@ export default function ContactsScreen() {
     useCallback(() => {
       hydrateContactIdentities().catch(logFailure('[contacts] 联系人资料刷新失败:'));
       hydrateContactSortMode().catch(logFailure('[contacts] 排序方式读取失败:'));
-      // Whoever comes back finds the whole list.
+      // A user who comes back to the tab sees the whole list again.
       return () => setSearch('');
     }, []),
   );

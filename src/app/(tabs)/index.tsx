@@ -29,7 +29,7 @@ import { useConvPrefsSnapshot } from '@/state/conv-prefs';
 import { nextUnreadIndex, useUnreadJump } from '@/state/unread-jump';
 import { C, R } from '@/theme/tokens';
 
-/** Every conversation of the identity, and the way into each. */
+/** The list of all conversations. */
 export default function ChatListScreen() {
   const { did } = useAuth();
   const conversations = useListedConversations();
@@ -60,7 +60,10 @@ export default function ChatListScreen() {
   );
 }
 
-/** Whether an empty list means that there are no conversations. */
+/**
+ * Whether the conversations have been loaded and synced, so that an empty list means that there are
+ * none.
+ */
 function useIsListKnown(): boolean {
   const isLoaded = useChatsLoaded();
   const isSynced = useSyncedOnce();
@@ -72,7 +75,7 @@ function useIsListKnown(): boolean {
   return isLoaded && isSynced;
 }
 
-/** Looks like the field of the search page, to which it leads. */
+/** Looks like a search field, but opens the search page when pressed. */
 function SearchEntry() {
   const t = useT();
   return (
@@ -131,7 +134,7 @@ function ConversationList({ rows, bottom }: { rows: Conversation[]; bottom: numb
   );
 }
 
-/** All rows are equally high, so the list can go to any of them at once. */
+/** All rows have the same height, so the list can jump to any of them without measuring. */
 const rowLayout = (_: unknown, index: number) => ({
   length: CONV_ROW_HEIGHT,
   offset: CONV_ROW_HEIGHT * index,
@@ -140,7 +143,7 @@ const rowLayout = (_: unknown, index: number) => ({
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  /** Round, and a little larger, for the focus ring. */
+  /** The radius and offset are for the focus ring. */
   search: { borderRadius: R.xl, marginBottom: 8, marginHorizontal: 20, outlineOffset: 2 },
   untouched: { pointerEvents: 'none' },
 });

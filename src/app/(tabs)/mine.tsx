@@ -29,7 +29,7 @@ import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
 const { version, build } = appInfo;
 
-/** One's own identity, and the way to the settings. */
+/** The user's own identity, with entries for the settings. */
 export default function MineScreen() {
   const { did } = useAuth();
   const bottom = useTabBarInset();
@@ -91,7 +91,7 @@ function IdentityCard() {
   );
 }
 
-/** The address of a wallet by its ends. */
+/** A wallet's address is shortened to its beginning and end. */
 function ownerText(method: string | undefined, owner: string | undefined): string | undefined {
   const shown = visibleOwner(method, owner);
   const isAddress = method === 'wallet' && shown?.startsWith('0x');

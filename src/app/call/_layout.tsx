@@ -3,7 +3,7 @@ import { StatusBar } from 'react-native';
 import { CoveredPages } from '@/components/ui/page-modal';
 import { CallColors } from '@/theme/call-design';
 
-/** The screens of calls and meetings take each other's place. */
+/** The screens of calls and meetings fade into each other. */
 export default function CallLayout() {
   return (
     <CoveredPages value={false}>

@@ -13,15 +13,17 @@ import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, useChatsLoaded } from '@/state/chats';
 import { unblockPeer, useContact } from '@/state/contacts';
 
-/** The messages with one person. */
+/** The conversation with one person. */
 export default function ConversationScreen() {
   const conversation = useRouteConversation();
   const isLoaded = useChatsLoaded();
   const t = useT();
-  // What is written before that lives in memory only, and would be lost with the app.
+  // Until the chats have been loaded, a new message would only be kept in memory, and be lost when
+  // the app closes.
   if (!isLoaded) return null;
   if (!conversation) return <ScreenMessage title="">{t('会话不存在')}</ScreenMessage>;
-  // The address can change in place: what was written to one person must not go to the next.
+  // The key resets the page if its address changes to another person. An unfinished message must
+  // not end up in their chat.
   return <ConversationPage key={conversation.id} conversation={conversation} />;
 }
 
@@ -34,7 +36,8 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
     ...{ Bubble: MessageBubble, peerDid },
     nameOf: () => peerName,
   });
-  // The page is new at each key. Whatever held it would have the messages drawn again.
+  // `page` is a new object after every key press. A callback that uses it would make all messages
+  // render again.
   const { showToast } = page;
   const call = useConversationCall({
     peerDid,

@@ -46,7 +46,7 @@ import { C, S } from '@/theme/tokens';
 
 export default requireGroupMembership(ContactInfoScreen, 'sourceGroupConversation');
 
-/** One person, and all that can be done about them. */
+/** A person's profile, with all actions for this person. */
 function ContactInfoScreen() {
   const conversation = useRouteConversation();
   const { did: own } = useAuth();
@@ -56,7 +56,8 @@ function ContactInfoScreen() {
       <Screen title="">{isLoaded && <ScreenMessageText>联系人不存在</ScreenMessageText>}</Screen>
     );
   }
-  // What was begun for one person or identity must not end at another.
+  // The key resets the page for another person or identity, because an open editor must not be
+  // applied to them.
   return <Profile key={`${own} ${conversation.did}`} conversation={conversation} />;
 }
 
@@ -148,7 +149,7 @@ function Profile({ conversation }: { conversation: Conversation }) {
   );
 }
 
-/** Always long enough for the header to collapse. */
+/** The content is always long enough for the header to collapse completely. */
 function ProfileScroll({ motion, children }: { motion: ProfileMotion; children: ReactNode }) {
   const { bottom } = useSafeAreaInsets();
   const [height, setHeight] = useState(useWindowDimensions().height);
@@ -172,14 +173,17 @@ interface OverlaysProps {
   tell: (text: string, kind?: 'err') => void;
 }
 
-/** What lies over the page, one thing at a time. */
+/** The menu, editor or dialog that is open above the page. Only one can be open at a time. */
 function Overlays({ conversation, profile, uri, overlay, onChange, tell }: OverlaysProps) {
   const { id, did } = conversation;
   const { title, subtitle, remark, nickname } = profile;
   const t = useT();
   const isAboveChat = useIsAboveChat(id);
   const close = () => onChange(undefined);
-  /** It got the first remark as its name, which would stand in for the one that is gone. */
+  /**
+   * The conversation was created with the contact's first remark as its name. It has to be cleared,
+   * otherwise the old remark would still be shown.
+   */
   const forgetRemark = () => updateRemark(id, '');
   const call = useConversationCall({ peerDid: did, onRefused: (reason) => tell(reason, 'err') });
 
@@ -242,7 +246,8 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
           onCancel={close}
           onConfirm={() => {
             blockPeer(did);
-            // A stranger's new record has no names, and hides those that are known.
+            // Blocking a stranger creates a contact record without names, which would hide the
+            // known ones.
             updateContactIdentity(did, getPeerCard(did) ?? {});
             close();
             tell('已屏蔽 · 对方消息不会送达给你（对方无感知）');
@@ -272,7 +277,10 @@ interface PageStack {
   routes: { name: string; params?: { id?: string } }[];
 }
 
-/** Whether the page was opened from this conversation. Groups, cards and searches lead here too. */
+/**
+ * Returns whether the previous page is this conversation. A profile can also be opened from groups,
+ * cards and searches.
+ */
 function useIsAboveChat(id: string): () => boolean {
   const navigation = useNavigation<{ getState(): PageStack }>();
   return () => {

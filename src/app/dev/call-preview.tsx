@@ -1,6 +1,6 @@
 import { ScreenMessage } from '@/components/ui/screen';
 
-/** Switched off: nothing here may touch the calls of whoever follows a link. */
+/** This page is switched off, because a link to it must not be able to disturb a running call. */
 export default function CallPreview() {
   return <ScreenMessage>call-preview disabled</ScreenMessage>;
 }

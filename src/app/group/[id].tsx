@@ -30,7 +30,7 @@ import { useAuth, useChatsLoaded } from '@/state/chats';
 
 const TOAST_MS = 1600;
 
-/** The messages of a group, which former members still read. */
+/** The conversation of a group. Former members can still read it. */
 export default function GroupConversationScreen() {
   const conversation = useRouteConversation();
   const isLoaded = useChatsLoaded();
@@ -38,7 +38,8 @@ export default function GroupConversationScreen() {
   useHomeOnceGone(conversation?.id);
   if (!isLoaded) return null;
   if (!conversation?.groupId) return <ScreenMessage title="">{t('群聊不存在')}</ScreenMessage>;
-  // The address can change in place: what was written to one group must not go to the next.
+  // The key resets the page if its address changes to another group. An unfinished message must not
+  // end up there.
   return <GroupPage key={conversation.id} conversation={conversation} />;
 }
 
@@ -97,7 +98,10 @@ function GroupPage({ conversation }: { conversation: Conversation }) {
   );
 }
 
-/** The group was left or dissolved while its screen was open. */
+/**
+ * Leads to the home page if the user leaves the group, or if it is dissolved, while its screen is
+ * open.
+ */
 function useHomeOnceGone(id: string | undefined): void {
   const { whenInFront } = useFrontScreen();
   const wasShown = useRef(false);

@@ -6,7 +6,7 @@ interface Props {
   strokeWidth?: number;
 }
 
-/** A round balloon that speaks to the lower left. */
+/** A round speech balloon whose tail points to the lower left. */
 export function ChatIcon({ size = 17, strokeWidth = 1.8 }: Props) {
   return (
     <Svg width={size} height={size} viewBox="0 0 24 24">

@@ -8,15 +8,20 @@ const RETRY_MS = 2000;
 export type PairTransport = Pick<RelayTransport, 'connect' | 'disconnect' | 'subscribe'>;
 
 interface PairReceiverPorts {
-  /** That of the signed-in identity, which stays connected. Null while none runs. */
+  /**
+   * The connection of the signed-in identity, which must stay open. Null if nobody is signed in.
+   */
   sharedTransport(): Promise<PairTransport | null>;
-  /** Not connected yet. */
+  /** A connection of the receiver's own, which it opens and closes itself. */
   temporaryTransport(): PairTransport;
 }
 
 export type PairReceiver = ReturnType<typeof createPairReceiver>;
 
-/** Waits on a new device for its grant. Each receiver is used once. */
+/**
+ * Waits on a new device until another device of the identity grants it access. Each receiver is
+ * used once.
+ */
 export function createPairReceiver({ sharedTransport, temporaryTransport }: PairReceiverPorts) {
   let transport: PairTransport | null = null;
   let temporary: PairTransport | null = null;
@@ -37,7 +42,10 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
     console.log(`[pair] 配对接收${which}`);
   }
 
-  /** The code shows before the phone is connected, and whoever scans it reads that all is well. */
+  /**
+   * Retries without telling the user: the pairing code is already on the screen, and somebody may
+   * scan it before this phone is connected.
+   */
   async function keepConnecting(): Promise<void> {
     const failed = logFailure('[pair] 配对通道连接失败(稍后重试):');
     while (!closing && !(await connect().then(() => true, failed))) await pause(RETRY_MS);
@@ -53,14 +61,14 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
   }
 
   return {
-    /** Tries until it is connected or closed. */
+    /** Retries until the receiver is connected or closed. */
     async open(): Promise<void> {
       if (closing) throw new Error('PairReceiver 已关闭');
       opening ??= keepConnecting();
       return opening;
     },
 
-    /** Follows one channel at a time. The same message may come several times. */
+    /** Replaces the channel followed before. `handle` may get the same message several times. */
     listen(channelId: string, handle: (message: PairMessage) => void): void {
       if (!transport || closing) throw new Error('PairReceiver 未 open 或已关闭');
       stopListening();

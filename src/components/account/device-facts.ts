@@ -2,17 +2,17 @@ import type { Did } from '@/lib/did';
 import { b64ToHex } from '@/services/store/bytes';
 import type { StoreDevice } from '@/services/store/device-roster';
 
-/** Of one identity, as people are told. */
+/** The most devices that one identity can have, as the app tells users. */
 export const DEVICE_LIMIT = 10;
 
 export interface DeviceFact extends Pick<StoreDevice, 'deviceLabel' | 'formFactor'> {
   id: string;
-  /** Whether it is this device. */
+  /** Whether this entry is the device that the app runs on. */
   current: boolean;
   online: boolean;
-  /** When it was last active, in server time; 0 when nobody knows. */
+  /** When the device was last active, in server time. 0 if unknown. */
   lastMs: number;
-  /** Names the device in a removal. */
+  /** The key by which a removal names the device. */
   signerPub?: string;
 }
 
@@ -33,7 +33,7 @@ export const createDevices = (ports: DevicesPorts) => async (): Promise<DeviceFa
   return own ? deviceFacts(own, await ports.storeListDevices(own.did), ports.serverTimeNow()) : [];
 };
 
-/** Leaves out devices that were removed. */
+/** The devices of an identity without the removed ones. */
 export const deviceFacts = (
   own: Pick<OwnDevice, 'deviceId' | 'signerPub'>,
   devices: readonly StoreDevice[],
@@ -55,7 +55,10 @@ export const deviceFacts = (
       };
     });
 
-/** "Android 14 · Pixel 8" is a Pixel 8 with Android 14. Some phones add the name of their build. */
+/**
+ * The label "Android 14 · Pixel 8" means a Pixel 8 with Android 14. Some phones add their build's
+ * name, which is left out.
+ */
 export function deviceName(label: string): { name: string; system?: string } {
   const parts = label
     .split('·')
@@ -68,7 +71,7 @@ const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 
-/** A source text, and the number that belongs into it. */
+/** The text's key for translation, and the number to put into it. */
 export function lastSeenText(
   { current, online, lastMs }: Pick<DeviceFact, 'current' | 'online' | 'lastMs'>,
   now: number,

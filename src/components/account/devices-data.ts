@@ -6,7 +6,7 @@ import { createDevices, type DeviceFact, deviceName, lastSeenText } from './devi
 
 export { DEVICE_LIMIT } from './device-facts';
 
-/** As the list shows it. */
+/** One row in the list of devices. */
 export interface DeviceListItem
   extends Pick<DeviceFact, 'id' | 'current' | 'online' | 'signerPub'> {
   name: string;
@@ -21,7 +21,6 @@ const readFacts = createDevices({
   serverTimeNow,
 });
 
-/** The devices of the signed-in identity. */
 export async function loadDevices(): Promise<DeviceListItem[]> {
   return (await readFacts()).map(itemOf);
 }
@@ -38,7 +37,7 @@ function itemOf({ deviceLabel, formFactor, ...fact }: DeviceFact): DeviceListIte
   };
 }
 
-/** The store names them by number or by text. */
+/** The store gives a device's form factor as a number or as text. */
 const KINDS = new Map<string, DeviceListItem['kind']>([
   ['2', 'desktop'],
   ['DEVICE_FORM_FACTOR_DESKTOP', 'desktop'],

@@ -18,16 +18,19 @@ import { StepHeader } from './step-header';
 
 interface Props {
   did: Did;
-  /** Of an account. Without one the owner is a wallet, whose screen counts its steps. */
+  /**
+   * The icon of the Google or Apple account that owns the identity. Leave it out if a wallet owns
+   * it: the header then counts the steps.
+   */
   ownerIcon?: ReactNode;
   ownerName: string;
   ownerSub?: string;
-  /** What a tap on the owner copies. */
+  /** The text that a tap on the owner copies. */
   ownerCopy?: string;
   onStart: () => void;
 }
 
-/** The last step on the way to an identity. */
+/** The last page of creating an identity. */
 export function IdentityCreated({
   did,
   ownerIcon,

@@ -4,7 +4,7 @@ import { createPairReceiver } from './create-pair-receiver';
 
 export type { PairReceiver } from './create-pair-receiver';
 
-/** Hands a new device its grant. */
+/** Sends a new device the grant that lets it into the identity. */
 export const { publishPairChannel } = relayService;
 
 export const newPairReceiver = () =>

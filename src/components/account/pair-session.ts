@@ -3,7 +3,7 @@ import { createPairSessionManager } from '@/services/identity/pairing/pair-sessi
 
 export { fingerprint } from '@/services/identity/pairing/pair-session';
 
-/** The code that this phone shows, or the one that it has scanned. */
+/** The pairing code that this phone shows, or the one that it has scanned. */
 export const {
   createPairSession,
   getPendingPair,

@@ -15,7 +15,7 @@ interface Props {
   onFetch: () => Promise<string | null | undefined>;
 }
 
-/** Fetches the hint that belongs to a two-step password when it is asked for. */
+/** Shows the hint for a two-step password. The hint is fetched only when the user asks for it. */
 export function PasswordHintRow({ onFetch }: Props) {
   const t = useT();
   const [hint, setHint] = useState<Hint>({ state: 'idle' });

@@ -13,14 +13,14 @@ interface Props extends Pick<TextInputProps, PassedOn> {
   ref?: Ref<TextInput>;
   value: string;
   onChange: (text: string) => void;
-  /** Also names the field for screen readers. */
+  /** The placeholder is also the field's name for screen readers. */
   placeholder: string;
   invalid?: boolean;
-  /** Of the border of an invalid field. */
+  /** The border's colour while the field is invalid. */
   invalidColor?: string;
 }
 
-/** Hides what is typed until the eye is pressed. */
+/** A password field with an eye button that shows what was typed. */
 export function PwField({
   value,
   onChange,
@@ -42,7 +42,7 @@ export function PwField({
         onChangeText={onChange}
         placeholder={placeholder}
         secureTextEntry={!isVisible}
-        // Browsers may send what they check to a server.
+        // Some browsers send the text that they spell-check to a server.
         spellCheck={false}
         style={[styles.input, !isVisible && value !== '' && styles.hidden]}
         value={value}

@@ -13,17 +13,19 @@ const UNREACHED = [
 export const showFailure = (title: string, error: unknown): void =>
   showAlert(t(title), failureText(error), [{ label: t('好') }]);
 
-/** Services write their errors in Chinese, as all texts, so they are translated here. */
+/**
+ * The text to show for an error. Services write their messages in Chinese, as keys for translation.
+ */
 export const failureText = (error: unknown): string => t(plainText(error));
 
-/** What the servers' answer means to people. */
+/** The Chinese key of a sentence that users understand. */
 function plainText(error: unknown): string {
   if (hasCode(error, 'ERR_NOTHING_KEPT')) return '该登录方式当前对应另一个账号';
   if (UNREACHED.some((code) => hasCode(error, code))) return '网络错误，请重试';
   const { status, code } = Object(error) as { status?: number; code?: unknown };
   if (status === 401) return '需要重新登录';
   if (status === 429) return '尝试次数过多，请稍后再试';
-  // Servers, packages and the engine tell engineers why.
+  // Messages from servers, packages and the JavaScript engine are written for engineers.
   const isForUsers =
     !status && !/^ERR_(GOOGLE|WALLET)/.test(String(code)) && !(error instanceof TypeError);
   return (isForUsers && messageOf(error)) || '请重试。';

@@ -6,7 +6,10 @@ import { C, T } from '@/theme/tokens';
 const STEPS = 5;
 
 interface Props {
-  /** Of the five steps to an identity with a wallet. Without it only the title shows. */
+  /**
+   * The number of the current step, of the five that create an identity with a wallet. Without it
+   * only the title is shown.
+   */
   n?: number;
   title: string;
   onBack?: () => void;

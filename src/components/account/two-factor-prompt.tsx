@@ -21,19 +21,21 @@ const WRONG = '#F59E0B';
 
 export interface TwoFactorPromptProps {
   visible: boolean;
-  /** What the password is for is under way. */
+  /** Whether the action that needs the password is running. */
   busy: boolean;
-  /** The last password was wrong. */
+  /** Whether the last password was wrong. */
   error: boolean;
   onSubmit: (password: string) => void;
   onCancel: () => void;
   submitLabel?: string;
   busyLabel?: string;
-  /** Without it no hint is offered. */
+  /** If this is missing, the prompt offers no hint. */
   onFetchHint?: () => Promise<string | null | undefined>;
 }
 
-/** Asks for the two-step password of an identity. What it opens is up to the caller. */
+/**
+ * Asks for the two-step password of an identity, and leaves the use of the password to the caller.
+ */
 export function TwoFactorPrompt({
   visible,
   busy,
@@ -51,12 +53,13 @@ export function TwoFactorPrompt({
   const field = useRef<TextInput>(null);
   const [isShown, setShown] = useState(false);
 
-  // In the browser a window below keeps the focus to itself until this one has come.
+  // The field gets the focus only once this window is shown: until then, browsers keep the focus in
+  // the window below.
   useEffect(() => {
     if (isShown) field.current?.focus();
   }, [isShown]);
 
-  // Sending it took the keyboard away.
+  // Submitting the wrong password closed the keyboard, so the field gets the focus again.
   useEffect(() => {
     if (error && !busy) field.current?.focus();
   }, [error, busy]);

@@ -3,16 +3,19 @@ import { NeedPasswordError } from '@/services/identity';
 import { showFailure } from './show-failure';
 
 interface Options<Challenge> {
-  /** Tries again with the password. Fails with `NeedPasswordError` when it is wrong. */
+  /**
+   * Repeats the sign-in with the password. Must fail with `NeedPasswordError` if the password is
+   * wrong.
+   */
   retry: (challenge: Challenge, password: string) => Promise<unknown>;
   onCancel?: () => void;
-  /** Of the alert for any other failure. */
+  /** Title of the alert for any failure other than a wrong password. */
   alertTitle?: string;
 }
 
 /**
- * What the two-step password prompt of a screen needs. A challenge is a sign-in whose backup has
- * such a password; while there is one, the prompt is open.
+ * The state of a screen's prompt for the two-step password. A challenge is a sign-in that needs
+ * such a password. The prompt is open while there is a challenge.
  */
 export function usePasswordChallenge<Challenge>({
   retry,
@@ -22,7 +25,7 @@ export function usePasswordChallenge<Challenge>({
   const [challenge, setChallenge] = useState<Challenge | null>(null);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState(false);
-  /** The try that the prompt waits for. */
+  /** The running attempt, which closing the prompt aborts. */
   const current = useRef<AbortController>(null);
 
   async function onSubmit(password: string): Promise<void> {
@@ -33,7 +36,7 @@ export function usePasswordChallenge<Challenge>({
     setError(false);
     try {
       await retry(challenge, password);
-      // Who has turned away may be at another prompt by now.
+      // If the user has closed this prompt, another one may be open by now, and must stay.
       if (!signal.aborted) setChallenge(null);
     } catch (failure) {
       if (signal.aborted) return;

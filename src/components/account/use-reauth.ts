@@ -19,7 +19,7 @@ export type { ReauthCredential } from '@/services/identity/identity-security';
 
 type Owner = Pick<AuthState, 'method' | 'owner' | 'walletId'>;
 
-/** The user changed their mind, or has already been told what was wrong. */
+/** The user cancelled the sign-in, or has already been told why it failed. */
 export class ReauthCancelled extends Error {
   override name = 'ReauthCancelled';
 
@@ -29,11 +29,12 @@ export class ReauthCancelled extends Error {
 }
 
 /**
- * Lets the owner of an identity sign in anew, in the way in which it was made. Works inside
- * `WalletKitBoundary`, one sign-in at a time.
+ * Lets the owner of an identity sign in again, with the account or wallet that owns it. Needs a
+ * `WalletKitBoundary` around it, and runs one sign-in at a time.
  */
 export function useReauth() {
-  // One for all tries: a token is only good with the material from which its nonce was made.
+  // All attempts share this material: a token is only valid with the material from which its nonce
+  // was made.
   const [material] = useState(() => prepareZkMaterial());
   const google = GoogleSignIn.useRequest({
     clientIds: GOOGLE_OIDC_CLIENT_IDS,
@@ -54,7 +55,7 @@ export function useReauth() {
   }
 
   async function askWallet({ owner, walletId }: Owner): Promise<ConnectedWallet | null> {
-    // One that is on another phone reads the code of the list.
+    // If the wallet is on another phone, the user scans a code with it.
     const isHere = isConnectedByLink(walletId) && (await isInstalled(specFor(walletId)));
     const wallet = await (isHere
       ? connectWalletApp(walletId, { fresh: false })
@@ -65,7 +66,7 @@ export function useReauth() {
   }
 
   return {
-    /** Fails with `ReauthCancelled` where there is nothing more to say. */
+    /** Fails with `ReauthCancelled` if the caller has nothing to tell the user. */
     async acquire(identity: Owner): Promise<ReauthCredential> {
       const { method } = identity;
       if (method === 'wallet') {

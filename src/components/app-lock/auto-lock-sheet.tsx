@@ -9,7 +9,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Asks how long the app may be away before it locks. */
+/** Asks after how long in the background the app locks. */
 export const AutoLockSheet = (props: Props) => (
   <ChoiceSheet
     title="自动锁定"

@@ -16,13 +16,13 @@ import { authSnapshot, useAuth } from '@/state/chats';
 import { LockScreen } from './lock-screen';
 
 /**
- * Stands around everything that the app draws. While it is locked, nothing of that is there:
+ * Goes around everything that the app draws. While the app is locked, nothing of it is mounted:
  *
  *     start with a lock  ──────────────────────────┐
  *     back after longer than the user's delay  ────┴──> locked ── PIN, face or finger ──> open
  *
- * The navigator lies outside. Links, notifications and the way back reach it meanwhile, unseen, and
- * its pages are drawn when the user has unlocked.
+ * The navigator is outside the gate. Links, notifications and the Back button still change the page
+ * while the app is locked, but the page is only drawn after the user has unlocked.
  */
 export function LockGate({ children }: { children: ReactNode }) {
   const isLocked = useAppLocked();
@@ -37,7 +37,7 @@ export function LockGate({ children }: { children: ReactNode }) {
     );
   }, [isProtected]);
 
-  // They lie above all that is drawn here.
+  // Alerts are drawn above the lock screen, so they have to be hidden while the app is locked.
   useLayoutEffect(() => {
     if (isLocked) return hideAlerts();
   }, [isLocked]);

@@ -19,12 +19,12 @@ import { C } from '@/theme/tokens';
 import { PinDots, PinKeypad, usePinScale } from './pin-pad';
 import { useUnlock } from './use-unlock';
 
-/** In place of the app. Only unlocking leads on. */
+/** Shown in place of the app until the user unlocks it. */
 export function LockScreen() {
   const scale = usePinScale();
   const { top, bottom } = useSafeAreaInsets();
   const unlock = useUnlock();
-  // Else the pages behind would go back, unseen.
+  // Back leaves the app. Otherwise it would go back in the hidden pages behind the lock.
   useBackPress(true, BackHandler.exitApp);
 
   return (

@@ -9,10 +9,13 @@ import { PIN_LENGTH } from '@/services/app-lock/lock-policy';
 import { DESIGN_W } from '@/theme/layout-constants';
 import { C } from '@/theme/tokens';
 
-/** That of the lock screen, or of the sheets in the settings. */
+/** "lock" for the lock screen, "sheet" for the sheets in the settings. */
 type PinTone = 'lock' | 'sheet';
 
-/** In a lower window everything gets smaller, as the last row of keys would lie outside. */
+/**
+ * In a window lower than this everything is drawn smaller, otherwise the last row of keys wouldn't
+ * fit.
+ */
 const LEAST_HEIGHT = 640;
 
 const BACKSPACE = 'Backspace';
@@ -23,7 +26,7 @@ const ROWS = [
   ['', '0', BACKSPACE],
 ];
 
-/** By how much the lengths of the design are multiplied, also after the phone was turned. */
+/** The factor by which all sizes are multiplied. It follows the window when the phone is turned. */
 export function usePinScale(): number {
   const { height } = useWindowDimensions();
   return Math.min(usePageWidth() / DESIGN_W, height / LEAST_HEIGHT);
@@ -35,7 +38,6 @@ interface DotsProps {
   error: boolean;
 }
 
-/** One slot for each digit. */
 export function PinDots({ filled, tone, error }: DotsProps) {
   const scale = usePinScale();
   return (
@@ -91,7 +93,7 @@ interface KeypadProps {
   disabled?: boolean;
 }
 
-/** Where there is a keyboard, its keys do the same. */
+/** The digits on a hardware keyboard work too. */
 export function PinKeypad({ tone, onDigit, onBackspace, disabled = false }: KeypadProps) {
   const scale = usePinScale();
   const look = LOOKS[tone];
@@ -128,7 +130,7 @@ interface KeyProps {
   tone: PinTone;
   scale: number;
   disabled: boolean;
-  /** None for the gap beside the zero. */
+  /** Missing for the empty place beside the zero. */
   onPress?: () => void;
 }
 
@@ -202,7 +204,7 @@ const circle = (size: number) => ({ borderRadius: size / 2, height: size, width:
 
 const styles = StyleSheet.create({
   square: { alignItems: 'center', backgroundColor: C.white, justifyContent: 'center' },
-  /** Quick presses shall not mark the digits as text. */
+  /** Without this, quick presses in a browser would select the digits as text. */
   key: { alignItems: 'center', justifyContent: 'center', userSelect: 'none' },
   pressed: { opacity: 0.6 },
   disabled: { opacity: 0.4 },

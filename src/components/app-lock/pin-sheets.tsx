@@ -15,12 +15,12 @@ const PROMPT = '请输入 6 位密码';
 
 interface SetProps {
   title?: string;
-  /** With a PIN that was typed twice. */
+  /** Gets the PIN after the user has typed it twice. */
   onDone: (pin: string) => void;
   onClose: () => void;
 }
 
-/** Asks for a new PIN. It is open until its owner takes it away. */
+/** Asks for a new PIN. The sheet is open as long as it is mounted. */
 export function SetPinSheet({ title = '设置密码', onDone, onClose }: SetProps) {
   const [first, setFirst] = useState('');
   const [isMismatch, setMismatch] = useState(false);
@@ -57,7 +57,7 @@ interface VerifyProps {
   onClose: () => void;
 }
 
-/** Asks for the present PIN. It is open until its owner takes it away. */
+/** Asks for the current PIN. The sheet is open as long as it is mounted. */
 export function VerifyPinSheet({ onPass, onClose }: VerifyProps) {
   const { filled, refusal, isChecking, addDigit, removeDigit } = usePinCheck(onPass);
   return (

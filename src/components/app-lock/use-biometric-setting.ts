@@ -15,7 +15,10 @@ const REFUSAL_TEXTS = {
   failed: '未能开启，请重试',
 };
 
-/** Whether a face or a finger may open the app, and whether this phone can tell them. */
+/**
+ * The setting that lets the user unlock with face or fingerprint, and whether this phone supports
+ * it.
+ */
 export function useBiometricSetting(showToast: ShowToast) {
   const t = useT();
   const { enabled, biometric } = useAppLock();
@@ -38,13 +41,15 @@ export function useBiometricSetting(showToast: ShowToast) {
 
   return {
     isAvailable,
-    /** What was turned on can always be turned off. */
+    /** A setting that is on can always be turned off, even if the phone no longer supports it. */
     canChange: enabled && (biometric || isAvailable) && !isChanging,
     change,
   };
 }
 
-/** Asked anew whenever the user comes back, maybe from the phone's settings. */
+/**
+ * Checks again whenever the user returns to the app, as they may have changed the phone's settings.
+ */
 function useAvailability(): boolean {
   const [isAvailable, setAvailable] = useState(false);
 

@@ -7,11 +7,11 @@ import { usePinEntry } from './use-pin-entry';
 export const REFUSAL_TEXTS = {
   wrong: '密码错误',
   cooldown: '尝试次数过多，请稍后再试',
-  /** It couldn't be checked, as when the storage is full. */
+  /** The PIN couldn't be checked, for example because the storage is full. */
   failed: '请重试',
 };
 
-/** Takes the PIN and has it checked. Attempts count together, wherever they are made. */
+/** Collects a PIN and checks it. Failed attempts on all screens count together. */
 export function usePinCheck(onPass?: () => void) {
   const [refusal, setRefusal] = useState<keyof typeof REFUSAL_TEXTS>();
   const [isChecking, setChecking] = useState(false);

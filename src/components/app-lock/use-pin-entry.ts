@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react';
 import { PIN_LENGTH } from '@/services/app-lock/lock-policy';
 
-/** Collects the digits of a PIN. With the last one it goes to `onFull`, which has to `clear`. */
+/** Collects the digits of a PIN. `onFull` gets the complete PIN, and has to call `clear`. */
 export function usePinEntry(onFull: (pin: string) => void) {
-  // Two presses can arrive before the next drawing.
+  // A ref, because two presses can arrive before the next rendering.
   const typed = useRef('');
   const [filled, setFilled] = useState(0);
 

@@ -6,7 +6,7 @@ import { appState } from '@/platform/app-state';
 import { lockCooldownLeft, unlockWithBiometric, useAppLock } from '@/services/app-lock/app-lock';
 import { REFUSAL_TEXTS, usePinCheck } from './use-pin-check';
 
-/** The ways to open the app: the PIN, and where the user wants it a face or a finger. */
+/** Unlocks the app with the PIN, or with face or fingerprint if the user has turned that on. */
 export function useUnlock() {
   const t = useT();
   const { biometric, cooldownUntil } = useAppLock();
@@ -15,7 +15,7 @@ export function useUnlock() {
   const isCooling = lockCooldownLeft(useDeadlineClock([cooldownUntil])) > 0;
   const isBusy = isChecking || isPrompting;
 
-  /** The system shows its own texts, so there is nothing to say when it fails. */
+  /** A failure needs no message here, because the system's prompt shows its own. */
   async function askBiometric(): Promise<void> {
     if (!biometric || isBusy) return;
     setPrompting(true);
@@ -26,7 +26,7 @@ export function useUnlock() {
     if (answer !== 'ok') forgetRefusal();
   }
 
-  // Android gives no answer when its prompt comes too late to be shown.
+  // Android never answers if the app went to the background before its prompt was shown.
   useEffect(() => appState.subscribe((state) => state === 'background' && setPrompting(false)), []);
 
   const askAtFirst = useEffectEvent(askBiometric);
@@ -41,7 +41,10 @@ export function useUnlock() {
   };
 }
 
-/** A message may have started the app, long before the user opens it. */
+/**
+ * Waits until the app is in the foreground. A push message can start the app long before the user
+ * opens it.
+ */
 function whenInFront(act: () => void): (() => void) | undefined {
   if (appState.current === 'active') {
     act();

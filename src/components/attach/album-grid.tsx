@@ -17,14 +17,16 @@ const MARGIN = 1;
 
 type Item = 'camera' | 'choose' | MediaAsset;
 
-/** Where nothing is listed by itself, the user brings in what there is to pick. */
+/**
+ * Browsers can't list the user's pictures, so the grid there also has a button for choosing files.
+ */
 const WAYS: readonly Item[] = LISTS_PICTURES ? ['camera'] : ['camera', 'choose'];
 
 interface Props {
   assets: readonly MediaAsset[];
   picked: readonly MediaAsset[];
   isLoading: boolean;
-  /** Below the last row. */
+  /** The free height to leave below the last row. */
   freeBottom: number;
   onCamera: () => void;
   onChoose: () => void;
@@ -99,9 +101,9 @@ function WayCell({ side, label, Icon, onPress }: WayProps) {
 
 interface AssetProps {
   asset: MediaAsset;
-  /** Among those picked, or -1. */
+  /** The item's place among those picked, or -1. */
   index: number;
-  /** Nothing more can be picked. */
+  /** Whether the limit is reached, so that no further item can be picked. */
   full: boolean;
   side: number;
   onToggle: (asset: MediaAsset) => void;

@@ -16,7 +16,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** The albums of the phone, below the sheet's title. */
+/** The list of the phone's albums, which opens below the sheet's title. */
 export function AlbumMenu({ albums, onChoose, onClose }: Props) {
   useBackPress(true, onClose);
   return (

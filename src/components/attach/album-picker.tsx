@@ -40,11 +40,11 @@ const DROP_SHARE = 0.26;
 interface Props {
   visible: boolean;
   onClose: () => void;
-  /** In the order in which they were picked. The caption may be empty. */
+  /** `items` are in the order in which the user picked them. The caption may be empty. */
   onSend: (items: AlbumItem[], caption: string) => void;
   onCamera: () => void;
   onSystemFile: () => void;
-  /** With the text of the message that carried it. */
+  /** `payload` is the text of the earlier message with this file. */
   onSendRecentFile: (payload: string) => void;
   onSendCard: (did: string, name: string) => void;
   onNoPermission: () => void;
@@ -52,7 +52,7 @@ interface Props {
 
 const captions = new Map<string, string>();
 
-/** What can be attached to a message: pictures and videos, files, and people. */
+/** The sheet for attaching pictures and videos, files, or a contact's card to a message. */
 export const AlbumPicker = ({ visible, ...props }: Props) =>
   visible ? <AlbumPickerBody {...props} /> : null;
 
@@ -139,7 +139,10 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
 
   return (
     <BlurTargetProvider style={styles.layer}>
-      {/* Outside the target, as the keyboard goes through all that lies beside it. */}
+      {/*
+       * The backdrop must be next to the sheet and not inside it: the Tab key only reaches controls
+       * in the element that contains the backdrop.
+       */}
       <Backdrop onPress={onClose} style={styles.scrim} />
       <Animated.View
         style={[
@@ -204,7 +207,8 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
           visible={hasPad}
           onPick={(emoji) => {
             setCaption((text = '') => cutText(text + emoji, CAPTION_MAX_LEN));
-            // At a desk one types on between two emoji. The focus alone would close their panel.
+            // On a computer the user can go on typing after picking an emoji. Focusing the field
+            // alone would close the emoji panel.
             goOnTyping();
             setEmojiOpen(true);
           }}
@@ -226,7 +230,10 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
 
 interface HeaderProps {
   title: string;
-  /** Otherwise the user gave it. */
+  /**
+   * Whether the title is a text of the app. The name of an album comes from the user, and isn't
+   * translated.
+   */
   isOwnTitle: boolean;
   isMenuOpen: boolean;
   onClose: () => void;
@@ -279,7 +286,7 @@ const styles = StyleSheet.create({
     position: 'absolute',
     right: 0,
   },
-  /** A mouse that selects a text doesn't drag. */
+  /** Dragging with a mouse must not select the title's text. */
   head: { paddingTop: S.sm, userSelect: 'none' },
   header: { alignItems: 'center', height: 60, justifyContent: 'center', paddingHorizontal: 68 },
   close: {

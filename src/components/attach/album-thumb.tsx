@@ -7,7 +7,7 @@ import { C } from '@/theme/tokens';
 
 const ATTEMPTS = 3;
 
-/** Videos without a cover. Nobody tries them again. */
+/** Addresses of videos for which no cover could be made. There is no further attempt for them. */
 const coverless = new Set<string>();
 
 interface Props {
@@ -17,9 +17,9 @@ interface Props {
   style: StyleProp<ViewStyle>;
 }
 
-/** A picture or a video of the phone's library, small. */
+/** A small picture of a photo or video in the phone's library. */
 export function AlbumThumb({ isVideo, ...props }: Props) {
-  // iPhones draw their videos by themselves.
+  // An iPhone draws the covers of its library's videos itself.
   if (isVideo && !props.uri.startsWith('ph://')) return <AlbumVideoThumb {...props} />;
   return <Cover uri={props.uri} style={props.style} />;
 }

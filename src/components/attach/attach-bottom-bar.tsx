@@ -35,7 +35,7 @@ interface TabsProps {
   onChange: (tab: AttachTab) => void;
 }
 
-/** What can be attached. */
+/** The tabs for the kinds of things that can be attached. */
 export const AttachTabs = ({ active, bottomInset, onChange }: TabsProps) => (
   <GlassSurface
     {...Glass.tabBar}
@@ -74,7 +74,7 @@ interface CaptionProps {
   onSend: () => void;
 }
 
-/** Takes the place of the tabs once something is picked. */
+/** Replaces the tabs as soon as a picture or video is picked. */
 export function CaptionBar({ inputRef, caption, bottomInset, emojiOpen, ...props }: CaptionProps) {
   const t = useT();
 

@@ -14,14 +14,14 @@ import { ContactsByLetter } from './contacts-by-letter';
 
 interface Props {
   onPick: (contact: Contact) => void;
-  /** Keeps the letters in the middle of what is visible of the list. */
+  /** Moves the index letters, so that they stay in the middle of the visible part of the list. */
   indexBarShift?: number | Animated.AnimatedInterpolation<number>;
   onSearchFocus?: () => void;
-  /** Below the last contact. */
+  /** The free height to leave below the last contact. */
   freeBottom?: number;
 }
 
-/** All contacts, of which one can be picked. */
+/** The list of all contacts, with a search field, for picking one. */
 export function ContactPickerView({ onPick, onSearchFocus, ...list }: Props) {
   const [search, setSearch] = useState('');
   const sections = groupByInitial(filterContacts(useContacts(), search), displayContactName);

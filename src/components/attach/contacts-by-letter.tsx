@@ -15,18 +15,21 @@ const ROW_H = 32 + FORWARD_AVATAR;
 
 interface Props {
   sections: readonly InitialSection<Contact>[];
-  /** Draws a `ForwardRow`. */
+  /** Has to draw a `ForwardRow`, as the list relies on its height. */
   renderRow: (contact: Contact) => ReactElement;
-  /** Of each section. The list draws this length, and so can go to a letter without measuring. */
+  /**
+   * The height of each section's header. With fixed heights the list can jump to a letter without
+   * measuring.
+   */
   headerHeight: number;
   hasIndexBar?: boolean;
-  /** Keeps the letters in the middle of what is visible of the list. */
+  /** Moves the index letters, so that they stay in the middle of the visible part of the list. */
   indexBarShift?: number | Animated.AnimatedInterpolation<number>;
-  /** Below the last contact. */
+  /** The free height to leave below the last contact. */
   freeBottom?: number;
 }
 
-/** People to pick from, with the letters beside them. */
+/** Contacts to pick from, with index letters at the side. */
 export function ContactsByLetter({
   sections,
   renderRow,

@@ -20,15 +20,18 @@ import { identityContext } from '@/state/identity-context';
 import { C, R, S } from '@/theme/tokens';
 
 interface Props {
-  /** Below the last row. */
+  /** The free height to leave below the last row. */
   freeBottom?: number;
   onBackToAlbum: () => void;
   onSystemFile: () => void;
-  /** With the text of the message that carried it. */
+  /** `payload` is the text of the earlier message with this file. */
   onSendRecentFile: (payload: string) => void;
 }
 
-/** Files to attach. Those of one identity are never shown to the next. */
+/**
+ * The list of files to attach. The key resets it for another identity, which must not see these
+ * files.
+ */
 export function FilePickerView(props: Props) {
   const { subscribeCurrentIdentity, currentIdentityGeneration } = identityContext;
   const generation = useSyncExternalStore(subscribeCurrentIdentity, currentIdentityGeneration);
@@ -64,7 +67,7 @@ function FilePickerContent({ freeBottom, onSendRecentFile, ...props }: Props) {
   );
 }
 
-/** Missing while it is read. */
+/** The files that the signed-in identity has sent lately. Undefined until they have been read. */
 function useRecentSentFiles(): SentFile[] | undefined {
   const [files, setFiles] = useState<SentFile[]>();
   useEffect(() => {

@@ -11,14 +11,14 @@ import { Pressable } from '@/platform/views/pressable';
 import { C, R, S } from '@/theme/tokens';
 
 interface Props {
-  /** Whose card is about to be sent. Nothing shows without one. */
+  /** The contact whose card is about to be sent. The sheet is open while this isn't null. */
   did: Did | null;
   name?: string;
   onConfirm: () => void;
   onCancel: () => void;
 }
 
-/** Asks before somebody's card is sent. */
+/** Asks for confirmation before a contact's card is sent. */
 export function SendCardSheet({ did, name, onConfirm, onCancel }: Props) {
   const { bottom } = useSafeAreaInsets();
   useBackPress(!!did, onCancel);

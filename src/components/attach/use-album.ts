@@ -11,7 +11,10 @@ import { createAlbumSelection } from '@/services/chat/album/album-selection';
 import { pruneAlbumCovers } from '@/services/media/access/video-access';
 import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
 
-/** Old covers are thrown away when the sheet has come to rest. */
+/**
+ * Old video covers are deleted only after the sheet has finished opening, so that its animation
+ * stays smooth.
+ */
 const PRUNE_AFTER_MS = 1000;
 
 interface Options {
@@ -22,7 +25,7 @@ interface Options {
 
 const pickedBefore = new Map<string, readonly library.MediaAsset[]>();
 
-/** The phone's library, and what is picked of it. */
+/** The phone's photo library, and what the user has picked from it. */
 export function useAlbum({ onNoPermission, onProblem, onSend }: Options) {
   const t = useT();
   const onFailure = () => onProblem(t('操作失败，请重试'));
@@ -75,7 +78,7 @@ export function useAlbum({ onNoPermission, onProblem, onSend }: Options) {
     ...{ picked, isGranted, isDenied: status === 'denied' },
     ...{ loadMore: browser.loadMore, toggle: selection.toggle, send: selection.send },
 
-    /** Another album begins with nothing picked. */
+    /** Switching to another album clears what was picked. */
     choose(album: AlbumListEntry): void {
       if (browser.choose(album)) selection.clear();
     },

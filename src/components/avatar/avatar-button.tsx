@@ -6,16 +6,15 @@ import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
   label: string;
-  /** For an avatar that has a badge of its own at its right. */
+  /** Moves the camera badge to the left, for an avatar that already has a badge at its right. */
   isBadgeLeft?: boolean;
-  /** A new one is being saved. */
+  /** Whether a new avatar is being saved. */
   isBusy?: boolean;
   onPress: () => void;
-  /** The avatar. */
   children: ReactNode;
 }
 
-/** An avatar that can be changed. */
+/** An avatar that the user can press to change it. */
 export const AvatarButton = ({
   label,
   isBadgeLeft = false,

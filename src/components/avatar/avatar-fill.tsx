@@ -7,7 +7,9 @@ import { C } from '@/theme/tokens';
 import { BuiltinAvatar } from './builtin-avatar';
 import { builtinAvatarOf } from './builtin-avatar-uri';
 
-/** Of the shorter side. Images take all. */
+/**
+ * The size of a built-in avatar, as a share of the box's shorter side. Other pictures fill the box.
+ */
 const PICTURE_SHARE = 0.62;
 
 interface Props {
@@ -15,7 +17,7 @@ interface Props {
   uri?: string | null;
 }
 
-/** Fills a large box with a person's picture, or one that comes with the app. */
+/** Fills a large box with a person's picture, or with a built-in avatar if they have none. */
 export function AvatarFill({ did, uri }: Props) {
   const builtin = <BuiltinFill did={did} uri={uri} />;
   if (!uri || isBuiltinAvatarUri(uri)) return builtin;

@@ -6,18 +6,21 @@ import { BuiltinAvatar } from './builtin-avatar';
 import { builtinAvatarOf } from './builtin-avatar-uri';
 
 interface Props {
-  /** The person. Also picks the picture when there is no other. */
+  /** The person's DID. It also selects the built-in avatar if the person has no picture. */
   did: string;
   size?: number;
-  /** An address that can be shown. Without one it is found by `avatarRef` or the person. */
+  /**
+   * The address of the picture. If it is missing, the picture is found by `avatarRef`, or else by
+   * `did`.
+   */
   uri?: string | null;
-  /** What the person's profile says. */
+  /** The reference to the picture in the person's profile. */
   avatarRef?: string | null;
-  /** Given for one's own avatar, of which the phone keeps a copy. */
+  /** Set it for the signed-in identity, because the phone keeps a copy of its own avatar. */
   ownDid?: string;
 }
 
-/** A person in a circle: with their own picture, or one that comes with the app. */
+/** A person's picture in a circle, or a built-in avatar if they have none. */
 export function Avatar({ did, size = 48, uri, avatarRef, ownDid }: Props) {
   const cached = useCachedAvatarUri(uri ? null : avatarRef, 'user', did, ownDid);
   const shown = uri ?? cached;

@@ -6,22 +6,25 @@ export const AVATAR_RING_W = 4;
 export const AVATAR_RING_COLOR = '#FFFFFF';
 export const AVATAR_SHADOW = '0px 5px 7.8px 2px rgba(83, 83, 83, 0.24)';
 
-/** How far the ring stands outside the picture: half of it lies inside. */
+/**
+ * How far the ring of a selected avatar reaches beyond the picture. Half of the ring's width is
+ * inside.
+ */
 const RING_OUT = 2;
 
 interface Props {
-  /** Picks the picture when there is no `xml`. */
+  /** Selects the avatar if `xml` is missing. Usually a DID. */
   seed?: string;
-  /** The drawing itself, a whole SVG document. */
+  /** The avatar as a complete SVG document. */
   xml?: string;
   size: number;
-  /** Of the corners. A circle without one. */
+  /** The radius of the corners. By default the avatar is a circle. */
   radius?: number;
   selected?: boolean;
   style?: StyleProp<ViewStyle>;
 }
 
-/** One of the pictures that come with the app. */
+/** One of the avatars that come with the app. */
 export function BuiltinAvatar({
   seed = '',
   xml = builtinAvatarFor(seed).xml,

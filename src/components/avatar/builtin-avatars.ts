@@ -7,9 +7,9 @@ import { THUMB_ART } from './art/thumb';
 
 export interface BuiltinAvatarEntry {
   id: string;
-  /** The slug of its set. */
+  /** The slug of the avatar's set. */
   group: string;
-  /** A whole SVG document, 82 by 82, with a background that fills it. */
+  /** A complete SVG document, 82 by 82, with a background that fills it. */
   xml: string;
 }
 
@@ -30,8 +30,9 @@ const group = (slug: string, title: string, art: readonly string[]): AvatarGroup
 });
 
 /**
- * People send each other the ids, which are places in these sets, and who has chosen none gets a
- * picture by the number of all. So the sets only ever change their drawings.
+ * Only ever change the drawings, never the number or order of the sets and their avatars. Contacts
+ * send each other the ids, which contain an avatar's place in its set. For a person who has chosen
+ * none, the avatar is computed from the total number.
  */
 export const AVATAR_GROUPS: readonly AvatarGroup[] = [
   group('animals', '小动物们', ANIMALS_ART),

@@ -11,14 +11,14 @@ export { groupAvatarColorIndex as groupColorIndex } from '@/theme/group-avatar-p
 
 interface Props {
   size: number;
-  /** Adds the shield of a private group. */
+  /** Whether to add the shield of a private group. */
   isPrivacy?: boolean;
   uri?: string | null;
-  /** Any number: the palette begins anew at its ends. */
+  /** Any whole number. The palette repeats. */
   colorIndex: number;
 }
 
-/** A group in a square with round corners. */
+/** A group's picture in a square with round corners. */
 export function GroupAvatarView({ size, isPrivacy = false, ...picture }: Props) {
   if (!isPrivacy) return <Picture size={size} {...picture} />;
   return (

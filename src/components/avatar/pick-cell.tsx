@@ -6,7 +6,7 @@ import { BuiltinAvatar } from './builtin-avatar';
 const GROWN = 1.2;
 
 interface Props {
-  /** For screen readers. */
+  /** The avatar's name for screen readers. */
   label: string;
   xml: string;
   size: number;
@@ -14,7 +14,10 @@ interface Props {
   onPress: () => void;
 }
 
-/** One avatar to choose. The chosen one reaches over its neighbours. */
+/**
+ * One avatar in a list to choose from. The selected one is drawn larger and overlaps its
+ * neighbours.
+ */
 export function PickCell({ label, xml, size, selected, onPress }: Props) {
   const [scale] = useState(() => new Animated.Value(selected ? GROWN : 1));
 

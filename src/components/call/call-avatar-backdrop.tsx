@@ -11,9 +11,12 @@ import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
 import { CallColors } from '@/theme/call-design';
 
 const BLUR_RADIUS = 64;
-/** Of the page's width. */
+/** The size of a built-in avatar, as a share of the page's width. */
 const BUILTIN_SHARE = 0.72;
-/** So wide a blur over a picture shows the picture's edge in a browser, which can blur the picture. */
+/**
+ * Browsers blur the picture itself. With a blur layer on top of the picture, so wide a blur would
+ * let the picture's edge show.
+ */
 const BLURS_PICTURE = Platform.OS === 'web';
 
 interface Props {
@@ -55,7 +58,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   picture: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center' },
-  // Beyond the page, as the blur also takes in what lies around the picture.
+  // The picture reaches beyond the page, because its blurred edge would otherwise be visible.
   blurred: {
     bottom: -2 * BLUR_RADIUS,
     filter: `blur(${BLUR_RADIUS}px)`,

@@ -5,7 +5,10 @@ import { ConfColors } from '@/theme/call-design';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { S } from '@/theme/tokens';
 
-/** Covers the app until a call can be shown that was answered outside of it. */
+/**
+ * Covers the app after the user has answered a call outside of it, until the call itself can be
+ * shown.
+ */
 export function CallConnecting() {
   const { top } = useSafeAreaInsets();
   return (

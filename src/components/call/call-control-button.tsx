@@ -11,21 +11,19 @@ const TONES = {
 
 interface Props {
   tone?: keyof typeof TONES;
-  /** In place of the usual grey. */
+  /** Replaces the usual grey background. */
   normalBg?: string;
-  /** Around "answer". */
+  /** Whether the "answer" button has a halo. */
   halo?: boolean;
   onPress?: () => void;
   disabled?: boolean;
   'aria-label': string;
-  /** Of what it switches, if the label doesn't tell. */
+  /** Whether the device that the button switches is on. Leave it out if the label says so. */
   'aria-checked'?: boolean;
   style?: StyleProp<ViewStyle>;
-  /** The icon. */
   children: ReactNode;
 }
 
-/** One of the round buttons of calls and meetings. */
 export function CallControlButton({
   tone = 'normal',
   normalBg = TONES.normal,

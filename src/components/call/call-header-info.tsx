@@ -11,13 +11,13 @@ interface Props {
   name: string;
   avatarRef: string | null | undefined;
   avatarUri?: string | null;
-  /** A text of the app, or a duration. */
+  /** A Chinese text, which gets translated, or a duration. */
   status?: string;
-  /** Both talk. */
+  /** Whether the call is connected. */
   active?: boolean;
 }
 
-/** With whom the call is, and how it stands. */
+/** The other person's picture and name, and the state of the call. */
 export function CallHeaderInfo({ did, name, avatarRef, avatarUri, status, active = false }: Props) {
   return (
     <View style={styles.column}>

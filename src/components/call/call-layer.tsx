@@ -14,10 +14,10 @@ import { useCallElapsed } from './hooks/use-call-elapsed';
 import { openCall, useOpenInvite } from './hooks/use-call-navigation';
 import type { FloatingBounds } from './snap-to-edge';
 
-/** Where the call's window first is, in parts of the screen's height. */
+/** Where the small window of a call first appears, as a share of the screen's height. */
 const FIRST_TOP = 390 / 874;
 
-/** What a call draws above every screen but its own. */
+/** What a running call draws on top of all screens except its own. */
 export const CallLayer = ({ isConnecting }: { isConnecting: boolean }) =>
   isConnecting ? (
     <View style={StyleSheet.absoluteFill}>
@@ -29,7 +29,7 @@ export const CallLayer = ({ isConnecting }: { isConnecting: boolean }) =>
     </View>
   );
 
-/** Leads back to the meeting or the call that goes on, or to an invite that still rings. */
+/** Leads back to the running meeting or call, or to an invitation that still rings. */
 function WayBack() {
   const { phase, meetingId } = useCallState();
   const conference = useConference();
@@ -39,7 +39,8 @@ function WayBack() {
   const { height } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
   const bounds = { width, height, top: top + S.sm, bottom: bottom + S.sm };
-  // Another size of the screen may leave the old place outside.
+  // A new key puts the window back to its first place, because after a change of the screen's size
+  // the old place may be outside.
   const key = `${width} ${height}`;
 
   if (isMeetingHidden(conference)) return <ConferenceWindow key={key} bounds={bounds} />;

@@ -20,9 +20,9 @@ test('an invite opens once, and not over another call', () => {
   expect(step({})).toEqual({ open: true, prev: invite });
   expect(step({ prev: invite }).open).toBe(false);
   expect(step({ fresh: false }).open).toBe(false);
-  // It is over for this user, also once the other call has ended.
+  // The invitation counts as handled, so it doesn't open after the other call has ended either.
   expect(step({ view: viewOf('other', 'live') })).toEqual({ open: false, prev: invite });
-  // It opens later.
+  // The invitation isn't handled yet, and opens when the user leaves the other call's screen.
   expect(step({ pathname: '/call/x' })).toEqual({ open: false, prev: null });
   expect(step({ systemOwnsIncoming: true })).toEqual({ open: false, prev: null });
   expect(step({ systemOwnsIncoming: true, invite: { ...invite, autoJoin: true } }).open).toBe(true);
@@ -46,6 +46,6 @@ test('whoever starts the app by a call waits for it for twelve seconds at most',
   expect(observeConnectingWindow(waiting, seen, 13_000).elapsedMs).toBe(12_100);
   const answered = observeConnectingWindow(waiting, { ...pushed, onCallRoute: true }, 4000);
   expect(observeConnectingWindow(answered, pushed, 5000).coldStart).toBe(false);
-  // A push that comes later finds the app open.
+  // A push message that comes this late can't have started the app.
   expect(observeConnectingWindow(start, pushed, 13_000).coldStart).toBe(false);
 });

@@ -11,7 +11,7 @@ interface Props {
   onDismiss: () => void;
 }
 
-/** The call was answered on another device of this user. */
+/** Tells the user that the call was answered on another of their devices. */
 export const CallOtherDeviceModal = ({ visible, onDismiss }: Props) => (
   <Modal
     aria-label={useT()(CallText.otherDeviceTitle)}

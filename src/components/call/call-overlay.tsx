@@ -15,8 +15,8 @@ import { useConnectingWindow } from './hooks/use-connecting-window';
 import { useSystemCallUiState } from './hooks/use-system-call-ui-state';
 
 /**
- * Watches calls, meetings and invites from above every screen: opens theirs when they need the user,
- * and shows those that go on while the user is elsewhere.
+ * Watches calls, meetings and invitations while any screen is open. Opens their screen if they need
+ * the user, and shows running ones in a small window while the user is on another screen.
  */
 export function CallOverlay() {
   const pathname = usePathname();
@@ -53,7 +53,7 @@ export function CallOverlay() {
 
 const isAppVisible = (): boolean => appState.current === 'active';
 
-/** Whoever never calls needs nothing of what calls show. */
+/** Loads the call's windows only when they are needed, so that the app starts faster. */
 function useCallLayer(isNeeded: boolean): typeof CallLayer | undefined {
   const [layer, setLayer] = useState<typeof CallLayer>();
 

@@ -8,12 +8,12 @@ import {
 } from '@/services/call/call-permission-prompt';
 import { callActions } from '@/services/call/store/call-store';
 
-/** Leads to the system's settings when a call lacks the microphone or the camera. */
+/** Leads to the system's settings if a call has no permission for the microphone or the camera. */
 export function CallPermissionOverlay() {
   const request = useCallPermissionRequest();
 
   useEffect(() => {
-    // The user may have allowed the camera there.
+    // The user may have allowed the camera in the system's settings.
     const resume = () => {
       if (appState.current === 'active') callActions.resumeCameraFromSettings();
     };
@@ -22,7 +22,8 @@ export function CallPermissionOverlay() {
   }, []);
 
   const scene = request?.scene ?? 'mic';
-  // A browser leads nowhere, so whoever has read about the camera goes on without one.
+  // Browsers have no settings page to open. After reading the hint about the camera, the user
+  // continues without one.
   const whenRead = HAS_APP_SETTINGS || scene === 'mic' ? 'settings' : 'decline';
   return (
     <PermissionSheet

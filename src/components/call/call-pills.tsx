@@ -7,7 +7,7 @@ import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
 import { R, S } from '@/theme/tokens';
 import { callFont } from './call-font';
 
-/** While the connection is away. */
+/** Shown while the connection is lost. */
 export const CallReconnectPill = ({ text = CallText.reconnecting }: { text?: string }) => (
   <Centred>
     <View style={[styles.pill, styles.reconnect]}>
@@ -19,7 +19,7 @@ export const CallReconnectPill = ({ text = CallText.reconnecting }: { text?: str
   </Centred>
 );
 
-/** What the user should know, such as a microphone that is off. */
+/** A short hint, for example that the user's microphone is off. */
 export const CallHintPill = ({ text }: { text: string }) => (
   <Centred>
     <View style={[styles.pill, styles.hint]}>

@@ -7,19 +7,21 @@ import { useDraggable } from './hooks/use-draggable';
 
 const { w, h, radius, right, bottom } = CallMetrics.pip;
 
-/** So far it stays from the top of the window, and from what lies below it. */
+/** The smallest distance between the small picture and the top edge of the screen. */
 const ROOM_ABOVE = 80;
 const ROOM_BELOW = 24;
 
 interface Props {
-  /** The picture. Without one the window is empty. */
+  /** The video to show. Without it the window is empty. */
   children?: ReactNode;
   onPress?: () => void;
-  /** Height of the controls at the foot of the window, which it doesn't cover. */
+  /**
+   * The height of the controls at the bottom of the screen, which the small picture must not cover.
+   */
   foot?: number;
 }
 
-/** The small picture of a video call, which can be moved out of the way. */
+/** The small picture of a video call, which the user can drag out of the way. */
 export function CallPip({ children, onPress, foot = 0 }: Props) {
   const t = useT();
   const width = usePageWidth();

@@ -6,8 +6,8 @@ import { useConference } from '@/services/conference/conference-store';
 import { isHeldToEar, shouldKeepCallScreenAwake } from './keep-awake-rule';
 
 /**
- * Keeps the screen on during calls and meetings, also while the app lock covers them. At the ear it is
- * dark, or a cheek would press "挂断".
+ * Keeps the screen on during calls and meetings, even while the app lock covers them. While the
+ * phone is held to the ear the screen is dark, otherwise a cheek could press "挂断".
  */
 export function CallScreenAwake() {
   const call = useCallState();

@@ -21,27 +21,30 @@ import { CallControlButton } from './call-control-button';
 import { callFont } from './call-font';
 
 /**
- * What the user can do now: "outcome" after a call that came to nothing, "choice" while one rings,
- * "none" where the phone's own call screen has the buttons.
+ * Which buttons the screen shows: "outcome" after a call that wasn't answered or failed, "choice"
+ * while a call rings, "none" if the phone's own call screen has the buttons.
  */
 export type CallControlsMode = 'outcome' | 'choice' | 'call' | 'none';
 
 /**
- * Other buttons come to lie where the last ones were: "挂断" where "接听" was, so the second press of
- * an impatient finger would end the call, or "接听" under a finger that was to hang up.
+ * How long new buttons ignore presses. New buttons appear in the place of the old ones: "挂断" where
+ * "接听" was, so a second, impatient press would end the call.
  */
 const SETTLE_MS = 500;
 
 interface Props {
   mode: CallControlsMode;
-  /** The call that was on the screen when a button was pressed. */
+  /**
+   * The call that is on the screen. A press must not reach another call that has just taken its
+   * place.
+   */
   meetingId: string;
-  /** People talk, so camera and microphone can be turned on and off. */
+  /** Whether the call is connected, so that camera and microphone can be switched. */
   connected: boolean;
   hasOutcome: boolean;
 }
 
-/** The row of round buttons at the foot of the call's screen. */
+/** The row of round buttons at the bottom of the call's screen. */
 export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: Props) {
   const { bottom } = useSafeAreaInsets();
   const above = hasOutcome ? CallMetrics.retryRow.btnBottom : CallMetrics.ctlRowBottom;
@@ -56,8 +59,9 @@ export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: P
 }
 
 /**
- * For a moment after the buttons have changed. Those with which the screen opens count at once, unless
- * the call rings: then the screen has come by itself, perhaps under a finger that was typing.
+ * True for a moment after the buttons have changed. The first buttons of the screen work at once,
+ * unless the call rings: the screen has then opened by itself, perhaps under a finger that was
+ * typing.
  */
 function useIsNew(mode: CallControlsMode): boolean {
   const [settled, setSettled] = useState<CallControlsMode>(mode === 'choice' ? 'none' : mode);

@@ -42,7 +42,9 @@ import { CallVideoBlock } from './video/call-video-block';
 
 const START_BLOCKED_MS = 2000;
 
-/** A voice or video call with one person, from the first ring until its end has been seen. */
+/**
+ * A voice or video call with one person, from the first ring until the user has seen how it ended.
+ */
 export function CallScreen() {
   const { meetingId: routeMeetingId = '' } = useRouteParams<'meetingId'>();
   const { top, bottom } = useSafeAreaInsets();
@@ -51,7 +53,7 @@ export function CallScreen() {
   const { micOn } = useDeviceState();
   const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
   const networkText = useCallNetworkText();
-  // A notice lies where the network's state stands.
+  // The notice takes the place of the text about the network.
   const hasNotice = useCallNotice() !== null;
   useCallExit(routeMeetingId);
 
@@ -113,7 +115,7 @@ function controlsFor(
   return 'call';
 }
 
-/** Which pictures there are, and which of them fills the screen. */
+/** Which of the two videos are shown, and which of them fills the screen. */
 function usePictures(connected: boolean) {
   const { peerDid, mediaType } = useCallState();
   const { cameraOn, permissionDenied } = useDeviceState();
@@ -139,7 +141,7 @@ function usePictures(connected: boolean) {
 
 const Backdrop = ({ did }: { did: Did }) => <CallAvatarBackdrop {...usePersonAvatar(did)} />;
 
-/** Above and below a picture that fills the screen. */
+/** The bars above and below a video that fills the screen. */
 function Bars() {
   const height = useVideoBar();
   return (
@@ -156,7 +158,7 @@ interface PeerProps {
   status: string | undefined;
 }
 
-/** Who the other one is. Their picture covers it, as soon as it comes. */
+/** The other person's name and picture. Their video covers both as soon as it arrives. */
 function Peer({ did, active, status }: PeerProps) {
   const { top } = useSafeAreaInsets();
   const name = usePersonName(did);
@@ -170,7 +172,7 @@ function Peer({ did, active, status }: PeerProps) {
   );
 }
 
-/** Apart from the screen, as it is drawn anew each second. */
+/** A component of its own, because it renders every second. */
 function Duration({ style }: { style: StyleProp<TextStyle> }) {
   const { connectedAt } = useCallState();
   return (
@@ -194,7 +196,9 @@ function Minimize() {
   );
 }
 
-/** What interrupts: another device talks, or a call couldn't be started. */
+/**
+ * Interruptions of the call: the user's other device has answered, or a call couldn't be started.
+ */
 function Notices() {
   const isOtherDeviceBusy = useOtherDeviceBusy();
   const startBlocked = useStartBlocked();
@@ -216,7 +220,7 @@ function Notices() {
   );
 }
 
-/** The row is as high as a finger needs, around an icon of the height that was drawn. */
+/** The row is as high as a finger needs, although the icon in it is smaller. */
 const TOUCH = 48;
 const TOUCH_MARGIN = (TOUCH - CallMetrics.minimize) / 2;
 const TOP_ROW = CallMetrics.topBarOffset - TOUCH_MARGIN;
@@ -230,7 +234,7 @@ const styles = StyleSheet.create({
     position: 'absolute',
     right: 0,
   },
-  // Gives way on a low screen, or the controls would be below its edge.
+  // Shrinks on a low screen, because otherwise the controls would be below the screen's edge.
   abovePeer: { flexShrink: 1 },
   topRow: {
     alignItems: 'center',
@@ -239,7 +243,7 @@ const styles = StyleSheet.create({
     left: 0,
     position: 'absolute',
     right: 0,
-    // Above a picture that leaves no room for bars.
+    // The row has to be above the video, which fills the whole height if there is no room for bars.
     zIndex: 1,
   },
   minimize: {
@@ -253,7 +257,7 @@ const styles = StyleSheet.create({
   duration: { ...callFont(CallType.duration), color: CallColors.text },
   fullDuration: { marginTop: 2 * TOUCH_MARGIN + 25 },
   pill: { left: 0, position: 'absolute', right: 0 },
-  // The small picture lies behind it.
+  // The small picture lies behind this space, and has to get its presses.
   space: { flex: 1, pointerEvents: 'none' },
   hint: { marginBottom: CallMetrics.pill.gapV },
 });

@@ -6,11 +6,11 @@ import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { DESIGN_W } from '@/theme/call-design';
 import { BAND_DESIGN_H } from './hooks/use-call-band';
 
-/** How far each wave moves to either side. */
+/** How many pixels each wave moves to either side. */
 const SWING = 16;
 const SWING_MS = 1400;
 
-/** Rectangles whose lower edge undulates, drawn for the width and height of the design. */
+/** Rectangles with a wavy lower edge, as SVG paths for a screen 402 wide. */
 const WAVES = [
   {
     id: 'band0',
@@ -34,7 +34,10 @@ interface Props {
   onPress: () => void;
 }
 
-/** Moves at the top of the screen until people talk, and leads back to the call. */
+/**
+ * An animated band at the top of the screen, which leads back to a call that hasn't been answered
+ * yet.
+ */
 export function CallStatusBand({ width, height, onPress }: Props) {
   const t = useT();
   return (

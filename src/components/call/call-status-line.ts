@@ -5,11 +5,14 @@ import { CallText, callOutcomeText } from '@/services/call/view/call-texts';
 interface Shown {
   call: Pick<CallState, 'phase' | 'accepting' | 'peerSlow' | 'mediaType'>;
   outcome: Pick<CallOutcome, 'result' | 'connectionFailed'> | null;
-  /** The screen offers to answer. */
+  /** Whether the screen shows the button for answering. */
   isChoice: boolean;
 }
 
-/** How a call stands that nobody talks in, in Chinese. While people talk, its duration says it. */
+/**
+ * The state of a call as a Chinese text. Undefined while the call is connected, as its duration is
+ * shown then.
+ */
 export function callStatusLine({ call, outcome, isChoice }: Shown): string | undefined {
   if (outcome?.connectionFailed) return CallText.connectionFailed;
   if (outcome) return callOutcomeText(outcome.result);

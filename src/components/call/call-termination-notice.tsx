@@ -2,7 +2,7 @@ import { Toast } from '@/components/ui/toast';
 import { useT } from '@/i18n/i18n';
 import { useCallNotice } from '@/services/call/store/call-notice';
 
-/** Says above every page why a call broke off, or what else has become of it. */
+/** Shows short notices from services on every page, for example why a call has ended. */
 export function CallTerminationNotice() {
   const t = useT();
   const notice = useCallNotice();

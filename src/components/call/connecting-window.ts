@@ -1,20 +1,23 @@
 import { callConnectingSince, coldStartLatch } from '@/services/call/view/call-overlay-rules';
 
-/** Whether a call has started the app, which then shows nothing else until the call is here. */
+/**
+ * Tells whether an incoming call has started the app. The app then shows nothing else until the
+ * call has arrived.
+ */
 export interface ConnectingWindow {
   mountedAt: number;
-  /** Null until it is certain. */
+  /** Whether a call has started the app. Null until that is certain. */
   coldStart: boolean | null;
-  /** Since when the user waits for the call, or 0. */
+  /** Since when the user has been waiting for the call, or 0. */
   connectingSince: number;
-  /** For how long, when it was last looked at. */
+  /** How long the user had been waiting at the last update. */
   elapsedMs: number;
 }
 
 interface Observation {
-  /** A banner shows a call that isn't here yet. */
+  /** Whether a notification shows a call that hasn't arrived in the app yet. */
   pushPending: boolean;
-  /** When the first one was shown, or 0. */
+  /** When the first notification of a call was shown, or 0. */
   firstPushAt: number;
   onCallRoute: boolean;
   graceMs: number;

@@ -15,11 +15,11 @@ const SIZE = { width: 80, height: 90 };
 const RADIUS = 22;
 const MEDIA_SIZE = 40;
 const TEXT_COLOR = '#483F61';
-/** From the right side, until the call's window is moved for the first time. */
+/** The distance from the right edge until the user moves the call's window. */
 const FIRST_GAP = 15;
 
 interface WindowProps {
-  /** How long people have talked. */
+  /** How long the call has been connected, as a text. */
   duration: string;
   bounds: FloatingBounds;
   onPress: () => void;
@@ -28,11 +28,11 @@ interface WindowProps {
 interface CallProps extends WindowProps {
   did: Did;
   video: boolean;
-  /** Where it first is. */
+  /** The window's first distance from the top of the screen. */
   top: number;
 }
 
-/** A call that goes on while its screen is closed. */
+/** The small window of a call that continues while its screen is closed. */
 export function CallFloatingWindow({ did, video, top, ...props }: CallProps) {
   const t = useT();
   const x = props.bounds.width - SIZE.width - FIRST_GAP;
@@ -43,7 +43,7 @@ export function CallFloatingWindow({ did, video, top, ...props }: CallProps) {
   );
 }
 
-/** A group meeting that goes on while its screen is closed. */
+/** The small window of a meeting that continues while its screen is closed. */
 export function ConferenceFloatingWindow(props: WindowProps) {
   const t = useT();
   const { width, height } = props.bounds;
@@ -76,7 +76,10 @@ function FloatingWindow({ duration, bounds, onPress, label, initial, children }:
     <Animated.View {...handlers} style={[styles.window, style]}>
       <GlassSurface whiteAlpha={0.75} style={styles.glass}>
         <Pressable role="button" aria-label={label} onPress={onPress} style={styles.button} />
-        {/* Beside the button: its label would hide the time from whoever only listens. */}
+        {/*
+         * The time is outside the button, because a screen reader would read only the button's
+         * label.
+         */}
         <View style={styles.content}>
           <View style={styles.media}>{children}</View>
           <AppText raw role="timer" style={styles.duration}>
@@ -92,7 +95,7 @@ const styles = StyleSheet.create({
   window: {
     ...SIZE,
     borderRadius: RADIUS,
-    // Most pages are as light as the window.
+    // The window needs a shadow, because most pages are as light as the window.
     boxShadow: '0px 4px 16px rgba(15, 31, 51, 0.18)',
     left: 0,
     position: 'absolute',

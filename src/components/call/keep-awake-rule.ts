@@ -2,7 +2,10 @@ import type { CallDeviceState } from '@/services/call/device-controller';
 import type { CallState } from '@/services/call/manager/call-manager-types';
 import type { ConferenceState } from '@/services/conference/conference-store';
 
-/** While people talk, or try to. A phone that only rings may go dark again. */
+/**
+ * The screen stays on while a call is connected or being connected. While a call only rings, the
+ * screen may turn off.
+ */
 export const shouldKeepCallScreenAwake = (
   { phase, accepting }: Pick<CallState, 'phase' | 'accepting'>,
   { meetingId, seededFromInvite }: Pick<ConferenceState, 'meetingId' | 'seededFromInvite'>,
@@ -11,7 +14,10 @@ export const shouldKeepCallScreenAwake = (
   (phase === 'ringing' && accepting !== undefined) ||
   (meetingId !== '' && !seededFromInvite);
 
-/** Whoever shows a picture doesn't, and a call that only rings is still to be answered. */
+/**
+ * Whether the user probably holds the phone to their ear. They don't while their camera is on, or
+ * while a call still rings.
+ */
 export const isHeldToEar = (
   { phase }: Pick<CallState, 'phase'>,
   { audioOutput, cameraOn }: Pick<CallDeviceState, 'audioOutput' | 'cameraOn'>,

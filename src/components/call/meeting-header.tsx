@@ -9,15 +9,15 @@ import { FontFamily, S } from '@/theme/tokens';
 
 interface Props {
   title: string;
-  /** What making it small is called. */
+  /** The label of the button that makes the meeting small. */
   minimizeLabel: string;
   onMinimize: () => void;
   onMore?: () => void;
-  /** Below the title: a `HeaderLine`. */
+  /** A `HeaderLine` below the title. */
   children?: ReactNode;
 }
 
-/** Above everybody who talks, in a meeting or in a call that others have joined. */
+/** The header of a meeting, or of a call that others have joined. */
 export function MeetingHeader({ title, minimizeLabel, onMinimize, onMore, children }: Props) {
   const t = useT();
   return (

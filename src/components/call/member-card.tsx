@@ -6,14 +6,14 @@ import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { FontFamily } from '@/theme/tokens';
 
 interface Props {
-  /** The rows of the members. */
+  /** The members' rows. */
   children: ReactNode;
   addLabel: string;
-  /** Without it nobody can be brought in. */
+  /** If this is missing, the card has no button for inviting others. */
   onAdd?: () => void;
 }
 
-/** Those who talk without a picture, and below them the way to bring somebody in. */
+/** The list of members without video, with a button for inviting others at its end. */
 export const MemberCard = ({ children, addLabel, onAdd }: Props) => (
   <View style={styles.card}>
     {children}

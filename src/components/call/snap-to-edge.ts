@@ -1,7 +1,10 @@
-/** Between a window at rest and the side of the screen. */
+/** The gap between a small window at rest and the side of the screen. */
 export const EDGE_GAP = 12;
 
-/** Where small windows may rest: the whole screen, without its margins above and below. */
+/**
+ * The area in which small windows may rest: the size of the screen, and its margins at the top and
+ * bottom.
+ */
 export interface FloatingBounds {
   width: number;
   height: number;
@@ -9,7 +12,7 @@ export interface FloatingBounds {
   bottom: number;
 }
 
-/** The place at the nearer side of the screen for a window that was let go. */
+/** Where a window comes to rest after a drag: at the nearer side of the screen. */
 export function snapToEdge(
   { x, y }: { x: number; y: number },
   size: { width: number; height: number },

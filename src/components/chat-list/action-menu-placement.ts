@@ -1,4 +1,4 @@
-/** Between the row and the card, and between the card and the edges of the screen. */
+/** The gap between the row and the card, and between the card and the edges of the screen. */
 const GAP = 12;
 
 interface Space {
@@ -9,7 +9,10 @@ interface Space {
   insets: { top: number; bottom: number };
 }
 
-/** The top of the card: under its row, above it if there is no room, and over it if need be. */
+/**
+ * The top of the card. It is below its row, or above if there is no room below. If neither fits, it
+ * covers the row.
+ */
 export function actionMenuTop({ rowTop, rowHeight, cardHeight, windowHeight, insets }: Space) {
   const highest = insets.top + GAP;
   const lowest = windowHeight - insets.bottom - GAP - cardHeight;

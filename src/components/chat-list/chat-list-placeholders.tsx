@@ -3,7 +3,7 @@ import { StateIllustration } from '@/components/ui/state-illustration';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, R, S, Skeleton } from '@/theme/tokens';
 
-/** Stands for the rows while nobody knows yet whether there are any. */
+/** Shown until the conversations have been loaded. */
 export function ChatListSkeleton() {
   return (
     <View aria-hidden>
@@ -20,7 +20,7 @@ export function ChatListSkeleton() {
   );
 }
 
-/** Without any conversation. */
+/** Shown if there are no conversations. */
 export function ChatListEmpty() {
   return (
     <View style={styles.empty}>

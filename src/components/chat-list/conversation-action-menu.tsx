@@ -30,7 +30,9 @@ interface Props {
   onClose: () => void;
 }
 
-/** The menu of a pressed row of the chat list. The row itself stays visible above the frosted page. */
+/**
+ * The menu for a row of the chat list. The row stays visible, and the page behind it is blurred.
+ */
 export function ConversationActionMenu({ state, handlers, onClose }: Props) {
   const { height: windowHeight } = useWindowDimensions();
   const insets = useSafeAreaInsets();
@@ -53,7 +55,7 @@ export function ConversationActionMenu({ state, handlers, onClose }: Props) {
             key={label}
             role="menuitem"
             onPress={() => {
-              // First, so that the question whether to delete finds no menu.
+              // The menu closes first, because deleting opens a dialog.
               onClose();
               onPress();
             }}

@@ -17,7 +17,10 @@ const NO_HANDLERS: ConvMenuHandlers = {
   onDelete: nothing,
 };
 
-/** The menu and the question of the chat list, which also cover the tab bar. */
+/**
+ * The chat list's menu and its confirmation dialog. They are drawn here because they also cover the
+ * tab bar.
+ */
 export function ConversationOverlays() {
   const { menu, confirm } = useConvOverlay();
   return (
@@ -35,7 +38,7 @@ export function ConversationOverlays() {
         danger={confirm?.danger}
         onCancel={closeConvConfirm}
         onConfirm={() => {
-          // First, since the action may ask something itself.
+          // The dialog closes first, because the action may open another one.
           closeConvConfirm();
           confirm?.onConfirm();
         }}

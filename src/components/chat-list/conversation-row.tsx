@@ -29,7 +29,10 @@ import { C, R, S, Skeleton, T } from '@/theme/tokens';
 
 export const CONV_ROW_HEIGHT = Skeleton.conversationRow.height;
 
-/** More than any screen shows in a line: messages can be as long as a book. */
+/**
+ * More characters than any screen shows in one line. Messages can be very long, which would make
+ * drawing slow.
+ */
 const PREVIEW_MAX = 200;
 
 const PREVIEW_ICONS = {
@@ -41,9 +44,9 @@ const PREVIEW_ICONS = {
 
 interface PreviewProps {
   preview: string;
-  /** People wrote it, so it isn't translated. */
+  /** Whether a person wrote the preview, which then isn't translated. */
   previewRaw: boolean;
-  /** Who wrote it, with a colon. */
+  /** The author's name with a colon. */
   previewPrefix?: string;
   previewIcon?: keyof typeof PREVIEW_ICONS;
   mentionedMe: boolean;
@@ -64,7 +67,7 @@ export interface ConversationRowProps extends PreviewProps, MarkProps {
   title: string;
 }
 
-/** How a conversation looks in the chat list. */
+/** A row of the chat list, without any actions. */
 export function ConversationRow({ avatar, title, ...row }: ConversationRowProps) {
   return (
     <View style={styles.row}>
@@ -116,7 +119,7 @@ function MediaPreview({
   );
 }
 
-/** Most translations leave out the blank at the end. */
+/** Adds the space at the end, which most translations lack. */
 function MentionBadge({ style, ...props }: AppTextProps) {
   const text = useT()(MENTION_BADGE_TEXT).trimEnd();
   return (
@@ -126,7 +129,7 @@ function MentionBadge({ style, ...props }: AppTextProps) {
   );
 }
 
-/** Browsers leave out a common blank at the end of a line. */
+/** Browsers drop a normal space at the end of a line. */
 const withBlank = (text: string): string => text.replace(/ $/, '\u00a0');
 
 function Marks({ time, muted, pinned, unread, hasUnsent, readReceipt }: MarkProps) {
@@ -180,7 +183,7 @@ const styles = StyleSheet.create({
   draft: { ...T.hint, color: '#E5484D', lineHeight: 20 },
   mention: { ...T.bodyMedium, color: MENTION_BADGE_COLOR, lineHeight: 20 },
   media: { alignItems: 'center', flexDirection: 'row' },
-  /** A long name leaves some room for the caption. */
+  /** A long name shrinks, so that there is room for the caption. */
   shrinks: { flexShrink: 1 },
   caption: { flex: 1, marginLeft: PREVIEW_ICON_GAP, minWidth: 60 },
   marks: { alignItems: 'flex-end', gap: S.xs },

@@ -22,7 +22,8 @@ import type { ConvRowControl } from './row-control';
 import { RowShell } from './row-shell';
 
 export function DirectRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
-  // Names, times and mutes are read from stores and the clock, which the compiler takes for constant.
+  // The compiler must not cache names, times and mutes: they depend on stores and on the clock,
+  // which it takes for constant.
   'use no memo';
   useEveryMinute();
   const t = useT();
@@ -30,7 +31,7 @@ export function DirectRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) 
   const pref = useConvPref(conversationSessionId(c.id) ?? '');
   const title = usePersonName(c.did, displayName(c));
   const avatarRef = usePeerAvatarRef(c.did);
-  // To blocked people it can neither be sent nor changed.
+  // A draft for a blocked person isn't shown, because the user can neither send nor change it.
   const draft = useContact(c.did)?.state === 'blocked' ? undefined : pref.draft;
   const { prefix, text, prefixKind } = previewFor(draft, lastMessageText(last, t));
   const hasDraft = prefixKind === 'draft';

@@ -32,9 +32,9 @@ import { ConversationRow } from './conversation-row';
 import type { ConvRowControl } from './row-control';
 import { RowShell } from './row-shell';
 
-/** Also that of a private group, which tells no more than how many belong to it. */
+/** The row of a group. For a private group it shows only the number of members, no message. */
 export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
-  // As in `DirectRow`.
+  // For the same reason as in `DirectRow`.
   'use no memo';
   useEveryMinute();
   const t = useT();
@@ -45,9 +45,10 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   const mention = mentionTargetOf(c, useMyNameIn(c));
   const summary = useSummary(c);
   const mayWrite = useMayWrite();
-  // Draws the row anew when all are silenced, or heard again.
+  // Renders the row again when the whole group is muted or unmuted.
   useMuteAllUntil(c.groupId ?? '');
-  // Who is muted, or no member any more, can neither send nor change it.
+  // If the user is muted or has left the group, the draft isn't shown, because they can neither
+  // send nor change it.
   const draft = pref.draft && mayWrite(c) ? pref.draft : undefined;
   const { prefix, text, prefixKind } = previewFor(draft, summary, mention !== null);
   const hasDraft = prefixKind === 'draft';
@@ -93,7 +94,10 @@ function useSummary(c: Conversation): string {
   return last?.system ? retranslateSystem(last.text) : lastMessageText(last, t);
 }
 
-/** Who wrote the last message, as long as there is one and the group is no private one. */
+/**
+ * The author of the last message. Empty for private groups, and if the last message is from the
+ * app.
+ */
 function useAuthor(c: Conversation): string {
   const t = useT();
   const last = lastMessage(c);
@@ -102,7 +106,9 @@ function useAuthor(c: Conversation): string {
   return last.fromMe ? t('我') : name;
 }
 
-/** By what others mention this member: the DID, or in a private group the signing key. */
+/**
+ * The name by which mentions refer to this user: the DID, or the signing key in a private group.
+ */
 function useMyNameIn({ kind, groupId = '' }: Conversation): string | null {
   const { did } = useAuth();
   const isPrivacy = kind === 'privacy';

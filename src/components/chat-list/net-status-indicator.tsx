@@ -7,7 +7,7 @@ import { C, S, T } from '@/theme/tokens';
 
 const TURN_MS = 900;
 
-/** Says when the app isn't connected. */
+/** Tells the user that the app isn't connected. */
 export function NetStatusIndicator({ style }: { style?: StyleProp<ViewStyle> }) {
   const phase = useNetPhase();
   return (

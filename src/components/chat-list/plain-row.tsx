@@ -10,8 +10,8 @@ import { RowShell } from './row-shell';
 const NO_MARKS = { mentionedMe: false, hasDraft: false, muted: false, pinned: false };
 
 /**
- * Stands for a conversation whose row can't be drawn, and looks at none of its messages. People can still
- * open or delete it.
+ * Replaces a row that can't be drawn because of damaged messages. It reads none of them, so the
+ * user can still open or delete the conversation.
  */
 export function PlainRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   const t = useT();

@@ -14,13 +14,16 @@ import {
 } from 'react-native-gesture-handler';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
-/** iPhones pull their lists by themselves. */
+/** Only Android needs this: on iPhones, lists bounce by themselves. */
 export const HAS_CONVERSATION_PULL_BOUNCE = Platform.OS === 'android';
 
-/** However far the finger goes, the list stays above this. */
+/** The list never moves down further than this, however far the finger goes. */
 const FARTHEST = 120;
 
-/** Movement that begins a pull, and sideways movement that is none. */
+/**
+ * How far the finger has to move vertically to start a pull. If it moves this far sideways, there
+ * is no pull.
+ */
 const START = 8;
 
 interface Bounce {
@@ -37,7 +40,7 @@ export function useConversationPullBounce() {
   const isSwipingRow = useRef(false);
 
   const [gestures] = useState(() => {
-    /** Where the finger was when the list stood at its top. */
+    /** The finger's place when the list reached its top. */
     let from: number | null = null;
     const nativeScroll = Gesture.Native();
     const pan = Gesture.Pan()

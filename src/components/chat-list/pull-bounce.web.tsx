@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Animated } from 'react-native';
 import type * as Phones from './pull-bounce';
 
-/** Browsers pull their lists by themselves where that is usual. */
+/** Browsers have a pull effect of their own where users expect one. */
 export const HAS_CONVERSATION_PULL_BOUNCE: typeof Phones.HAS_CONVERSATION_PULL_BOUNCE = false;
 
 const nothing = () => {};

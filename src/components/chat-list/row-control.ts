@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react';
 import type { Conversation } from '@/services/chat/chat-records';
 
-/** What the rows of the chat list tell the list. */
+/** The chat list's functions and state for its rows. */
 export interface ConvRowControl {
   /** The conversation whose swipe buttons are open. */
   openSwipeId: string | null;
   setOpenSwipeId: (id: string | null) => void;
-  /** A row is drawn sideways, or let go. */
+  /** `active` is true while a row is being swiped sideways. */
   onSwipeActiveChange: (active: boolean) => void;
-  /** `rowTop` counts from the top of the window. */
+  /** `rowTop` is the distance from the top of the window to the row. */
   onLongPress: (
     conversation: Conversation,
     title: string,

@@ -23,14 +23,14 @@ const DELETE = { key: 'del', label: '删除', color: C.danger, icon: <IconTrashM
 
 interface Props {
   c: Conversation;
-  /** By which the question whether to delete names the conversation. */
+  /** The conversation's name in the dialog that confirms a deletion. */
   title: string;
   ctl: ConvRowControl;
   onOpen: () => void;
   children: ReactNode;
 }
 
-/** What can be done with a row of the chat list, whatever it shows. */
+/** Adds the swipe buttons and the menu to a row of the chat list. */
 export function RowShell({ c, title, ctl, onOpen, children }: Props) {
   const t = useT();
   const area = useRef<View>(null);
@@ -59,7 +59,8 @@ export function RowShell({ c, title, ctl, onOpen, children }: Props) {
         <Pressable
           ref={area}
           role="button"
-          // Screen readers on phones offer them without a swipe.
+          // Screen readers on phones offer the swipe buttons as actions, because swiping doesn't
+          // work with them.
           accessibilityActions={actions.map(({ key, label }) => ({ name: key, label: t(label) }))}
           onAccessibilityAction={({ nativeEvent }) =>
             actions.find(({ key }) => key === nativeEvent.actionName)?.onPress()

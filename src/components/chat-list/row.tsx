@@ -11,7 +11,7 @@ interface Props {
   ctl: ConvRowControl;
 }
 
-/** Draws again only for news of its own: the list tells its rows of every change. */
+/** Memoised, because the list passes on every change of any conversation. */
 export const Row = memo(({ c, ctl }: Props) => (
   <Boundary value={c} fallback={<PlainRow c={c} ctl={ctl} />}>
     {c.kind === 'group' || c.kind === 'privacy' ? (

@@ -13,7 +13,7 @@ import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 const UPKEEP_MS = 20_000;
 const MEMBER_COUNT_MS = 10 * 60_000;
 
-/** Keeps the groups of the list in step with the store while the list is on the screen. */
+/** Keeps the groups in the list in step with the server while the list is visible. */
 export function useChatListUpkeep(did: Did, conversations: readonly Conversation[]): void {
   const refreshMemberCounts = useEffectEvent((): void => {
     for (const { kind, groupId } of conversations) {
@@ -37,15 +37,16 @@ export function useChatListUpkeep(did: Did, conversations: readonly Conversation
   );
 }
 
-/** What fails is tried again the next time. */
+/** Failures aren't logged, as each step is repeated at the next interval. */
 function startUpkeep(did: Did, refreshMemberCounts: () => void) {
   const retry = () => void retryRestore(did).catch(() => {});
   refreshMemberCounts();
   retry();
   return setInterval(() => {
-    // A browser's timers go on in a hidden page.
+    // Timers continue in a hidden browser page.
     if (appState.current === 'background') return;
-    // Also without a network: some phones wrongly say so, and would never get their groups.
+    // Runs even if the phone reports that it is offline: some phones report that wrongly, and would
+    // never get their groups back.
     retry();
     if (isPhoneOffline()) return;
     refreshMemberCounts();

@@ -14,7 +14,7 @@ import {
 import { Skeleton } from '@/theme/tokens';
 import type { ConvRowControl } from './row-control';
 
-/** What the menu and the swipe buttons of the chat list's rows do. */
+/** The actions of the chat list's menu and swipe buttons. */
 export function useConvRowControl(onSwipeActiveChange: (active: boolean) => void): ConvRowControl {
   const t = useT();
   const [openSwipeId, setOpenSwipeId] = useState<string | null>(null);
@@ -63,7 +63,10 @@ export function useConvRowControl(onSwipeActiveChange: (active: boolean) => void
 
 const sessionOf = ({ id }: Conversation): string => conversationSessionId(id) ?? '';
 
-/** Without a session id there are no preferences: all such conversations would share them. */
+/**
+ * Does nothing for a conversation without a session id. The preferences are stored by that id, so
+ * all such conversations would share one entry.
+ */
 function withSession(conversation: Conversation, change: (session: string) => void): void {
   const session = sessionOf(conversation);
   if (session) change(session);

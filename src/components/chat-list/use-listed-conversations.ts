@@ -2,10 +2,16 @@ import { useIsFocused } from 'expo-router';
 import { useSyncExternalStore } from 'react';
 import { getShownConversations, subscribeConversations } from '@/state/chats';
 
-/** Whoever swipes back sees the list before it is on top again. */
+/**
+ * How often a covered list is updated. It can't wait until it is uncovered, because swiping back on
+ * a phone already shows it.
+ */
 const COVERED_MS = 2000;
 
-/** While another page lies above the list, it isn't sorted at each text. */
+/**
+ * The conversations to list. While another page covers the list, it is updated rarely, because
+ * sorting it for each message would be wasted.
+ */
 export const useListedConversations = () =>
   useSyncExternalStore(
     useIsFocused() ? subscribeConversations : subscribeRarely,

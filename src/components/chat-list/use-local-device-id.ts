@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { Did } from '@/lib/did';
 import { deviceSessionForDid, useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 
-/** Under which id this device belongs to the identity. Undefined until that is read. */
+/** The id of this device within the identity. Undefined until it has been read. */
 export function useLocalDeviceId(did: Did): string | undefined {
   const epoch = useDeviceSessionEpoch();
   const [device, setDevice] = useState<{ did: Did; deviceId?: string }>();

@@ -61,7 +61,8 @@ test('emoji, attachments and the keyboard take turns', async () => {
   const { button, field } = await show();
   await button('表情').click();
   await button('附件').click();
-  // Emoji are closed again, so only the attachments offer the keyboard.
+  // Opening the attachments has closed the emoji, so only the attachments' button shows a keyboard
+  // now.
   await expect.element(button('表情')).toBeVisible();
   await button('键盘').click();
   await expect.element(button('附件')).toBeVisible();

@@ -36,31 +36,34 @@ import { InputScrollTrack, type ScrolledText } from './input-scroll-track';
 const LINE = 23;
 const MAX_LINES = 5;
 const TEXT_PAD_V = 11.5;
-/** What floats above the bar has this much room. */
+/** The height reserved for `floating` above the bar. */
 const FLOATING_H = 42;
 
 interface Props {
   value: string;
   onChangeText: (text: string) => void;
   inputRef: RefObject<TextInput | null>;
-  /** Text components that show `value` with colours, in place of it. */
+  /** Text components that show `value` with colours. They replace it in the field. */
   rich?: ReactNode;
   selection?: TextInputProps['selection'];
-  /** Keys that are dealt with here prevent their default. */
+  /**
+   * Called before the field handles the key. To keep the field from handling it, prevent the
+   * event's default.
+   */
   onKeyPress?: TextInputProps['onKeyPress'];
-  /** Tells where the selection begins. */
+  /** `caret` is the start of the selection. */
   onSelectionChange?: (caret: number) => void;
   placeholder?: string;
-  /** Above the text: what is answered or edited. */
+  /** The message that is answered or edited, shown above the text. */
   preview?: ReactNode;
-  /** Below the text. */
+  /** The translation of the text, shown below it. */
   translateBlock?: ReactNode;
-  /** Above the end of the bar. */
+  /** A button that floats above the right end of the bar. */
   floating?: ReactNode;
-  /** Holds back sending, but neither writing nor recording. */
+  /** Blocks sending. Typing and recording still work. */
   sendLocked?: boolean;
   disabled?: boolean;
-  /** Takes the bar from the screen, but keeps its text field. */
+  /** Hides the bar, but keeps its text field mounted. */
   hidden?: boolean;
   group?: boolean;
   attachOpen: boolean;
@@ -71,7 +74,7 @@ interface Props {
   onStartRecord: () => void;
 }
 
-/** Where messages are written. The screen keeps what it shows. */
+/** The text field and buttons for writing a message. The caller holds their state. */
 export function ChatInputBar(props: Props) {
   const { attachOpen, emojiOpen, onAttachOpenChange, onEmojiOpenChange, disabled } = props;
   const t = useT();
@@ -260,7 +263,10 @@ function MessageField({
 
 const UNMEASURED: ScrolledText = { contentHeight: 0, viewportHeight: 0, scrollY: 0 };
 
-/** Forgets its measures when the text is emptied or begun: late reports then mean the old text. */
+/**
+ * The measured size of the text. It is reset when the text becomes empty or is begun, because
+ * measurements that arrive later still belong to the old text.
+ */
 function useScrolledText(isEmpty: boolean) {
   const [record, setRecord] = useState({ isEmpty, revision: 0, text: UNMEASURED });
   if (record.isEmpty !== isEmpty) {
@@ -292,7 +298,7 @@ const styles = StyleSheet.create({
     borderRadius: 23,
     boxShadow: BUBBLE_SHADOW_THEIRS,
     flex: 1,
-    // Beside the buttons, which are 2 higher.
+    // The buttons beside the field are 2 pixels higher.
     marginVertical: 1,
     minHeight: 46,
     minWidth: 0,

@@ -4,14 +4,17 @@ import { KeyboardGestureArea } from '@/platform/input/keyboard-area';
 import { ChatKeyboardInputId } from './chat-keyboard-ids';
 
 interface Props {
-  /** Of the composer. */
+  /** The height of the composer. */
   height: number;
   bottomInset: number;
   enabled: boolean;
   children: ReactNode;
 }
 
-/** Where the keyboard of a conversation can be dragged down. It begins to move at the composer. */
+/**
+ * The area in which the keyboard can be dragged down. The keyboard moves once the finger has
+ * reached the composer.
+ */
 export function ChatKeyboardGestureArea({ height, bottomInset, enabled, children }: Props) {
   const inputId = `chat-keyboard-${useId()}`;
   return (

@@ -1,9 +1,12 @@
 import { createContext, useContext } from 'react';
 
-/** Begins the native ids of the controls beside the text field, which a drag must not hide. */
+/**
+ * The prefix of native ids for buttons beside the text field. Dragging the keyboard down must not
+ * hide them.
+ */
 export const CHAT_KEYBOARD_PROTECTED = 'chat-keyboard-protected';
 
-/** The native id of the text field whose keyboard can be dragged away. */
+/** The native id of the text field whose keyboard can be dragged down. */
 export const ChatKeyboardInputId = createContext<string | undefined>(undefined);
 
 export const useChatKeyboardInputId = (): string | undefined => useContext(ChatKeyboardInputId);

@@ -11,14 +11,14 @@ const SIDE = 48;
 const GLOW = 68;
 
 interface Props extends Pick<PressableProps, 'disabled' | 'hitSlop' | 'onPress' | 'testID'> {
-  /** Tells the button apart from the others of the composer. */
+  /** Has to be unique among the composer's buttons. */
   id: string;
-  /** For screen readers. */
+  /** The button's name for screen readers. */
   label: string;
   children: ReactNode;
 }
 
-/** A white circle. */
+/** A white round button. */
 export const ComposerToggle = ({ id, label, children, ...press }: Props) => (
   <Pressable
     aria-label={label}
@@ -37,7 +37,7 @@ interface ActionProps extends Props {
   glows?: boolean;
 }
 
-/** A coloured circle: what the composer is there for. */
+/** A coloured round button for the main action, such as sending. */
 export const ComposerAction = ({
   id,
   label,

@@ -1,6 +1,6 @@
-/** How high the composer is taken to be until it has been measured. */
+/** The assumed height of the composer until it has been measured. */
 export const BAR_H = 56;
-/** Between the keyboard and the newest message, beside the composer. */
+/** The gap between keyboard and newest message, in addition to the composer's height. */
 export const EXTRA_GAP = 6;
-/** Above the bottom safe-area inset. */
+/** The height of the emoji pad without the safe area at the bottom. */
 export const EMOJI_PAD_H = 257;

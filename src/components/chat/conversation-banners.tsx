@@ -18,11 +18,11 @@ import { displayName, useAuth } from '@/state/chats';
 import { useContact, useContactsLoadedFor } from '@/state/contacts';
 import { C, S } from '@/theme/tokens';
 
-/** Offers to add a stranger as a contact, until it was turned down. */
+/** Offers to add a stranger as a contact, until the user closes the banner. */
 export function StrangerBanner({ conversation }: { conversation: Conversation }) {
   const { did: self } = useAuth();
   const contact = useContact(conversation.did);
-  // Until then, everybody would look like a stranger.
+  // Until the contacts have been loaded, everybody would look like a stranger.
   const isKnown = useContactsLoadedFor(self);
   const peer = isDirect(conversation) ? conversation.did : '';
   if (!self || !peer || contact || !isKnown) return null;
@@ -34,10 +34,10 @@ export function StrangerBanner({ conversation }: { conversation: Conversation })
 export const isDirect = ({ kind = 'direct' }: Conversation): boolean => kind === 'direct';
 
 interface OfferProps {
-  /** Under which the answer is remembered. */
+  /** The storage key under which it is noted that the user has closed the banner. */
   record: string;
   did: string;
-  /** Until the person's own is known. */
+  /** Shown until the person's current name is known. */
   name: string;
 }
 
@@ -84,7 +84,7 @@ interface UnblockBarProps {
   onUnblock: () => void;
 }
 
-/** Stands in place of the composer while the peer is blocked. */
+/** Replaces the composer while the other person is blocked. */
 export function UnblockBar({ onUnblock }: UnblockBarProps) {
   const { bottom } = useSafeAreaInsets();
   return (

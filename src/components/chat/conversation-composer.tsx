@@ -17,28 +17,29 @@ import { VoiceRecorder } from './voice-recorder';
 interface Props {
   composer: ReturnType<typeof useConversationComposer>;
   authorOf: (message: ChatMessage) => string;
-  /** What groups have the text field do beside. */
+  /** Additional properties of the text field, which groups use for mentions. */
   field?: Partial<ComponentProps<typeof ChatInputBar>>;
-  /** Directly above the text field. */
+  /** Shown directly above the text field. */
   notice?: ReactNode;
-  /** Lies over the messages. */
+  /** Lies on top of the messages. */
   picker?: ReactNode;
-  /** Of all but the emoji pad. */
+  /** `height` doesn't include the emoji pad. */
   onHeight: (height: number) => void;
 }
 
-/** Everything below the messages of a conversation. It rides on the keyboard. */
+/** Everything below the messages of a conversation. It moves up and down with the keyboard. */
 export function ConversationComposer({ composer, authorOf, ...props }: Props) {
   const { bottom } = useSafeAreaInsets();
   const { text, draft, panel } = composer;
   const { isRecording, setRecording } = composer.media;
 
-  // Whatever took the composer's place has ended the recording. It must not begin again by itself.
+  // Replacing the composer ends a recording. When the composer comes back, the recording must not
+  // start again by itself.
   useEffect(() => () => setRecording(false), [setRecording]);
 
   const isBlocked = useVoiceMessageBlocked();
   const goOnTyping = useEffectEvent(() => {
-    // A call that takes the microphone takes the keyboard, too.
+    // If a call has ended the recording, the focus belongs to the call.
     if (!isBlocked) composer.awaitTyping();
   });
   useEffect(() => {
@@ -78,7 +79,7 @@ export function ConversationComposer({ composer, authorOf, ...props }: Props) {
   );
 }
 
-/** What is edited, or else answered. */
+/** The message that is edited, or otherwise the one that is answered. */
 function previewOf(composer: Props['composer'], authorOf: Props['authorOf']) {
   const { editing, replyTo } = composer;
   if (editing) {

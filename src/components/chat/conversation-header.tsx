@@ -16,7 +16,7 @@ import type { CallRecord, Conversation } from '@/services/chat/chat-records';
 import { usePeerPresence } from '@/services/store/use-peer-presence';
 import { C, Glass, R, S } from '@/theme/tokens';
 
-/** Without the safe area above it. */
+/** The height without the safe area above. */
 export const HEADER_H = 52;
 
 type MediaType = CallRecord['mediaType'];
@@ -28,7 +28,7 @@ const CALLS: { media: MediaType; label: string; Icon: ComponentType<IconProps> }
 
 interface Props {
   conversation: Conversation;
-  /** Of the peer. */
+  /** The other person's name. */
   name: string;
   onCall: (media: MediaType) => void;
 }

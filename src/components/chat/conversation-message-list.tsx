@@ -31,13 +31,13 @@ type Ids = ReadonlySet<MessageRowId>;
 interface Props extends Pick<MessageActions, 'openMenu' | 'callBack' | 'toggle'> {
   conversation: Conversation;
   contextOf: (message: ChatMessage) => MessageContext;
-  /** For each message in view. */
+  /** Called for each message that comes into view. */
   autoTranslate: MessageTranslation['autoTranslate'];
-  /** For a text that couldn't be translated, and so wasn't sent. */
+  /** For a text that wasn't sent because it couldn't be translated. */
   translateAgain: (message: ChatMessage) => void;
-  /** Undefined while no messages are being selected. */
+  /** Undefined unless the user is selecting messages. */
   selectedIds?: Ids;
-  /** What stands over the lower end. */
+  /** The height of everything that covers the lower end of the list. */
   coveredBottom: number;
   onQuotedMissing: () => void;
 }
@@ -157,7 +157,10 @@ function itemsOf({ kind, groupId, messages }: Conversation, dayLabel: DayLabel):
   return buildItems(messages, dayLabel);
 }
 
-/** Hands over a message when it comes into view, and again when it has changed there. */
+/**
+ * Calls `handle` for each message that comes into view, and again if the message changes while
+ * visible.
+ */
 function useMessagesInView(
   messages: readonly ChatMessage[],
   handle: (message: ChatMessage) => void,
@@ -174,7 +177,7 @@ function useMessagesInView(
   };
 }
 
-/** Whoever sends something wants to see it, also from further up. */
+/** Scrolls to the end when the user sends a message, even if they had scrolled up. */
 function useFollowOwnMessages(newest: ChatMessage | undefined, toEnd: () => void): void {
   const follow = useEffectEvent(toEnd);
   const outgoing = newest?.fromMe && newest.status === 'sending' ? newest.id : undefined;
@@ -183,7 +186,10 @@ function useFollowOwnMessages(newest: ChatMessage | undefined, toEnd: () => void
   }, [outgoing]);
 }
 
-/** Whoever was at the end before they looked at a picture sees then what came meanwhile. */
+/**
+ * Scrolls to the end when the user comes back from viewing a picture, if the list was at its end
+ * before. Messages may have arrived meanwhile.
+ */
 function useReturnToEnd(isAway: boolean, offset: RefObject<number>, toEnd: () => void): void {
   const comeBack = useEffectEvent(toEnd);
   useEffect(() => {
@@ -191,15 +197,15 @@ function useReturnToEnd(isAway: boolean, offset: RefObject<number>, toEnd: () =>
   }, [isAway, offset]);
 }
 
-/** Changes at midnight. */
+/** The start of the current day. Updates at midnight. */
 function useToday(): number {
-  // The compiler would keep the first answer.
+  // The React Compiler would cache the first result, because it can't see that the time changes.
   'use no memo';
   useEveryMinute();
   return new Date(serverTimeNow()).setHours(0, 0, 0, 0);
 }
 
-/** Takes the language for a new function: the names of the days depend on it. */
+/** Returns a new function for each language, so that the list updates the names of the days. */
 const dayLabels =
   (today: number, _locale: string): DayLabel =>
   (ts) =>

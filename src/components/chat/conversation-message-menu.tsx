@@ -23,25 +23,31 @@ import { MsgMenuSheet } from './msg-menu-sheet';
 
 export interface MenuTarget {
   message: ChatMessage;
-  /** Where its row stands in the window. */
+  /** The place of the message's row in the window. Null if it isn't known. */
   anchor: MenuAnchor | null;
 }
 
 interface Props {
   conversationId: string;
-  /** Decides what is offered, so that nothing moves below a finger. */
+  /**
+   * The message as it was when the menu opened. It decides which actions are offered, so that they
+   * don't move under the finger.
+   */
   target: MenuTarget;
-  /** The same message, which may be sent while the menu is open. */
+  /** The same message in its present state, as it may have been sent while the menu is open. */
   current: ChatMessage;
-  /** What the copy of the message shows beside it. */
+  /** What the copy of the message shows in addition to its own content. */
   contextOf: (message: ChatMessage) => MessageContext;
-  /** The others are carried out here. Those that are missing aren't offered. */
+  /**
+   * Handlers for actions that the menu doesn't carry out itself. Actions without a handler aren't
+   * offered.
+   */
   handlers: Partial<Record<MessageMenuKey, (message: ChatMessage) => void>>;
   showToast: ShowToast;
   onClose: () => void;
 }
 
-/** What can be done with a message that was pressed long. */
+/** The menu that a long press on a message opens. */
 export function ConversationMessageMenu({ target, current, contextOf, onClose, ...props }: Props) {
   const { conversationId, showToast } = props;
   const { message, anchor } = target;

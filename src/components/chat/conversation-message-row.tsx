@@ -16,14 +16,17 @@ import { messagePreview, shownDigest } from '@/services/chat/view/message-previe
 import { MSG_GAP, STREAM_PAD_H } from '@/theme/bubble-metrics';
 import { C, R, S } from '@/theme/tokens';
 
-/** Always the same functions, or each change would draw every row again. */
+/**
+ * These functions must keep their identity between renderings. Otherwise every change would render
+ * all rows again.
+ */
 export interface MessageActions {
   openMenu: (message: ChatMessage, row: View | null) => void;
   resend: (id: MessageRowId) => void;
   retry: () => void;
   goToQuoted: (id: MessageRowId) => void;
   react: (id: MessageRowId, emoji: string) => void;
-  /** Groups have no calls between two. */
+  /** Missing in groups, because they have no calls between two people. */
   callBack?: ((media: CallRecord['mediaType']) => void) | undefined;
   toggle: (id: MessageRowId) => void;
   expand: (id: MessageRowId, expanded: boolean) => void;
@@ -33,15 +36,15 @@ export interface MessageActions {
 
 interface Props extends MessageContext {
   actions: MessageActions;
-  /** Something stands above it. */
+  /** Whether there is another item above, which needs a gap. */
   hasOlder: boolean;
   isHighlighted: boolean;
   isExpanded: boolean;
-  /** Undefined while no messages are being selected. */
+  /** Undefined unless the user is selecting messages. */
   isSelected?: boolean;
 }
 
-/** One message or call of a conversation. */
+/** One message or call in a conversation. */
 export const ConversationMessageRow = memo(function ConversationMessageRow(props: Props) {
   const { actions, isSelected, hasOlder, isHighlighted, isExpanded, ...shown } = props;
   const { message } = shown;
@@ -66,7 +69,7 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
   );
 });
 
-/** Marks what a search has led to. */
+/** Highlights the message to which a search has led. */
 export const LocateBand = () => <View style={styles.band} />;
 
 interface CallRowProps extends Pick<ChatMessage, 'fromMe' | 'ts'> {
@@ -109,7 +112,7 @@ function Message({ Bubble, actions, isExpanded, onMenu, ...shown }: MessageProps
 
 const nothing = () => {};
 
-/** Only shows the message. */
+/** A message in which nothing can be pressed. */
 export const StillMessage = ({ Bubble, ...shown }: MessageContext) => (
   <View style={styles.untouched}>
     <Boundary value={shown.message}>
@@ -146,7 +149,7 @@ function SelectableRow({ message, isSelected, onToggle, children }: SelectableRo
   );
 }
 
-/** The name of a day, or what the app has to say. */
+/** The name of a day, or an information of the app between the messages. */
 export const ChatLine = memo(function ChatLine({ text }: { text: string }) {
   return (
     <View style={styles.line}>

@@ -22,7 +22,7 @@ import { MessageTooLongDialog } from './message-too-long-dialog';
 import { SelectActionBar } from './select-action-bar';
 import { SelectTopBar } from './select-top-bar';
 
-/** Between the composer and the newest message. */
+/** The gap between the composer and the newest message. */
 const GAP = 8;
 
 type Composer = ComponentProps<typeof ConversationComposer>;
@@ -30,25 +30,28 @@ type Composer = ComponentProps<typeof ConversationComposer>;
 interface Props extends Pick<Composer, 'field' | 'notice' | 'picker'> {
   page: ReturnType<typeof useConversationPage>;
   header: ReactNode;
-  /** Without the safe area above it. */
+  /** The height without the safe area above. */
   headerHeight: number;
-  /** Below the header. */
+  /** Shown below the header. */
   banner?: ReactNode;
-  /** Why nothing can be written. Takes the composer's place. */
+  /** Replaces the composer, and says why the user can't write here. */
   barrier?: ReactNode;
   onCall?: ComponentProps<typeof ConversationMessageList>['callBack'];
 }
 
-/** The screen of a conversation, with one person or with a group. */
+/** The screen of a conversation with one person or a group. */
 export function ConversationView({ page, header, banner, barrier, onCall, ...props }: Props) {
   const { conversation, composer, selection, translation, contextOf, menu, showToast } = page;
   const { selectMode, selectedIds } = selection;
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
   const [composerHeight, setComposerHeight] = useState(BAR_H);
-  /** Below another page it has none, and the messages would jump when the user comes back. */
+  /**
+   * Ignores the height 0, which the composer has while another page covers this one. Otherwise the
+   * messages would jump when the user comes back.
+   */
   const noteComposerHeight = (height: number) => height > 0 && setComposerHeight(height);
-  // What stands in the composer's place hides what it had open.
+  // The composer's panel is closed while something else takes the composer's place.
   const panel = selectMode || barrier ? null : composer.panel;
   const coveredBottom = useCoveredBottom(composerHeight, panel === 'emoji');
 
@@ -173,7 +176,10 @@ function Attachments({ page, visible }: Pick<Props, 'page'> & { visible: boolean
   );
 }
 
-/** How much of the messages' lower end is covered. The composer's own height holds the safe area. */
+/**
+ * How much of the list's lower end is covered. The safe area is already part of the composer's
+ * height.
+ */
 function useCoveredBottom(composerHeight: number, isEmojiOpen: boolean): number {
   const { bottom } = useSafeAreaInsets();
   const { keyboardHeight, keyboardShown } = useKeyboard();

@@ -11,7 +11,7 @@ interface Props {
   onPick: (emoji: string) => void;
 }
 
-/** All emoji that have pictures, as wide as its parent. */
+/** All emoji for which the app has pictures. The grid is as wide as its parent. */
 export const EmojiGrid = ({ cellHeight, pictureSize, onPick }: Props) => (
   <FlatList
     data={FLUENT_EMOJIS}

@@ -14,7 +14,7 @@ interface Props {
   onPick: (emoji: string) => void;
 }
 
-/** Takes the place of the keyboard. */
+/** Shown in place of the keyboard. */
 export const EmojiPad = ({ visible, onPick }: Props) => (visible ? <Pad onPick={onPick} /> : null);
 
 function Pad({ onPick }: Pick<Props, 'onPick'>) {

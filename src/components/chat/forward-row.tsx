@@ -7,7 +7,7 @@ import { C, S } from '@/theme/tokens';
 export const FORWARD_AVATAR = 48;
 export const FORWARD_AVATAR_RADIUS = 22;
 
-/** Cuts a picture to the shape that rows of this kind have. */
+/** Cuts the picture to the shape that is used in these rows. */
 export const ForwardAvatarShell = ({ children }: { children: ReactNode }) => (
   <View style={styles.shell}>{children}</View>
 );
@@ -16,16 +16,16 @@ interface Props {
   avatar: ReactNode;
   title: string;
   subtitle?: string;
-  /** Several rows can be picked: each shows whether it is `checked`. */
+  /** Whether several rows can be selected. Each row then shows whether it is `checked`. */
   selectMode: boolean;
   checked: boolean;
   onPress: () => void;
   last?: boolean;
-  /** Between this row and the next. */
+  /** Whether to draw a line below the row. */
   divider?: boolean;
 }
 
-/** Somebody or some conversation to pick. 80 points high, and its rule. */
+/** A person or a conversation to choose from. The row is 80 pixels high, including its line. */
 export function ForwardRow({
   avatar,
   title,

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
 
 const MIN_THUMB = 18;
-/** Free above and below the track. */
+/** The gap above and below the track. */
 const MARGIN = 3;
 
 export interface ScrolledText {
@@ -10,7 +10,10 @@ export interface ScrolledText {
   scrollY: number;
 }
 
-/** Where the thumb stands. Null while the whole text is visible, or the field still grows. */
+/**
+ * The size and place of the thumb. Null if the whole text is visible, or if the field can still
+ * grow.
+ */
 export function scrollThumb(
   { contentHeight, viewportHeight, scrollY }: ScrolledText,
   maxFieldHeight: number,
@@ -27,7 +30,7 @@ interface Props extends ScrolledText {
   maxFieldHeight: number;
 }
 
-/** Shows where in a long text one is. */
+/** A scroll bar for a long text in the message field. */
 export function InputScrollTrack({ maxFieldHeight, ...text }: Props) {
   const thumb = scrollThumb(text, maxFieldHeight);
   if (!thumb) return null;

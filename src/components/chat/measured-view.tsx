@@ -8,8 +8,8 @@ interface Props {
 }
 
 /**
- * Tells its height before it is first seen. `onLayout` comes later, and what makes room for it would
- * jump.
+ * Reports its height before it is first drawn. `onLayout` alone comes too late: the views that make
+ * room for this one would jump.
  */
 export function MeasuredView({ children, style, onHeight }: Props) {
   const box = useRef<View>(null);

@@ -14,7 +14,7 @@ interface Props {
   onReturn: () => void;
 }
 
-/** Says why a text wasn't sent. */
+/** Tells the user that a text is too long to be sent. */
 export function MessageTooLongDialog({ visible, onReturn }: Props) {
   const t = useT();
   const scrim = useCover(visible);

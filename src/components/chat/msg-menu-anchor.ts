@@ -1,14 +1,14 @@
-/** Between the reactions, the message and the actions. */
+/** The gap between the reactions, the message and the actions. */
 export const ANCHOR_GAP = 8;
-/** From the safe areas at the top and the bottom. */
+/** The smallest distance from the safe areas at the top and bottom. */
 export const EDGE_PAD = 8;
-/** From the edge at which the message stands. */
+/** The distance from the side of the screen at which the message is. */
 export const SIDE_PAD = 16;
-/** Where the menu begins if it has the room, as a share of the window's height. */
+/** The preferred top of the menu, as a share of the window's height. */
 export const BAR_TOP_MINE_RATIO = 264 / 874;
 export const BAR_TOP_THEIRS_RATIO = 235 / 874;
 
-/** Where the pressed message stands in the window. */
+/** The place of the pressed message in the window. */
 export interface MenuAnchor {
   x: number;
   y: number;
@@ -16,16 +16,18 @@ export interface MenuAnchor {
   height: number;
 }
 
-/** Distances from the top of the window. Centred, the menu shows no copy of the message. */
+/**
+ * Distances from the top of the window. If the menu is centred, it shows no copy of the message.
+ */
 export type MenuPlacement =
   { centered: true } | { centered: false; barTop: number; bubbleTop: number; menuTop: number };
 
 interface Space {
   winH: number;
-  /** The safe areas. */
+  /** The heights of the safe areas. */
   top: number;
   bottom: number;
-  /** Heights of the reactions and of the actions; 0 until they are known. */
+  /** The heights of the reactions and of the actions. 0 until they are measured. */
   barH: number;
   cardH: number;
   mine: boolean;

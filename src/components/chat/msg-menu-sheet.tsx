@@ -46,15 +46,15 @@ export interface MsgMenuAction {
 }
 
 interface BodyProps {
-  /** Of the pressed message. */
+  /** Whether the pressed message is the user's own. */
   mine: boolean;
   anchor: MenuAnchor | null;
-  /** The message once more, to show it between reactions and actions. */
+  /** A copy of the message, shown between reactions and actions. */
   preview: ReactNode;
   actions: readonly MsgMenuAction[];
-  /** Stands above the actions. */
+  /** Shown above the actions. */
   editedNote?: string;
-  /** Without it, no reactions are offered. */
+  /** If this is missing, no reactions are offered. */
   onReact?: (emoji: string) => void;
   onClose: () => void;
 }
@@ -63,9 +63,9 @@ interface Props extends BodyProps {
   visible: boolean;
 }
 
-/** What can be done with a message, above the blurred conversation. */
+/** The menu for a message. The conversation behind it is blurred. */
 export function MsgMenuSheet({ visible, ...body }: Props) {
-  // Else the back button would leave the conversation.
+  // The Back button has to close the menu. Otherwise it would leave the conversation.
   useBackPress(visible, body.onClose);
   return visible ? <MenuBody {...body} /> : null;
 }
@@ -108,7 +108,7 @@ export function MenuBody({
           styles.column,
           { alignItems: mine ? 'flex-end' : 'flex-start' },
           gridOpen && { paddingBottom: bottom + EDGE_PAD, paddingTop: top + EDGE_PAD },
-          // Where it belongs is known once it is measured.
+          // The menu is invisible until its size is measured, because its place depends on that.
           anchor && !((barH || !onReact) && cardH) && styles.unmeasured,
         ]}
       >
@@ -152,7 +152,10 @@ interface ReactProps {
   onReact: (emoji: string) => void;
 }
 
-/** Who opened the menu by the keyboard would otherwise go through all messages to get there. */
+/**
+ * In a browser, a user who opened the menu with the keyboard would otherwise have to tab through
+ * all messages to reach it.
+ */
 const takeFocus = (button: View | null): void => {
   if (Platform.OS === 'web') button?.focus();
 };
@@ -227,7 +230,7 @@ function ActionRow({ action, divided, onClose }: ActionRowProps) {
   );
 }
 
-/** The reactions and the gap below them. */
+/** The height of the reactions and the gap below them. */
 const BAR_ROOM = 58;
 
 const card = {
@@ -237,7 +240,7 @@ const card = {
 
 const styles = StyleSheet.create({
   layer: { ...StyleSheet.absoluteFill, elevation: 110, zIndex: 110 },
-  // The copy's own row keeps the distance from the edge.
+  // The copied row has its own distance from the edge, so the menu's distance is removed.
   copy: { marginHorizontal: -SIDE_PAD, position: 'absolute' },
   mine: { right: SIDE_PAD },
   theirs: { left: SIDE_PAD },

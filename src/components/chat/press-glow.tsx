@@ -8,7 +8,6 @@ interface Props {
   style?: StyleProp<ViewStyle>;
 }
 
-/** A soft light behind a pressed button. */
 export function PressGlow({ size = 58, style }: Props) {
   const id = `glow-${useId().replace(/[^A-Za-z0-9]/g, '')}`;
   const stop = { stopColor: C.brandFrom };

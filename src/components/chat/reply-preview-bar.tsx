@@ -7,17 +7,17 @@ import { shownDigest } from '@/services/chat/view/message-preview';
 import { C, S } from '@/theme/tokens';
 
 interface Props {
-  /** The message in one line. */
+  /** The message's text in one line. */
   digest: string;
   onClose: () => void;
-  /** Who wrote it. */
+  /** The name of the message's author. */
   senderLabel?: string;
-  /** In place of "回复 …". */
+  /** Replaces "回复 …". */
   title?: string;
   icon?: 'pencil';
 }
 
-/** Above the text being written: which message it answers, or changes. */
+/** Shown above the text field: the message that is being answered or edited. */
 export function ReplyPreviewBar({ digest, onClose, senderLabel = '', title, icon }: Props) {
   const t = useT();
   return (

@@ -6,16 +6,16 @@ import { GlassSurface } from '@/components/ui/glass-surface';
 import { C, Glass, S } from '@/theme/tokens';
 
 interface Props {
-  /** Of selected messages. */
+  /** The number of selected messages. */
   count: number;
   bottomInset: number;
   onDelete: () => void;
   onForward?: () => void;
-  /** Lies over the bottom of its parent. */
+  /** Whether the bar lies on top of its parent's lower end. */
   absolute?: boolean;
 }
 
-/** In place of the composer while messages are selected. */
+/** Replaces the composer while the user selects messages. */
 export function SelectActionBar({ count, bottomInset, onDelete, onForward, absolute }: Props) {
   const disabled = count === 0;
   return (

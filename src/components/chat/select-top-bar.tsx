@@ -8,7 +8,7 @@ import { Pressable } from '@/platform/views/pressable';
 import { C } from '@/theme/tokens';
 
 interface Props {
-  /** Of selected messages. */
+  /** The number of selected messages. */
   count: number;
   onCancel: () => void;
   height?: number;
@@ -16,7 +16,7 @@ interface Props {
   topInset?: number;
 }
 
-/** In place of the header while messages are selected. */
+/** Replaces the header while the user selects messages. */
 export function SelectTopBar({
   count,
   onCancel,
@@ -27,7 +27,7 @@ export function SelectTopBar({
   const t = useT();
   const button = useRef<View>(null);
 
-  // The message that had the focus has just been drawn anew.
+  // The focused message has just been rendered anew as a checkbox and has lost the focus.
   useEffect(() => {
     if (keyboard.isAlwaysThere()) button.current?.focus();
   }, []);

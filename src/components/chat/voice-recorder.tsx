@@ -28,19 +28,19 @@ const PILL_H = 46;
 const WAVE_H = 24;
 
 interface Props {
-  /** Recording begins as soon as it is seen. */
+  /** Recording starts as soon as this is true. */
   visible: boolean;
-  /** A call has the microphone: what was recorded waits. */
+  /** Whether a call uses the microphone. The recording is then paused and can't be sent. */
   blocked?: boolean;
-  /** Somebody wants to send it all the same. */
+  /** Called if the user tries to send while `blocked`. */
   onBlocked: () => void;
   onSend: (fileUri: string, durationMs: number) => void;
-  /** Also after less than a second, or when the recording has failed. */
+  /** Also called if the recording was shorter than a second, or has failed. */
   onCancel: (hasFailed: boolean) => void;
   onNoPermission?: () => void;
 }
 
-/** Takes the place of the text field while a voice note is recorded. */
+/** Replaces the text field while a voice note is recorded. */
 export function VoiceRecorder({ visible, ...props }: Props) {
   useEffect(prefetchRecorder, []);
   return visible ? <RecorderPanel {...props} /> : null;
@@ -56,7 +56,7 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   useBackPress(true, recording.discard);
   const pause = useRef<View>(null);
 
-  // The button that had the focus has just gone.
+  // The focus was on the button that started the recording, which has just disappeared.
   useEffect(() => {
     if (keyboard.isAlwaysThere()) pause.current?.focus();
   }, []);
@@ -123,7 +123,7 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
 
 interface WaveProps {
   levels: readonly number[];
-  /** Shows the last moments, otherwise all of them. */
+  /** Whether to show only the last moments. Otherwise the wave shows the whole recording. */
   isMoving: boolean;
 }
 

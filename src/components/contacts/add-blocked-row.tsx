@@ -4,7 +4,7 @@ import { IconPerson24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** Leads to the contacts that can be blocked. */
+/** Opens the list of contacts that can be blocked. */
 export function AddBlockedRow({ label }: { label: string }) {
   return (
     <Pressable

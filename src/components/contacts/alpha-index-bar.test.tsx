@@ -3,7 +3,10 @@ import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { AlphaIndexBar } from './alpha-index-bar';
 
-/** `onLayout` comes one timer after the browser has reported the size, which it does with a frame. */
+/**
+ * Resolves when `onLayout` has been called, which happens one timer after the browser has reported
+ * the size.
+ */
 const measured = (element: Element) =>
   new Promise((resolve) => {
     const observer = new ResizeObserver(() => {

@@ -31,21 +31,27 @@ const GAP = hs(LETTER_GAP);
 const BUBBLE_COLOR = '#CBD2DD';
 
 interface Props {
-  /** The letters that have sections. */
+  /** The letters for which the list has a section. */
   available: ReadonlySet<string> | readonly string[];
-  /** Marked while no finger is on the bar; without one the last letter that was jumped to. */
+  /**
+   * The letter to highlight while no finger is on the bar. By default it is the last one that was
+   * chosen.
+   */
   currentLetter?: string;
   onJump: (letter: string) => void;
-  /** Sets the top and the bottom of the bar. */
+  /** Has to set the top and bottom of the bar. */
   style?: StyleProp<ViewStyle>;
 }
 
-/** The letters at the right edge of a list of people, which jump to their sections. */
+/**
+ * The index letters at the right edge of a list of people. Touching a letter scrolls to its
+ * section.
+ */
 export function AlphaIndexBar({ available, currentLetter, onJump, style }: Props) {
   const [touched, setTouched] = useState<string | null>(null);
   const [jumped, setJumped] = useState<string | null>(null);
   const height = useRef(0);
-  // Touches can come faster than the screen is drawn.
+  // A ref, because touches can come faster than renderings.
   const underFinger = useRef<string | null>(null);
 
   const present = new Set<string>(available);
@@ -104,7 +110,7 @@ export function AlphaIndexBar({ available, currentLetter, onJump, style }: Props
   );
 }
 
-/** Shows the letter that the finger covers, level with its slot. */
+/** Shows the letter under the finger enlarged, at the same height. */
 function Bubble({ letter }: { letter: string }) {
   return (
     <View style={styles.bubble}>

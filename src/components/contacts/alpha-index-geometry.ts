@@ -1,14 +1,18 @@
-// Lengths of the design. The bar scales all but the height of a letter.
+// Sizes for a bar with enough room. If there is less, the bar scales all of them except the height
+// of a letter.
 
 export const TRACK_W = 30;
 export const LETTER_W = 20;
 export const LETTER_H = 10;
 export const LETTER_GAP = 8;
 export const SLOT_PITCH = LETTER_H + LETTER_GAP;
-/** Behind the marked letter. */
+/** The diameter of the dot behind the highlighted letter. */
 export const DOT = 20;
 
-/** The bubble was drawn larger; its sizes are these shares of the drawing, in whole points. */
+/**
+ * The factor from the sizes in the design to the bubble's sizes below, which are rounded to whole
+ * pixels.
+ */
 export const BUBBLE_SHRINK = 0.85;
 export const BUBBLE_D = 48;
 export const BUBBLE_TAIL_W = 20;
@@ -18,13 +22,13 @@ export const BUBBLE_FONT = 26;
 export const BUBBLE_FONT_LH = 31.2;
 export const BUBBLE_TAIL_VISIBLE = BUBBLE_TAIL_W - BUBBLE_TAIL_OVERLAP;
 export const BUBBLE_W = BUBBLE_D + BUBBLE_TAIL_VISIBLE;
-/** Between the bubble and the bar. */
+/** The gap between the bubble and the bar. */
 export const BUBBLE_GAP = 12;
 
 export const lettersBlockHeight = (count: number, h = LETTER_H, gap = LETTER_GAP): number =>
   count * h + (count - 1) * gap;
 
-/** Measured from the top of the letters, like the next. */
+/** The distance from the top of the letters to the dot. */
 export const dotTopForIndex = (index: number, h = LETTER_H, gap = LETTER_GAP, dot = DOT): number =>
   index * (h + gap) - (dot - h) / 2;
 
@@ -35,7 +39,10 @@ export const bubbleTopForIndex = (
   diameter = BUBBLE_D,
 ): number => index * (h + gap) + h / 2 - diameter / 2;
 
-/** The letter at a height of the bar, in whose middle the letters stand. Each owns half the gaps. */
+/**
+ * The index of the letter at the height `y` of the bar. The letters are in the bar's middle, and
+ * each owns half of the gaps around it.
+ */
 export function indexFromGestureY(
   y: number,
   height: number,

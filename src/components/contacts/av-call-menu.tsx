@@ -9,18 +9,18 @@ import { useBackPress } from '@/hooks/use-back-press';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** Between what opened the menu and the menu. */
+/** The gap between the pressed button and the menu. */
 export const AV_MENU_GAP = 8;
 
 interface Props {
-  /** In the layer that holds the menu. */
+  /** The menu's place in the layer that contains it. */
   top: number;
   left: number;
   onClose: () => void;
   onPick: (media: 'audio' | 'video') => void;
 }
 
-/** Offers the two kinds of calls below the tile that was pressed. */
+/** Offers a voice and a video call, below the tile that was pressed. */
 export function AvCallMenu({ top, left, onClose, onPick }: Props) {
   const room = Math.max(0, usePageWidth() - left - S.lg);
   useBackPress(true, onClose);
@@ -28,7 +28,7 @@ export function AvCallMenu({ top, left, onClose, onPick }: Props) {
   return (
     <PageLayer opening="音视频" onClose={onClose} style={styles.layer}>
       <Backdrop onPress={onClose} style={styles.scrim}>
-        {/* Swallows the presses between its rows. */}
+        {/* Catches presses between the menu's rows, which would otherwise close it. */}
         <Backdrop style={[styles.card, { left, maxWidth: room, top }]}>
           <Row Icon={IconAvVoice24} label="语音通话" onPress={() => onPick('audio')} />
           <View style={styles.divider} />

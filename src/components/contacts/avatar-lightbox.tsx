@@ -18,17 +18,17 @@ const BAR_H = 52;
 
 interface Props {
   did: Did;
-  /** Of the picture, when the person has one. */
+  /** The address of the person's picture, if they have one. */
   uri?: string | null;
   name: string;
   sub?: string;
-  /** Where the pressed picture stands on the page. */
+  /** The place of the pressed picture on the page. */
   origin: LightboxOrigin | null;
-  /** After the picture has gone back to where it came from. */
+  /** Called when the closing animation has ended. */
   onClose: () => void;
 }
 
-/** Shows somebody's picture large. It grows out of the one that was pressed. */
+/** Shows a person's picture enlarged. It grows out of the picture that was pressed. */
 export function AvatarLightbox({ did, uri, name, sub, origin, onClose }: Props) {
   const width = usePageWidth();
   const { height } = useWindowDimensions();
@@ -70,7 +70,10 @@ export function AvatarLightbox({ did, uri, name, sub, origin, onClose }: Props) 
         <Backdrop onPress={close} style={StyleSheet.absoluteFill} />
       </Animated.View>
       <Animated.View {...panHandlers} style={[styles.picture, picture]}>
-        {/* The radius can't be animated natively, and one view can't have both. */}
+        {/*
+         * The corners need a view of their own: the native driver can't animate a radius, and one
+         * view can't mix both kinds of animation.
+         */}
         <Animated.View style={[styles.clip, { borderRadius: between(corner, start.radius, 0) }]}>
           <AvatarFill did={did} uri={uri} />
         </Animated.View>
@@ -115,7 +118,10 @@ function TopBar({ name, sub, onBack }: Pick<Props, 'name' | 'sub'> & { onBack: (
   );
 }
 
-/** `progress` and `corner` run from 0 (closed) to 1, `drag` is how far the picture was pulled down. */
+/**
+ * The values behind the animations. `progress` and `corner` run from 0 (closed) to 1 (open), and
+ * `drag` is how far the user has pulled the picture down.
+ */
 function useLightboxMotion(onClose: () => void) {
   const latest = useRef(onClose);
   useLayoutEffect(() => {

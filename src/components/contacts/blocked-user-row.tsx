@@ -4,7 +4,7 @@ import { TwoLines } from '@/components/ui/two-lines';
 import type { Did } from '@/lib/did';
 import { C, S, T } from '@/theme/tokens';
 
-/** From the left edge of a row to its texts, under which the rules run. */
+/** The distance from a row's left edge to its text. The lines between rows begin there, too. */
 export const RULE_INSET = 66;
 
 interface Props {

@@ -31,17 +31,18 @@ import { useContactPresence } from './use-contact-presence';
 
 interface Props {
   contacts: readonly Contact[];
-  /** Without blanks at its ends. */
+  /** The text to search for, without spaces at its ends. */
   query: string;
 }
 
-/** The contacts in the order that was chosen, or those that a search finds. */
+/** The contacts in the order that the user has chosen, or those that match the search. */
 export function ContactList({ contacts, query }: Props) {
   const t = useT();
   const mode = useContactSortMode();
   const found = filterContacts(contacts, query);
   const presence = useContactPresence(found.map(({ did }) => did));
-  // Whatever anybody writes changes them, also while nobody sees this list.
+  // The conversations change with every message, so the list follows them only while it is visible
+  // and needs them.
   const isWatched = useIsFocused() && mode === 'lastSeen';
   const conversations = useSyncExternalStore(
     isWatched ? subscribeConversations : watchNothing,
@@ -59,7 +60,8 @@ export function ContactList({ contacts, query }: Props) {
   }
   return (
     <Sections
-      // Another order begins at the top, and so does a search.
+      // The key remounts the list when the order changes or a search begins, so that it starts at
+      // the top.
       key={`${mode} ${query === ''}`}
       sections={sections}
       presence={presence}

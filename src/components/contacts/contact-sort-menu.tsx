@@ -14,12 +14,12 @@ import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
   visible: boolean;
-  /** The height at which the card hangs. */
+  /** The distance from the top of the window to the menu. */
   top: number;
   onClose: () => void;
 }
 
-/** The choice between the two orders of the contacts. */
+/** The menu for choosing the order of the contacts. */
 export function ContactSortMenu({ visible, top, onClose }: Props) {
   const current = useContactSortMode();
   useBackPress(visible, onClose);

@@ -16,7 +16,7 @@ interface Props {
   presence?: PeerPresence;
 }
 
-/** A contact, which leads to the conversation with them. */
+/** A contact in the list. Pressing it opens the conversation. */
 export const Row = memo(({ contact, presence }: Props) => {
   const avatarRef = usePeerAvatarRef(contact.did);
   const isOnline = presence?.visible && presence.coarse === 'online';

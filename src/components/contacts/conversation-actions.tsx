@@ -15,14 +15,17 @@ import { setConversationMuted } from '@/state/chats';
 interface Props {
   conversationId: string;
   onMessage: () => void;
-  /** With the tile that was pressed. Only where people can be called. */
+  /**
+   * Gets the pressed tile, to place a menu at it. Missing for groups, because they have no such
+   * calls.
+   */
   onCall?: ((tile: View | null) => void) | undefined;
   onSearch: () => void;
-  /** With the whole bar. */
+  /** Gets the whole bar, to place a menu at it. */
   onMore: (bar: View | null) => void;
 }
 
-/** What can be done with a person or a group, below their picture. */
+/** The action buttons for a person or a group, below the picture. */
 export function ConversationActions({ conversationId: id, onCall, ...props }: Props) {
   const bar = useRef<View>(null);
   const callTile = useRef<View>(null);

@@ -8,14 +8,17 @@ interface Props {
   did: Did;
   username?: string;
   avatarRef?: string;
-  /** What was searched for. */
+  /** The text that was searched for, which the row highlights. */
   query: string;
-  /** No divider follows. */
+  /** Whether this is the last row, which has no line below it. */
   isLast: boolean;
   onPress: () => void;
 }
 
-/** Somebody who may be added, with all that proves who it is. */
+/**
+ * A person found by a search. The row shows the whole DID, so that the user can make sure who it
+ * is.
+ */
 export function IdentityHitRow({ did, username, avatarRef, query, isLast, onPress }: Props) {
   const body = didHex(did);
   return (
@@ -40,7 +43,7 @@ export function IdentityHitRow({ did, username, avatarRef, query, isLast, onPres
 const styles = StyleSheet.create({
   texts: { flex: 1, gap: S.xxs, minWidth: 0 },
   title: { ...T.itemTitle, color: C.ink },
-  /** A whole DID fits into the narrowest phone. */
+  /** Small enough for a whole DID to fit on the narrowest phone. */
   longTitle: { ...T.hintMedium, color: C.ink },
   did: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
 });

@@ -5,13 +5,13 @@ import { C, S } from '@/theme/tokens';
 
 interface Props extends Pick<PressableProps, 'aria-busy' | 'disabled' | 'onPress'> {
   avatar: Omit<ComponentProps<typeof Avatar>, 'size'>;
-  /** Beside the picture. */
+  /** Shown beside the picture. */
   children: ReactNode;
-  /** Between this row and the next. */
+  /** Whether to draw a line below the row. */
   divider?: boolean;
 }
 
-/** Somebody who was searched for, to press. */
+/** A person in the results of a search. */
 export const PersonRow = ({ avatar, children, divider = false, ...props }: Props) => (
   <Pressable
     role="button"

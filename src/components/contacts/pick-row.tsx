@@ -7,13 +7,13 @@ import type { Did } from '@/lib/did';
 import type { Contact } from '@/services/contacts/contact-types';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** Where the names begin in compact rows. */
+/** The distance from the left edge to the names in compact rows. */
 export const TEXT_INSET = 104;
 
 interface Props {
   did: Did;
   name: string;
-  /** Translated, if it isn't a DID. */
+  /** A DID, or an already translated text. */
   sub?: string | null;
   subColor?: string;
   avatarRef?: string;
@@ -22,7 +22,7 @@ interface Props {
   onPress: () => void;
 }
 
-/** Somebody who can be ticked. */
+/** A person in a list, with a checkbox. */
 export function PickRow({
   did,
   name,

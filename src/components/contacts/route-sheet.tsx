@@ -16,14 +16,14 @@ const BLUR_RADIUS = 8;
 
 interface Props {
   title: string;
-  /** Of the window's height. */
+  /** The sheet's height, as a share of the window's height. */
   share: number;
-  /** Blurs the screen behind it. */
+  /** Whether to blur the screen behind the sheet. */
   blur?: boolean;
   children: ReactNode;
 }
 
-/** A screen that slides up over the one before. */
+/** A screen that slides up over the previous one. */
 export function RouteSheet({ title, share, blur = false, children }: Props) {
   const t = useT();
   const [progress] = useState(() => new Animated.Value(0));
@@ -44,7 +44,10 @@ export function RouteSheet({ title, share, blur = false, children }: Props) {
   const translateY = progress.interpolate({ inputRange: [0, 1], outputRange: [height, 0] });
   return (
     <>
-      {/* In a view that fades in, neither iPhones nor browsers blur anything. */}
+      {/*
+       * The blur has to be outside the view that fades in, because neither iPhones nor browsers
+       * blur anything inside such a view.
+       */}
       {blur && <BackdropBlur radius={BLUR_RADIUS} />}
       <Animated.View style={[StyleSheet.absoluteFill, { opacity: progress }]}>
         <Backdrop onPress={goBack} style={[StyleSheet.absoluteFill, styles.dim]} />
@@ -54,7 +57,7 @@ export function RouteSheet({ title, share, blur = false, children }: Props) {
         aria-label={t(title)}
         style={[
           styles.sheet,
-          // The last rows can be reached above the keyboard, too.
+          // The padding lets the user scroll the last rows above the keyboard.
           { height, paddingBottom: Math.max(bottom, keyboardHeight), transform: [{ translateY }] },
         ]}
       >

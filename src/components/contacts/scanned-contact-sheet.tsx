@@ -17,7 +17,7 @@ interface Props {
   onRescan: () => void;
 }
 
-/** Stands over the camera: who was scanned, and what to do about them. */
+/** Lies over the camera's picture: shows who was scanned, and offers to add them. */
 export function ScannedContactSheet({ did, onRescan }: Props) {
   const { bottom } = useSafeAreaInsets();
   const avatar = usePersonAvatar(did);

@@ -7,7 +7,7 @@ import { PersonRow } from './person-row';
 interface Props {
   did: Did;
   name: string;
-  /** What else tells the person apart. */
+  /** A second line to tell the person apart from others. */
   sub?: string | null;
   avatarRef?: string;
   divider?: boolean;
@@ -15,7 +15,7 @@ interface Props {
   onPress?: () => void;
 }
 
-/** A person whom a search or a list offers. */
+/** A person in the results of a search or in a list. */
 export function SearchResultRow({
   did,
   name,

@@ -3,13 +3,13 @@ import { AppText } from '@/components/ui/app-text';
 import { C, R, T } from '@/theme/tokens';
 
 interface Props {
-  /** Already translated, with the number of those selected. */
+  /** Already translated, with the number of selected people. */
   label: string;
   disabled: boolean;
   onPress: () => void;
 }
 
-/** Under a list with ticks: does to all of them what can be regretted. */
+/** The button below a list with checkboxes. It applies an action to all selected people. */
 export function SelectionButton({ label, disabled, onPress }: Props) {
   return (
     <Pressable

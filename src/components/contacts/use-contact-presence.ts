@@ -10,7 +10,7 @@ import {
 
 const NOBODY: ReadonlyMap<DidHex, PeerPresence> = new Map();
 
-/** Who of these people is here. Keeps asking while the screen is shown. */
+/** Which of these people are online. Updates while the screen is visible. */
 export function useContactPresence(dids: readonly Did[]): ReadonlyMap<DidHex, PeerPresence> {
   const [presence, setPresence] = useState(NOBODY);
   const list = dids.join(',');
@@ -20,7 +20,7 @@ export function useContactPresence(dids: readonly Did[]): ReadonlyMap<DidHex, Pe
       if (!list) return;
       const people = list.split(',');
       async function pull(): Promise<void> {
-        // Without an answer, what is still known counts.
+        // If the request fails, the last known state is shown.
         await loadPresenceMany(people).catch(() => {});
         setPresence(knownPresence(people));
       }

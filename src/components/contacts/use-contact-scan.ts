@@ -26,17 +26,17 @@ import {
 } from '@/state/group-invite-preview';
 import { getMyGroup } from '@/state/groups';
 
-/** A code that was waved away counts again once the camera hasn't seen it for so long. */
+/** How long the camera must not have seen a declined code before the code is accepted again. */
 const LOST_MS = 1500;
 
 export const leaveScanner = (): void => router.replace('/contact-add');
 
-/** Where a scanned code leads: into a group, or to a person. */
+/** Decides where a scanned code leads: to a group or to a person. */
 export function useContactScan() {
   const t = useT();
   const [stranger, setStranger] = useState<{ did: Did; rescan: () => void }>();
   const isOpen = useIsOpen();
-  // A call may have come above the scanner meanwhile.
+  // If a call has opened on top of the scanner, the page changes only after the call.
   const { whenInFront } = useFrontScreen();
   const closePreview = useRef(() => {});
   const declined = useRef({ text: '', seenAt: 0 });
@@ -45,7 +45,7 @@ export function useContactScan() {
   function fail(title: string, message: string, rescan: () => void): void {
     showAlert(t(title), t(message), [
       { label: t('重试'), onPress: rescan },
-      // The browser's own button may have left the page already.
+      // The user may have left the page with the browser's Back button.
       { label: t('返回'), onPress: () => isOpen() && leaveScanner() },
     ]);
   }
@@ -63,7 +63,7 @@ export function useContactScan() {
     rescan: () => void,
   ): Promise<void> {
     try {
-      // Members are led to their group, as by a card.
+      // A user who is already a member is led to the group's conversation.
       const id =
         getMyGroup(invitation.gid) &&
         (await existingInviteConversation(invitation, authSnapshot().did));
@@ -89,7 +89,7 @@ export function useContactScan() {
   }
 
   async function openPerson(did: Did, resume: () => void): Promise<void> {
-    // Until then everybody looks like a stranger.
+    // Until the contacts have been loaded, everybody would look like a stranger.
     await contactsReady();
     if (!isOpen()) return;
     if (bodyOf(did) === bodyOf(authSnapshot().did)) {
@@ -137,7 +137,10 @@ function scannedInvitation(text: string): GroupInvitation | null {
 const refusal = (error: unknown): string =>
   isInviteInvalidError(error) ? INVALID_INVITE : '网络错误，请重试';
 
-/** Calls back when the preview that shows now is gone. Gives the function that takes it away. */
+/**
+ * Calls `onGone` when the present preview has been closed. Returns a function that closes it
+ * without calling `onGone`.
+ */
 function followPreview(onGone: () => void): () => void {
   const preview = getGroupInvitePreview();
   const stop = subscribeGroupInvitePreview(() => {

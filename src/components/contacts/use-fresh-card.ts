@@ -3,7 +3,10 @@ import type { Did } from '@/lib/did';
 import type { PeerCard } from '@/services/contacts/contact-types';
 import { resolvePeerCard, updateContactIdentity } from '@/state/contacts';
 
-/** How somebody presents themselves now, which a contact then keeps. Empty until that is known. */
+/**
+ * Fetches a person's current names and picture, and stores them if the person is a contact. Empty
+ * until they have arrived.
+ */
 export function useFreshCard(did: Did): PeerCard {
   const [answer, setAnswer] = useState<{ did: Did; card: PeerCard }>();
 

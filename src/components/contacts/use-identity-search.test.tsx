@@ -16,7 +16,7 @@ test('what was found stays for the next letters, but not for a new search', asyn
     .poll(() => result.current)
     .toMatchObject({ hits: [{ did: ANN }], isSearching: false });
 
-  // No answer comes to these.
+  // The next searches never get an answer.
   vi.mocked(searchGlobal).mockReturnValue(new Promise(() => {}));
   await rerender('annabe');
   expect(result.current).toMatchObject({ hits: [{ did: ANN }], isSearching: true });

@@ -5,20 +5,22 @@ import { logFailure } from '@/lib/errors';
 import type { NameCard } from '@/services/name/name-gateway';
 import { searchGlobal } from '@/state/contacts';
 
-/** From the last keystroke. */
+/** The delay after the last keystroke. */
 const IDENTITY_SEARCH_DELAY_MS = 300;
 
 interface Answer {
   query: string;
-  /** Nothing when the name server couldn't be asked. */
+  /** Undefined if the name server couldn't be reached. */
   hits: NameCard[] | undefined;
 }
 
-/** Asks the name server anew with each change of the text. Earlier hits stay until it answers. */
+/**
+ * Asks the name server each time the text changes. Earlier results stay until the answer arrives.
+ */
 export function useIdentitySearch(query: string) {
   const [answer, setAnswer] = useState<Answer>();
   const isLongEnough = query.trim().length >= IDENTITY_SEARCH_MIN;
-  // Whoever begins a new search must not see whom the last one has found.
+  // A new search must not begin with the results of the last one.
   if (!isLongEnough && answer) setAnswer(undefined);
 
   useEffect(() => {
@@ -41,7 +43,10 @@ export function useIdentitySearch(query: string) {
   };
 }
 
-/** Answers of a person come under the one spelling of their DID, and belong into the same chat. */
+/**
+ * The server's DIDs are converted to their canonical spelling. Otherwise a person would get a
+ * second chat.
+ */
 async function findIdentities(query: string): Promise<NameCard[] | undefined> {
   const cards = await searchGlobal(query).catch(logFailure('[contact-add] 全局搜索失败:'));
   return cards

@@ -3,15 +3,15 @@ import { useLockProofState } from '@/hooks/use-lock-proof-state';
 import type { Did } from '@/lib/did';
 
 interface Options {
-  /** Ticked from the start. */
+  /** The people who are selected at the start. */
   initial?: readonly Did[];
-  /** Beyond so many, ticks do nothing. */
+  /** The most people who can be selected. Further presses do nothing. */
   max?: number;
 }
 
 const selections = new Map<string, readonly Did[]>();
 
-/** People who are ticked, in the order in which that happened. */
+/** The selected people, in the order in which they were selected. */
 export function useSelection({ initial = [], max = Number.POSITIVE_INFINITY }: Options = {}) {
   const [first] = useState(initial);
   const [selection = first, setSelection] = useLockProofState(selections);

@@ -1,7 +1,10 @@
 import { type Did, shortDid } from '@/lib/did';
 import { type NamedPerson, personName } from '@/lib/person-name';
 
-/** A contact in a list: how it is called, and below that what else tells it apart. */
+/**
+ * The two lines of a contact in a list: the name, and below it something that tells apart contacts
+ * with the same name.
+ */
 export function contactLines({ did, username, ...names }: NamedPerson & { did: Did }): {
   title: string;
   sub: string | null;

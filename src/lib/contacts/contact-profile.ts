@@ -4,7 +4,7 @@ import type { Contact, PeerCard } from '@/services/contacts/contact-types';
 
 export type ContactRelation = 'contact' | 'blocked' | 'stranger';
 
-/** What the identity and the person themselves say about the person. */
+/** Combines what the user has stored about a contact with what the person's own card says. */
 export function contactProfile(did: Did, contact: Contact | undefined, card: PeerCard) {
   const remark = contact?.remark;
   const nickname = contact?.nickname || card.nickname;
@@ -14,7 +14,7 @@ export function contactProfile(did: Did, contact: Contact | undefined, card: Pee
   return {
     relation: relationTo(contact),
     ...{ remark, nickname, handle, title },
-    /** Tells apart what has the same title. */
+    /** Tells apart people with the same title. */
     subtitle: handle && handle !== title ? handle : shortDid(did),
     avatarRef: contact?.avatarRef || card.avatarRef,
   };

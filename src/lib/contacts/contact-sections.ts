@@ -7,7 +7,7 @@ import type { Contact } from '@/services/contacts/contact-types';
 import type { PeerPresence } from '@/services/store/peer-presence';
 import type { ContactSortMode } from '@/state/contact-sort-mode';
 
-// The screen draws these lengths, and so can go to a letter without measuring.
+// The screen uses these heights for its rows. So it can jump to a letter without measuring them.
 export const CONTACT_ROW_H = 80;
 export const CONTACT_GAP = 4;
 export const SECTION_GAP = 20;
@@ -15,7 +15,7 @@ const LETTER_LINE_H = 15.6 + 8 + 1 + 4;
 
 export type ContactSection = InitialSection<Contact>;
 
-/** By any of the names as they are shown, or a part of the DID. */
+/** Finds contacts by any of their names as shown, or by a part of the DID. */
 export function filterContacts(contacts: readonly Contact[], query: string): readonly Contact[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return contacts;
@@ -30,11 +30,14 @@ interface SectionOptions {
   mode: ContactSortMode;
   nameOf: (contact: Contact) => string;
   presence: ReadonlyMap<DidHex, PeerPresence>;
-  /** Times of the last messages. */
+  /** The times of the last messages with each contact. */
   lastTs: ReadonlyMap<DidHex, number>;
 }
 
-/** By name, one for each letter; or all in one, whoever was here last on top. */
+/**
+ * In the mode "name", there is a section for each letter. Otherwise all contacts are in one
+ * section, beginning with those who were online last.
+ */
 export function contactSections(
   contacts: readonly Contact[],
   { mode, nameOf, presence, lastTs }: SectionOptions,
@@ -63,20 +66,21 @@ export const contactSlotLengths = (
   });
 
 interface ListPosition {
-  /** How far the list is scrolled, and can be. */
+  /** How far the list is scrolled. `maxY` is the largest possible value. */
   y: number;
   maxY: number;
-  /** Where each section begins. */
+  /** The scroll position at which each section begins. */
   starts: readonly number[];
-  /** The section that was jumped to. */
+  /** The section to which the user has jumped. */
   pending: number | null;
 }
 
-/** The section that counts as the one being looked at. */
+/** The section whose letter is highlighted. */
 export function trackedSection({ y, maxY, starts, pending }: ListPosition): number {
   const wanted = pending === null ? undefined : starts[pending];
   if (pending !== null && wanted !== undefined) {
-    // Near the end a section can't come to the top, but it is what was asked for.
+    // Sections near the end can't be scrolled to the top. If the user has jumped to one, it still
+    // counts.
     const reachable = Math.min(wanted, Math.max(0, maxY));
     if (Math.abs(y - reachable) <= 1) return pending;
   }

@@ -21,7 +21,7 @@ test.each([
   { query: 'EN', isSearching: false, ids: ['h-local', `c-${B}`, 'h-min'] },
   { query: 'annab', isSearching: true, ids: ['h-local', `c-${A}`, 'h-global', 'loading'] },
   { query: 'Annab ', isSearching: false, ids: ['h-local', `c-${A}`, 'h-global', `g-${C}`] },
-  // The name server may know a contact by what isn't known here.
+  // The name server may find a contact by a name that isn't stored on this device.
   { query: 'xxxxx', isSearching: false, ids: ['h-global', `g-${A}`, `g-${C}`] },
   { query: C.toUpperCase(), isSearching: true, ids: ['startdid', 'h-global', 'loading'] },
   { query: did('A'), isSearching: true, ids: ['h-global', 'loading'] },

@@ -3,7 +3,7 @@ import type { Contact } from '@/services/contacts/contact-types';
 import type { NameCard } from '@/services/name/name-gateway';
 import { filterContacts } from './contact-sections';
 
-/** Shorter texts aren't sent to the name server. */
+/** The name server isn't asked for shorter texts. */
 export const IDENTITY_SEARCH_MIN = 5;
 
 export type NewChatAction = 'group' | 'private' | 'contact';
@@ -19,12 +19,12 @@ export type NewChatItem =
 interface Search {
   query: string;
   contacts: readonly Contact[];
-  /** From the name server. */
+  /** The people found by the name server. */
   hits: readonly NameCard[];
   isSearching: boolean;
 }
 
-/** What the new chat can begin with, in the order of the page. */
+/** The rows of the page for a new chat, from top to bottom. */
 export function newChatItems({ query, contacts, hits, isSearching }: Search): NewChatItem[] {
   const filter = query.trim().toLowerCase();
   if (!filter) return [...ACTIONS, { kind: 'divider', id: 'div' }, ...contacts.map(contactItem)];
@@ -70,6 +70,6 @@ const globalItem = (card: NameCard): NewChatItem => ({
   card,
 });
 
-/** No title without anything below it. */
+/** Puts a title above the items. If there are no items, the title is left out. */
 const under = (id: string, title: string, items: NewChatItem[]): NewChatItem[] =>
   items.length > 0 ? [{ kind: 'header', id, title }, ...items] : [];

@@ -7,10 +7,13 @@ export interface UsernameStatus {
   canSave: boolean;
 }
 
-/** What to say of a username while it is typed. Whether it is free shows only when it is saved. */
+/**
+ * The hint below the field while a username is typed. Whether the name is free is checked only when
+ * it is saved.
+ */
 export function usernameStatus(text: string): UsernameStatus {
   const name = text.trim().toLowerCase();
-  // Without a name, the one that there is becomes free.
+  // Saving an empty name gives up the current one.
   if (name === '') return { hint: '用于搜索添加', tone: 'plain', canSave: true };
   if (!/^[a-z0-9]+$/.test(name)) {
     return { hint: '仅支持英文字母和数字', tone: 'bad', canSave: false };

@@ -6,15 +6,15 @@ export interface GroupCapabilities {
   meeting: boolean;
   memberList: boolean;
   addMember: boolean;
-  /** The owner can reserve the decision who gets in. */
+  /** Whether the owner can require that new members are approved. */
   joinApproval: boolean;
-  /** Who may let others in by it. */
+  /** Who may invite others by the group's link. */
   inviteLink: 'all' | 'owner';
 }
 
 const NOTHING = { meeting: false, memberList: false, addMember: false, joinApproval: false };
 
-/** In a private group nobody learns who the others are. */
+/** Members of a private group must not learn who the others are. */
 export const groupCapabilities = (kind: Kind): GroupCapabilities =>
   kind === 'privacy'
     ? { ...NOTHING, inviteLink: 'owner' }
@@ -26,7 +26,7 @@ export const canSeeInviteLink = (capabilities: GroupCapabilities, isOwner: boole
 export type GroupInfoRowKey =
   'members' | 'addMember' | 'inviteLink' | 'media' | 'desc' | 'announce';
 
-/** What there is to see and to do in a group, from the top. Former members can still read. */
+/** The rows of the group's page, from top to bottom. Former members can still read the chat. */
 export function groupInfoRows(
   kind: Kind,
   { isMember, isOwner }: { isMember: boolean; isOwner: boolean },

@@ -2,8 +2,8 @@ import { bodyOf, type Did } from '@/lib/did';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 
 /**
- * The owner first, then the others as they are stored. The search looks for parts of the shown name or
- * of the DID; without one nobody's name is asked for.
+ * Lists the owner first, then the others in stored order. The search finds parts of a shown name or
+ * of a DID. Without a search text `nameOf` isn't called.
  */
 export function groupMemberRows(
   members: readonly GroupMember[],

@@ -1,18 +1,17 @@
 import type { Did } from '@/lib/did';
 import type { MessageSearchHit } from '@/services/chat/chat-records';
 
-/** What a search found in one conversation. */
 export interface HitGroup {
   convId: string;
   peerDid: Did;
   convName?: string;
-  /** The newest first. */
+  /** Newest first. */
   hits: MessageSearchHit[];
   latest: MessageSearchHit;
   count: number;
 }
 
-/** The conversation with the newest hit comes first. */
+/** Groups search results by conversation. The one with the newest result comes first. */
 export function groupHitsByConversation(found: readonly MessageSearchHit[]): HitGroup[] {
   const groups = new Map<string, HitGroup>();
   for (const latest of [...found].sort(newestFirst)) {
@@ -26,6 +25,6 @@ export function groupHitsByConversation(found: readonly MessageSearchHit[]): Hit
 
 const newestFirst = (a: MessageSearchHit, b: MessageSearchHit): number => b.ts - a.ts;
 
-/** Whether the text contains the keyword, in whatever case. An empty one is never found. */
+/** Whether the text contains the keyword, ignoring case. An empty keyword is never found. */
 export const matchesKeyword = (text?: string | null, keyword?: string | null): boolean =>
   !!text && !!keyword && text.toLowerCase().includes(keyword.toLowerCase());

@@ -1,6 +1,6 @@
 import type { Translator } from '@/i18n/create-i18n';
 
-/** A single hit shows no count. */
+/** `null` for a single result, which needs no count. */
 export const hitCountLabel = (t: Translator, count: number): string | null =>
   count > 1 ? t('{count} 条相关记录', { count }) : null;
 

@@ -1,12 +1,13 @@
 const SYNTAX = /[\\^$.*+?()[\]{}|/]/g;
 
-/** Cuts a text around the first place where the keyword stands, in whatever case. */
+/** Splits a text around the first occurrence of the keyword, ignoring case. */
 export function splitHighlight(
   text: string,
   keyword: string,
 ): { before: string; match: string; after: string } | null {
   const wanted = keyword.trim().replace(SYNTAX, String.raw`\$&`);
-  // Lower-casing could change the length of the text, and so the place of the match.
+  // Converting to lower case isn't used here: it can change the text's length, and so the position
+  // of the match.
   const found = wanted && new RegExp(wanted, 'iu').exec(text);
   if (!found) return null;
 

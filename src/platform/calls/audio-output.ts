@@ -4,7 +4,10 @@ import type { SfuAudioSession } from './sfu-media.types';
 
 export type AudioOutput = 'speaker' | 'earpiece';
 
-/** What was last chosen or begun with: nothing tells the app which output really plays. */
+/**
+ * The output that was last chosen, or the one a call began with. Nothing tells the app which output
+ * really plays.
+ */
 const chosen = createSnapshot<AudioOutput | 'unknown'>('unknown');
 
 export const chosenAudioOutput = chosen.get;
@@ -19,13 +22,13 @@ export async function applyAudioOutput(
   chosen.set(output);
 }
 
-/** Of a loud session, for which nobody has chosen yet. */
+/** Notes the output of a call that began loud and for which nobody has chosen an output yet. */
 export async function noteUsualOutput(session: SfuAudioSession): Promise<void> {
   const hasHeadset = await session.hasHeadset().catch(logFailure('[livekit] 查找耳机失败:'));
   chosen.set(hasHeadset ? 'earpiece' : 'speaker');
 }
 
-/** Does nothing once the meeting no longer wants it. */
+/** Does nothing if the meeting has ended meanwhile, which `isActive` tells. */
 export async function requestConferenceAudioOutput(
   session: SfuAudioSession,
   speakerOn: boolean,

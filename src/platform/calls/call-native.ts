@@ -21,15 +21,18 @@ import { RING_PULSES } from './ring-pulses';
 export interface CallNotification {
   title: string;
   text: string;
-  /** Under this name the user finds its settings. */
+  /** The name under which the user finds this notification in the phone's settings. */
   channel: string;
-  /** What the app may use in the background. An incoming call needs nothing while it rings. */
+  /** What the app may use in the background. An incoming call that rings needs nothing yet. */
   uses: 'nothing' | 'loudspeaker' | 'microphone' | 'camera';
 }
 
-/** Keeps the app alive while the user is elsewhere, and shows the way back to the call. */
+/**
+ * Keeps the app alive while the user is in another app, and shows a notification that leads back to
+ * the call.
+ */
 export interface CallService {
-  /** Also changes what is shown and used. */
+  /** Can be called again during a call, to change the notification and what the app may use. */
   start(notification: CallNotification): Promise<void>;
   stop(): Promise<void>;
   areNotificationsEnabled(): Promise<boolean>;
@@ -41,7 +44,7 @@ const NOTIFICATION = 'ongoing-call';
 const { FOREGROUND_SERVICE_TYPE_MICROPHONE, FOREGROUND_SERVICE_TYPE_CAMERA } =
   AndroidForegroundServiceType;
 
-/** The camera needs the microphone beside it. */
+/** A video call needs the microphone as well as the camera. */
 const SERVICE_TYPES: Record<CallNotification['uses'], AndroidForegroundServiceType[]> = {
   nothing: [AndroidForegroundServiceType.FOREGROUND_SERVICE_TYPE_SHORT_SERVICE],
   loudspeaker: [AndroidForegroundServiceType.FOREGROUND_SERVICE_TYPE_MEDIA_PLAYBACK],
@@ -49,10 +52,16 @@ const SERVICE_TYPES: Record<CallNotification['uses'], AndroidForegroundServiceTy
   camera: [FOREGROUND_SERVICE_TYPE_MICROPHONE, FOREGROUND_SERVICE_TYPE_CAMERA],
 };
 
-/** While it waits, the app's timers go on without a screen. They would for good if it never ended. */
+/**
+ * The task of the foreground service. Until it ends, the app's timers run without a screen, so it
+ * must end with the call.
+ */
 const task = { isWanted: false, end: () => {} };
 
-/** Told to stop a service that the system has refused, the package ends the app. */
+/**
+ * Whether the service has really started. The package crashes the app if it has to stop a service
+ * that the system refused to start.
+ */
 let isRunning = false;
 
 const androidService: CallService = {
@@ -98,7 +107,7 @@ const androidService: CallService = {
   },
 };
 
-/** Only Android has one: iPhones let a call live by its sound. */
+/** Only Android needs this service. An iPhone keeps an app alive as long as its call has sound. */
 export const callService: CallService | null = Platform.OS === 'android' ? androidService : null;
 
 interface Ringtone {
@@ -106,7 +115,10 @@ interface Ringtone {
   stop(): Promise<void>;
 }
 
-/** Has the volume of the phone's ringer, which may be silent. `plugins/own-ringtone` adds the sound. */
+/**
+ * Rings at the volume of the phone's ringer, which may be silent. `plugins/own-ringtone` adds the
+ * sound file.
+ */
 const androidRingtone: Ringtone = {
   async start({ sound, vibrate }) {
     if (sound) phone.startRingtone('_BUNDLE_', vibrate ? [0, ...RING_PULSES] : [], 'default', 0);
@@ -115,7 +127,8 @@ const androidRingtone: Ringtone = {
   async stop() {
     Vibration.cancel();
     phone.stopRingtone();
-    // The package answers only this, and in turn: by then it has put the phone's sound back as it was.
+    // Of the package's calls only this one returns a promise. They run in order, so when it
+    // resolves, the phone's sound is back as it was before the ringing.
     await phone.abandonAudioFocus();
   },
 };
@@ -126,7 +139,7 @@ const iosRingtone: Ringtone = {
     if (!sound || isMicrophoneTaken()) return;
     await ringtonePlayer.start({
       playsInSilentMode: false,
-      // An iPhone takes the silent mode only without this.
+      // With `true`, an iPhone would ring even in silent mode.
       shouldPlayInBackground: false,
       interruptionMode: 'doNotMix',
     });
@@ -137,15 +150,15 @@ const iosRingtone: Ringtone = {
   },
 };
 
-/** Obeys the silent mode of the phone. */
+/** Stays silent if the phone is in silent mode. */
 export const ringtone = Platform.OS === 'android' ? androidRingtone : iosRingtone;
 
-/** What a caller hears while it rings at the other side. */
+/** What the caller hears while the other phone rings. */
 export const ringback = {
   start: (speaker: boolean): Promise<void> => ringbackPlayer.start(toOutput(speaker)),
   setSpeaker: (speaker: boolean): Promise<void> => setSoundMode(toOutput(speaker)),
   async stop(): Promise<void> {
-    // Later sounds would come from the earpiece.
+    // Without this, later sounds would come from the earpiece.
     if (ringbackPlayer.stop()) await arrangeSound('recorded');
   },
 };
@@ -154,9 +167,9 @@ const ringtonePlayer = createLoop(ringtoneSound);
 const ringbackPlayer = createLoop(ringbackSound);
 
 /**
- * An iPhone has its earpiece only for who may also record, and other apps' music would go on through the
- * call. The call takes the sound while it still rings at the other side, and Android would then pause
- * whatever doesn't mix.
+ * An iPhone plays through its earpiece only if the app may also record, and other apps' music has
+ * to be stopped by force. On Android the sound has to mix: the call takes over the sound while the
+ * other phone still rings, and anything that doesn't mix would be paused.
  */
 const toOutput = (speaker: boolean): Partial<AudioMode> => ({
   playsInSilentMode: true,
@@ -168,7 +181,10 @@ const toOutput = (speaker: boolean): Partial<AudioMode> => ({
 
 function createLoop(sound: number | string) {
   let player: AudioPlayer | undefined;
-  /** A new one for each start, none once it was stopped. */
+  /**
+   * A new object for each start, `undefined` after `stop`. A start that was overtaken by another
+   * call notices this and gives up.
+   */
   let run: object | undefined;
 
   return {
@@ -181,7 +197,7 @@ function createLoop(sound: number | string) {
       player.loop = true;
       startPlayer(player);
     },
-    /** Answers whether it was on. */
+    /** Returns whether the sound was on. */
     stop(): boolean {
       const wasOn = run !== undefined;
       run = undefined;

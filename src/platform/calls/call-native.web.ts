@@ -3,7 +3,7 @@ import ringtoneSound from '@/assets/sounds/ringtone.wav';
 import type * as Phones from './call-native';
 import { RING_PULSES } from './ring-pulses';
 
-/** A page lives as long as its tab. */
+/** Browsers have no service that keeps a page alive: it lives as long as its tab. */
 export const callService: typeof Phones.callService = null;
 
 export const ringtone: typeof Phones.ringtone = {
@@ -17,7 +17,7 @@ export const ringtone: typeof Phones.ringtone = {
   },
 };
 
-/** The browser chooses where it sounds. */
+/** Plays through the output that the browser has chosen. */
 export const ringback: typeof Phones.ringback = {
   start: () => ringbackPlayer.start(),
   setSpeaker: async () => {},
@@ -30,9 +30,9 @@ const ringtonePlayer = createLoop(ringtoneSound);
 const ringbackPlayer = createLoop(ringbackSound);
 
 function shake(pattern: VibratePattern): void {
-  // The browser refuses with an error in the console until somebody has touched the page.
+  // Until the user has touched the page, the browser refuses to vibrate and logs an error.
   const isRefused = navigator.userActivation?.hasBeenActive === false;
-  // Browsers of computers lack it.
+  // Browsers on computers lack `vibrate`.
   if (!isRefused) navigator.vibrate?.(pattern);
 }
 
@@ -40,14 +40,14 @@ function createLoop(sound: number | string) {
   let player: HTMLAudioElement | undefined;
 
   return {
-    /** Fails where the browser wants the user to touch the page first. */
+    /** Rejects if the browser wants the user to touch the page first. */
     async start(): Promise<void> {
       player?.pause();
       const current = new Audio(String(sound));
       player = current;
       current.loop = true;
       await current.play().catch((error) => {
-        // Stopping before it plays is no failure.
+        // `play` also rejects if the sound is stopped before it begins. That is no failure.
         if (player === current) throw error;
       });
     },

@@ -1,26 +1,27 @@
 import { DeviceEventEmitter, Dimensions, Platform } from 'react-native';
-// Only for its sensor: the sound of calls has another owner.
+// The app uses only this package's proximity sensor here. `sound-mode` and the call's room control
+// the sound.
 import phone from 'react-native-incall-manager';
 
 /**
- * When it is loaded, the package finds out whether Android can turn the display off. That of a tablet
- * or an unfolded phone often can't be, and would stay dim for good.
+ * The package asks only once, when it is loaded, whether Android can turn the display off. Tablets
+ * and unfolded phones often can't, and their screen would stay dim for good.
  */
 const { width, height } = Dimensions.get('screen');
 const isPhoneSized = Math.min(width, height) < 600;
 
 /**
- * The screen is dark and takes no touches while something is close to it. Gives the function that ends
- * it.
+ * Turns the screen off, and with it touch, while something is close to the phone. Returns the
+ * function that ends this.
  */
 export function guardEar(): () => void {
   if (Platform.OS === 'android' && !isPhoneSized) return () => {};
 
-  // All that an iPhone needs.
+  // An iPhone turns its screen off by itself once the sensor runs.
   phone.startProximitySensor();
   if (Platform.OS === 'ios') return () => phone.stopProximitySensor();
 
-  // A device without the sensor reports nothing, and would go dark for good.
+  // A device without the sensor never reports anything. Its screen would stay dark for good.
   let hasSensor = false;
   const reports = DeviceEventEmitter.addListener('Proximity', () => {
     hasSensor = true;

@@ -5,7 +5,10 @@ import { createFrameEncryption } from './frame-encryption';
 const ME = 'did:zq:me';
 const PEER = 'did:zq:peer';
 
-/** The native half writes down what it is asked, and the room lets its events be fired. */
+/**
+ * The native half is replaced by one that records its calls, and the test can fire the room's
+ * events.
+ */
 function setUp() {
   const asked: string[] = [];
   const note = async (text: string) => void asked.push(text);
@@ -47,7 +50,7 @@ function setUp() {
   return {
     encryption,
     fire: (event: string, ...values: unknown[]) => listeners.get(event)?.(...values),
-    /** Since the last look. */
+    /** The calls since this was last read. */
     asked: () => asked.splice(0),
   };
 }

@@ -8,7 +8,10 @@ import type * as LiveKit from 'livekit-client';
 import { logFailure } from '@/lib/errors';
 import type { SfuKeyProvider } from './sfu-media.types';
 
-/** As in the browser. Frames name their key by its place in this ring; a higher one aborts the app. */
+/**
+ * Has to be the same as in the browser: each frame names its key by the position in this ring. A
+ * higher position crashes the native side.
+ */
 const KEY_RING_SIZE = 16;
 
 type Manager = Extract<LiveKit.E2EEOptions, { e2eeManager: unknown }>['e2eeManager'];
@@ -20,8 +23,8 @@ type Factory = Pick<
 export type FrameEncryption = ReturnType<typeof createFrameEncryption>;
 
 /**
- * Encrypts what phones send, and decrypts what they receive, in their native half. The package has a
- * manager of its own, but that begins only after a track is published, and keeps a sender's old key.
+ * Encrypts what a phone sends and decrypts what it receives, in native code. The package's own
+ * manager isn't used: it begins only after a track is published, and keeps a sender's old key.
  */
 export function createFrameEncryption(
   factory: Factory,
@@ -33,10 +36,10 @@ export function createFrameEncryption(
     ratchetWindowSize: 0,
     keyRingSize: KEY_RING_SIZE,
     failureTolerance,
-    // A frame is dropped rather than sent as it is.
+    // If no key is ready, a frame is dropped instead of being sent unencrypted.
     discardFrameWhenCryptorNotReady: true,
   });
-  /** The place of the newest key, by identity. */
+  /** The ring position of each participant's newest key. The map's keys are identities. */
   const places = new Map<string, number>();
   const senders = new Map<LiveKit.LocalTrack, RTCFrameCryptor>();
   const receivers = new Map<LiveKit.RemoteTrack, RTCFrameCryptor>();
@@ -54,7 +57,10 @@ export function createFrameEncryption(
     cryptors.delete(track);
   }
 
-  /** Before the offer that would let the first frame out. If it fails, so does the publishing. */
+  /**
+   * Has to run before the offer is sent, as the first frame follows it. If encrypting fails,
+   * publishing fails too.
+   */
   function encrypt(sender: RTCRtpSender, track: LiveKit.LocalTrack): void {
     end(senders, track);
     const identity = room?.localParticipant.identity ?? '';
@@ -73,7 +79,7 @@ export function createFrameEncryption(
 
   const manager: Manager = {
     isEnabled: true,
-    // Nothing but sound and pictures is sent.
+    // The app sends no data channel messages, only sound and pictures.
     isDataChannelEncryptionEnabled: false,
     encryptData: () => Promise.reject(new Error('no data is sent')),
     handleEncryptedData: () => Promise.reject(new Error('no data is received')),
@@ -106,7 +112,7 @@ export function createFrameEncryption(
     },
   };
 
-  /** The room marks what it publishes as encrypted only once it has heard this. */
+  /** The room marks tracks as encrypted only after this event. */
   function tellRoom(isEnabled: boolean): void {
     const told = listeners.get('participantEncryptionStatusChanged') as
       | Set<LiveKit.E2EEManagerCallbacks['participantEncryptionStatusChanged']>

@@ -1,4 +1,7 @@
-/** The packages for calls on phones. Loading this takes a while, so only a call does it. */
+/**
+ * The packages for calls on phones. They take a while to load, so they are loaded with the first
+ * call.
+ */
 
 import { AudioSession, registerGlobals, setupIOSAudioManagement } from '@livekit/react-native';
 import { RTCFrameCryptorFactory } from '@livekit/react-native-webrtc';
@@ -20,15 +23,15 @@ import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types
 export { createLocalAudioTrack, createLocalVideoTrack };
 
 registerGlobals({ autoConfigureAudioSession: false });
-// By itself the package prefers the loudspeaker, which a voice call doesn't begin with.
+// By default the package prefers the loudspeaker. A voice call has to begin with the earpiece.
 setupIOSAudioManagement(false);
-// As in browsers.
+// The same level as in browsers.
 setLogLevel('error');
 
 export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
   createFrameEncryption(RTCFrameCryptorFactory, options);
 
-/** The newest. There is one at a time. */
+/** The newest room. Only one exists at a time. */
 let room: Room | undefined;
 
 export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
@@ -37,14 +40,19 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
     dynacast: true,
     e2ee: { e2eeManager: (keys as FrameEncryption).manager },
   });
-  // The package trusts only browsers that it knows to encrypt a camera in several sizes. Others would
-  // send everybody the full one, without a limit. It asks for nothing else by this.
+  // The package sends an encrypted camera in several sizes only if it recognises the browser. On
+  // phones everybody would get the full size, without a limit. The package reads this property for
+  // nothing else.
   Object.defineProperty(room, 'hasE2EESetup', { value: false });
-  // It publishes only tracks of the package's own making, and this file makes no others.
+  // The package publishes only tracks that it has created itself. `SfuRoom` allows others too, but
+  // this file creates none.
   return room as Room & SfuRoom;
 }
 
-/** An iPhone's camera rests while its app is away: the others would go on seeing its last picture. */
+/**
+ * An iPhone's camera stops while the app is in the background. Without a pause the others would
+ * keep seeing its last picture.
+ */
 async function followApp(state: typeof appState.current): Promise<void> {
   const camera = room?.localParticipant.getTrackPublication(Track.Source.Camera)?.videoTrack;
   if (state === 'background') await camera?.pauseUpstream();
@@ -57,21 +65,27 @@ if (Platform.OS === 'ios') {
   });
 }
 
-/** The best first. */
+/** Headphones, in the order in which they are preferred. */
 const HEADSETS = ['bluetooth', 'headset'] as const;
 
-/** None on iPhones, which tell nobody. */
+/** Always `undefined` on iPhones, which don't list their outputs. */
 async function findHeadset(): Promise<string | undefined> {
   const outputs = await AudioSession.getAudioOutputs();
   return HEADSETS.find((name) => outputs.includes(name));
 }
 
-/** Whether the loudspeaker plays as long as the user wears no headphones. */
+/** Whether the loudspeaker plays if no headphones are connected. */
 let prefersSpeaker = false;
-/** What a call chooses when it begins leaves the sound in the headphones. Only the user moves it. */
+/**
+ * Whether the user has chosen the output. The choice that a call makes when it begins must not take
+ * the sound away from headphones.
+ */
 let isUsersChoice = false;
 
-/** An iPhone goes by it whenever the microphone comes or goes, Android from the next session on. */
+/**
+ * An iPhone applies the preference each time the microphone starts or stops, Android only when the
+ * next session begins.
+ */
 async function preferSpeaker(isLoud: boolean): Promise<void> {
   prefersSpeaker = isLoud;
   setupIOSAudioManagement(isLoud);
@@ -80,13 +94,13 @@ async function preferSpeaker(isLoud: boolean): Promise<void> {
       preferredOutputList: isLoud
         ? [...HEADSETS, 'speaker', 'earpiece']
         : [...HEADSETS, 'earpiece', 'speaker'],
-      // Other apps' music goes on after the call.
+      // Lets other apps' music continue after the call.
       audioTypeOptions: { audioFocusMode: 'gainTransient' },
     },
   });
 }
 
-/** As the package has it while the microphone is on. */
+/** Sets an iPhone's sound up as the package does while the microphone is on. */
 async function reclaimSound(): Promise<void> {
   if (Platform.OS !== 'ios') return;
   const options = [
@@ -102,7 +116,10 @@ async function reclaimSound(): Promise<void> {
   });
 }
 
-/** Android later returns to what the call finds, which mustn't be the earpiece of the ringback. */
+/**
+ * After the call, Android restores the output that was active before it. That must not be the
+ * earpiece that played the ringback tone.
+ */
 const leaveEarpiece = (): Promise<unknown> =>
   setSoundMode({
     playsInSilentMode: true,
@@ -113,7 +130,8 @@ const leaveEarpiece = (): Promise<unknown> =>
 export const audioSession: SfuAudioSession = {
   async start(isLoud) {
     if (Platform.OS === 'android') {
-      // Once it ends, the phone's sound is as before it rang, and the call's would be gone.
+      // When the ringtone ends, it restores the phone's sound from before the ringing. If that
+      // happened after the call's sound was set up, the call would be silent.
       await ringtone.stop();
       await leaveEarpiece();
     }
@@ -121,13 +139,14 @@ export const audioSession: SfuAudioSession = {
     isUsersChoice = isLoud;
     leaveSoundToCall(reclaimSound);
     await AudioSession.startAudioSession().catch((error) => {
-      // An iPhone refuses during a phone call. Nobody stops what never started.
+      // An iPhone refuses a session during an ordinary phone call. `stop` isn't called for a
+      // session that never started, so the sound is released here.
       leaveSoundToCall(null);
       throw error;
     });
   },
   async stop() {
-    // While the room still closes, an iPhone complains, but ends the session all the same.
+    // If the room is still closing, an iPhone reports an error, but ends the session all the same.
     await AudioSession.stopAudioSession().catch(logFailure('[livekit] 结束音频会话:'));
     leaveSoundToCall(null);
   },
@@ -137,12 +156,13 @@ export const audioSession: SfuAudioSession = {
     const isLoud = output === 'speaker';
     if (Platform.OS === 'ios') {
       await preferSpeaker(isLoud);
-      // Only who may record can choose.
+      // An iPhone lets only an app that may record choose the output.
       await reclaimSound().catch(logFailure('[call] 调整通话音频失败:'));
       await AudioSession.selectAudioOutput(isLoud && byUser ? 'force_speaker' : 'default');
       return;
     }
-    // The session begins so by itself. Chosen by hand, it would keep out headphones that come later.
+    // The session begins with the earpiece or headphones by itself. An explicit choice would ignore
+    // headphones that are connected later.
     if (!isLoud && !byUser) return;
     await AudioSession.selectAudioOutput((!isLoud && (await findHeadset())) || output);
   },

@@ -5,7 +5,7 @@ import { startSilentDevice } from './silent-room/silent-track';
 export * from './sfu-media.names';
 export type * from './sfu-media.types';
 
-/** Calls connect, and nobody hears anything. */
+/** Calls connect in Node, but have no sound. */
 
 export function registerMediaGlobals(): void {}
 export const hasPeerConnection = () => true;

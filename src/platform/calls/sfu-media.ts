@@ -13,7 +13,10 @@ export type * from './sfu-media.types';
 
 let loaded: typeof import('./phone-rooms') | undefined;
 
-/** Fails in a build without the native half. The rest is registered before the first call. */
+/**
+ * Throws in a build that lacks the native half. The rest of the package is registered before the
+ * first call.
+ */
 export function registerMediaGlobals(): void {
   if (!hasPeerConnection()) {
     throw new CodedError('ERR_MEDIA_MISSING', 'This build has no native part for calls.');
@@ -22,7 +25,10 @@ export function registerMediaGlobals(): void {
 
 export const hasPeerConnection = (): boolean => Boolean(NativeModules.WebRTCModule);
 
-/** Comes before keys and rooms are made. Whoever makes no call never evaluates the packages. */
+/**
+ * Has to resolve before keys and rooms are created. The packages load only here, so the app starts
+ * without them.
+ */
 export async function loadSfuMedia(): Promise<void> {
   loaded ??= await import('./phone-rooms');
 }
@@ -30,7 +36,7 @@ export async function loadSfuMedia(): Promise<void> {
 export const createKeyProvider = (options: { failureTolerance: number }): SfuKeyProvider =>
   rooms().createKeyProvider(options);
 
-/** Takes keys that no other room has. */
+/** The keys must not be shared with another room. */
 export const createSfuRoom = (keys: SfuKeyProvider): SfuRoom => rooms().createSfuRoom(keys);
 
 export async function createLocalAudioTrack(): Promise<SfuLocalTrack> {

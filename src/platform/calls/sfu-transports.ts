@@ -1,10 +1,10 @@
 import type * as LiveKit from 'livekit-client';
 import type { SfuRoom, SfuTransport } from './sfu-media.types';
 
-/** Rooms of the package have them, silent ones don't. */
+/** Only the package's own rooms have an engine. The silent rooms of tests have none. */
 const engineOf = (room: SfuRoom) => (room as Partial<LiveKit.Room>).engine;
 
-/** With a server of today there is no subscriber: one connection carries both directions. */
+/** Current servers use one connection for both directions. Then there is no subscriber. */
 export function sfuTransports(room: SfuRoom) {
   const manager = engineOf(room)?.pcManager;
   return {
@@ -13,7 +13,7 @@ export function sfuTransports(room: SfuRoom) {
   };
 }
 
-/** Gives the function that ends it. */
+/** Returns the function that unsubscribes. */
 export function onSfuTransports(room: SfuRoom, listener: () => void): () => void {
   const engine = engineOf(room);
   engine?.on('transportsCreated', listener);
@@ -30,7 +30,7 @@ function transportOf(
       ice: transport.getICEConnectionState(),
       signaling: transport.getSignallingState(),
     }),
-    // The package has no public way to it.
+    // The package has no public access to the peer connection.
     peerConnection: Reflect.get(transport, '_pc') ?? null,
     getStats: async () => (await transport.getStats()) ?? new Map(),
   };

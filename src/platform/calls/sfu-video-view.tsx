@@ -6,15 +6,15 @@ import type { SfuTrack } from './sfu-media.types';
 export interface SfuVideoViewProps {
   track: SfuTrack;
   fit: 'cover' | 'contain';
-  /** Views of a higher layer cover the others. */
+  /** Views with a higher layer cover those with a lower one. */
   layer?: 0 | 1;
-  /** Cuts it off at its container, which phones don't do by themselves. */
+  /** Cuts the picture off at the edges of its container. Phones don't do this by themselves. */
   clipToContainer?: boolean;
   mirror?: boolean;
   style?: StyleProp<ViewStyle>;
 }
 
-/** A call without video does without the package's part that draws. */
+/** Loaded lazily, so that voice calls don't load the package's drawing code. */
 const VideoTrack = lazy(async () => ({
   default: (await import('@livekit/react-native')).VideoTrack,
 }));
@@ -22,13 +22,13 @@ const VideoTrack = lazy(async () => ({
 /** Draws a participant's video, or a local track before it is sent. */
 export function SfuVideoView(props: SfuVideoViewProps) {
   const { track, fit, layer = 0, clipToContainer, mirror, style } = props;
-  // The view reads no more of a publication than this.
+  // The view reads only these fields of a publication.
   const reference = { publication: { track, trackSid: track.sid } } as VideoTrackProps['trackRef'];
 
   return (
     <Suspense>
       <VideoTrack
-        // It remembers the first track that it has drawn.
+        // The view keeps drawing its first track, so another track needs a new view.
         key={track.sid ?? track.mediaStreamTrack.id}
         trackRef={reference}
         objectFit={fit}

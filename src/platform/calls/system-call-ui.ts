@@ -1,24 +1,29 @@
-/** A call as the phone's own call screen has it. */
+/** A call as the phone's own call screen shows it. */
 export interface SystemCallEntry {
-  /** The key under which the app reported it, or the reference of the push that did. */
+  /**
+   * The key under which the app reported the call, or the reference in the push that reported it.
+   */
   ref: string;
-  /** The meeting that it was linked to. */
+  /** The id of the meeting that belongs to the call. */
   linked?: string;
   dir: 'in' | 'out';
-  /** Also true for every call that this device placed. */
+  /** Also true for calls that this device placed. */
   answered: boolean;
 }
 
-/** What the user does on that screen. "gone": the system dropped the call by itself. */
+/**
+ * What the user does on the phone's call screen. "gone" means that the system dropped the call by
+ * itself.
+ */
 export interface SystemCallAction {
   action: 'accept' | 'end' | 'gone' | 'mute';
   /** The `ref` of the call. */
   id: string;
-  /** When the system waits for an answer. */
+  /** Present if the system waits for an answer. */
   requestId?: string;
-  /** With "end": whether the call had been answered there. */
+  /** For "end": whether the call had been answered on that screen. */
   answered?: boolean;
-  /** With "mute": the state that is asked for. */
+  /** For "mute": whether the microphone is to be muted. */
   muted?: boolean;
 }
 
@@ -28,28 +33,34 @@ export interface SystemCallUi {
   calls(): readonly SystemCallEntry[];
   setCallWaitingEnabled(isEnabled: boolean): void;
   setMergeIntoRinging(merges: boolean): void;
-  /** Gives the function that ends it. */
+  /** Returns the function that unsubscribes. */
   onAction(handler: (action: SystemCallAction) => void): () => void;
 
-  /** These two answer whether the system took the call. */
+  /** `reportIncoming` and `startOutgoing` resolve to whether the system accepted the call. */
   reportIncoming(key: string, isVideo: boolean, name: string): Promise<boolean>;
   startOutgoing(key: string, name: string, isVideo: boolean): Promise<boolean>;
   link(ref: string, meetingId: string): void;
-  /** An empty name leaves the one that is shown. */
+  /** An empty name keeps the one that is shown. */
   update(ref: string, name: string, isVideo: boolean): void;
-  /** The answered call is being connected. */
+  /** Tells the system that the answered call is being connected. */
   confirm(ref: string): void;
   reportOutgoingConnected(ref: string): void;
   end(ref: string, reason: SystemCallEndReason, onlyIfRinging: boolean): void;
 
-  /** People talk in the answered call. */
+  /** Tells the system that the answered call is connected. */
   answerReady?(ref: string): void;
-  /** Tells whether the system is to show this incoming call. May know better, and then says so. */
+  /**
+   * Says whether the system should show this incoming call. Returns the system's own decision if it
+   * differs.
+   */
   setIncomingOwner?(key: string, owns: boolean): boolean | undefined;
   retireIncomingOwner?(key: string): void;
   muteResult(ref: string, ok: boolean, requestId?: string): void;
   finishAction?(requestId: string): void;
 }
 
-/** None: all calls ring, connect and end on the app's own screens. */
+/**
+ * `null`: no platform uses the phone's call screen yet. Calls ring, connect and end on the app's
+ * own screens.
+ */
 export const resolveSystemCallUi = (): SystemCallUi | null => null;

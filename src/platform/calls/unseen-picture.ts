@@ -2,8 +2,8 @@ import type * as LiveKit from 'livekit-client';
 import type { SfuTrack } from './sfu-media.types';
 
 /**
- * A picture is sent only while it is drawn. This has it sent although nobody sees it, until the
- * function is called that it gives.
+ * Others' video is sent only while it is drawn. This requests it although nobody sees it, until the
+ * returned function is called.
  */
 export function requestPicture(track: SfuTrack): () => void {
   const video = track as SfuTrack & Partial<LiveKit.RemoteVideoTrack>;

@@ -4,6 +4,6 @@ import type * as Phones from './websocket';
 export const openSocket: typeof Phones.openSocket = (address, { protocols, headers } = {}) => {
   const socket = new NodeWebSocket(address, protocols, { headers });
   socket.binaryType = 'arraybuffer';
-  // The types of browsers and of the package differ only in what nobody here uses.
+  // The package's type and the browser's type differ only in members that the app doesn't use.
   return socket as unknown as WebSocket;
 };

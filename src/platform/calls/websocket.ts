@@ -3,14 +3,14 @@ export interface SocketOptions {
   headers?: Record<string, string>;
 }
 
-/** React Native takes headers too, which the type of browsers doesn't know. */
+/** React Native's constructor also takes headers, which the browser's type doesn't have. */
 type Constructor = new (
   address: string,
   protocols: string[] | undefined,
   options: { headers: Record<string, string> },
 ) => WebSocket;
 
-/** Messages arrive as `ArrayBuffer`. Browsers send neither headers nor subprotocols. */
+/** Binary messages arrive as `ArrayBuffer`. Browsers ignore the headers and subprotocols. */
 export function openSocket(address: string, options: SocketOptions = {}): WebSocket {
   const { protocols, headers = {} } = options;
   const socket = new (WebSocket as unknown as Constructor)(address, protocols, { headers });

@@ -1,8 +1,8 @@
 import type * as Phones from './websocket';
 
 /**
- * A browser can't send headers, and breaks off when a subprotocol that it offered isn't selected. So
- * it offers none, and `protocol` stays empty.
+ * A browser can't send headers, and closes the connection if the server doesn't select a
+ * subprotocol that was offered. So none is offered, and `protocol` stays empty.
  */
 export const openSocket: typeof Phones.openSocket = (address) => {
   const socket = new WebSocket(address);

@@ -26,7 +26,7 @@ export async function open({ openDatabase }: Driver, fileName: string, key = KEY
 
 export const SECRET = 'a sentence that nobody else may read';
 
-/** Gives the number of secrets; leaves the file open, as an app that is killed does. */
+/** Returns the number of secrets. The file stays open, as after the app was killed. */
 export async function addSecret(driver: Driver) {
   const database = await open(driver, 'secret.db');
   await database.execAsync('CREATE TABLE IF NOT EXISTS t (secret TEXT)');

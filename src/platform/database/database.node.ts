@@ -21,7 +21,7 @@ const pathOf = (fileName: string) => join(nodeFolder('databases'), fileName);
 export const openDatabase: OpenDatabase = async (fileName, key) => {
   const file = new SqliteFile(pathOf(fileName));
   try {
-    // This package turns foreign keys on, phones and browsers don't.
+    // This package turns foreign keys on by default. Phones and browsers don't.
     file.exec(`${SQLCIPHER_FORMAT}${unlockWith(key)} PRAGMA foreign_keys=OFF;`);
   } catch (error) {
     file.close();
@@ -35,7 +35,7 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
 
   const statements = new Map<string, SqliteFile.Statement>();
 
-  /** Preparing a statement takes longer than running it. */
+  /** Statements are kept, as preparing one takes longer than running it. */
   function prepared<Row>(sql: string): SqliteFile.Statement<unknown[], Row> {
     const connection = opened();
     const statement = statements.get(sql) ?? connection.prepare(sql);
@@ -60,6 +60,6 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
 
 export const removeDatabase: RemoveDatabase = async (fileName) => {
   await rm(pathOf(fileName));
-  // A process that was killed leaves these.
+  // A killed process leaves these two files behind.
   for (const suffix of ['-wal', '-shm']) await rm(pathOf(fileName + suffix), { force: true });
 };

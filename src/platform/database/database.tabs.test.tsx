@@ -22,7 +22,7 @@ function closeTabs() {
 
 let tabs = 0;
 
-/** The module a second time, with a worker of its own, is to the database what another tab is. */
+/** Loads the module again, with a worker of its own. To the database this is another tab. */
 const openTab = (): Promise<Driver> =>
   import(/* @vite-ignore */ `${new URL('./database.web.ts', import.meta.url)}?tab=${++tabs}`);
 

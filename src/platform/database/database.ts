@@ -6,7 +6,7 @@ import { unlockWith } from './unlock';
 export const openDatabase: OpenDatabase = async (fileName, key) => {
   const connection = await openDatabaseAsync(fileName, {
     finalizeUnusedStatementsBeforeClosing: false,
-    // A shared one would get its key a second time, perhaps in the middle of a transaction.
+    // A shared connection would get its key a second time, perhaps in the middle of a transaction.
     useNewConnection: true,
   });
   try {
@@ -31,7 +31,7 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
 
 export const removeDatabase: RemoveDatabase = async (fileName) => {
   await deleteDatabaseAsync(fileName);
-  // The package leaves what belongs to the file of an app that was killed.
+  // If the app was killed, these two files are left, and the package doesn't delete them.
   for (const suffix of ['-wal', '-shm'])
     await deleteDatabaseAsync(fileName + suffix).catch(() => undefined);
 };

@@ -16,9 +16,9 @@ const waiting = new Map<number, WaitingCall>();
 let worker: Worker | undefined;
 let lastId = 0;
 
-/** Started on first use: pages are also rendered where there are no workers. */
+/** The worker starts on first use, because pages are also rendered where no workers exist. */
 function startWorker() {
-  // Now there is something to lose: browsers may clear what a site keeps when space runs out.
+  // From now on there is data to lose. Without this, a browser may delete it when space runs out.
   navigator.storage?.persist().catch(logFailure('[db] 浏览器未答应长期保存数据:'));
 
   const started = new Worker(
@@ -46,7 +46,10 @@ function startWorker() {
   return started;
 }
 
-/** Its file couldn't be fetched. If the calls failed, people would see an empty app and write into it. */
+/**
+ * Starts a new worker if the worker's file couldn't be fetched, and repeats all calls. If they
+ * failed instead, people would see an empty app and write into it.
+ */
 function startAgain(lost: Worker): void {
   lost.terminate();
   lostWorkers.tell();

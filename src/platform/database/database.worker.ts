@@ -13,16 +13,20 @@ const FOLDER = 'databases';
 const OTHER_TAB_WAIT_MS = 3000;
 const LOOK_MS = 4 * 60_000;
 const RETRY_MS = 3000;
-/** The database, its write-ahead log and its journal. */
+/** The database file, its write-ahead log and its journal. */
 const FILES_PER_DATABASE = 3;
-/** Without shared memory the log needs exclusive mode before the first read. Temporary files would not be encrypted. */
+/**
+ * The write-ahead log needs exclusive mode, as there is no shared memory here. Temporary data stays
+ * in memory, because files with it wouldn't be encrypted.
+ */
 const BEFORE_FIRST_READ = 'PRAGMA locking_mode = exclusive; PRAGMA temp_store = memory;';
 
 async function loadEngine() {
   const program = await WebAssembly.compileStreaming(fetch(wasmUrl)).catch(async () =>
     WebAssembly.compile(await download(wasmUrl)),
   );
-  // Where the module fetches its program itself, a failure also ends in an error that nobody can catch.
+  // The WebAssembly file is fetched here: a failure within the package also throws an error that
+  // nobody can catch.
   const module = await createModule({
     instantiateWasm: (imports: WebAssembly.Imports, use: UseInstance) =>
       use(new WebAssembly.Instance(program, imports), program),
@@ -37,7 +41,10 @@ async function loadEngine() {
 
 type UseInstance = (instance: WebAssembly.Instance, program: WebAssembly.Module) => void;
 
-/** If the engine failed without a connection, people would see an empty app and write into it. */
+/**
+ * Tries until the file has arrived. If the engine failed without a connection, people would see an
+ * empty app and write into it.
+ */
 async function download(url: string): Promise<ArrayBuffer> {
   const attempt = async () => {
     const response = await fetch(url);
@@ -50,7 +57,10 @@ async function download(url: string): Promise<ArrayBuffer> {
   }
 }
 
-/** In private windows, Chromium loses the files of a site that hasn't named any for ten minutes. */
+/**
+ * In private windows, Chromium deletes a site's files if the site hasn't accessed them for ten
+ * minutes.
+ */
 async function keepFiles(): Promise<void> {
   const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(FOLDER);
   setInterval(() => void folder.keys().next(), LOOK_MS);
@@ -58,7 +68,7 @@ async function keepFiles(): Promise<void> {
 
 type Engine = Awaited<ReturnType<typeof loadEngine>>;
 
-/** The storage knows no file locks, so one tab owns every database until it closes. */
+/** The browser's storage has no file locks, so one tab owns all databases until it closes. */
 function claimEngine() {
   return new Promise<Engine>((resolve, reject) => {
     navigator.locks
@@ -78,7 +88,10 @@ function claimEngine() {
 let engine: Engine | undefined;
 const getEngine = async () => (engine ??= await claimEngine());
 
-/** Without file locks, a file opened twice has to share one connection. */
+/**
+ * Open files by name. A file that is opened twice shares one connection, as there are no file
+ * locks.
+ */
 const connections = new Map<string, { handle: number; users: number }>();
 
 async function open(fileName: string, key: string) {
@@ -107,7 +120,7 @@ async function query(fileName: string, sql: string, params: SqlValue[] = [], lim
   const connection = connections.get(fileName);
   if (!connection) throw new CodedError(DATABASE_CLOSED, `Database ${fileName} is closed.`);
 
-  // Without names, which would have to be copied to the page with every row.
+  // Rows are sent as arrays. Column names would have to be copied to the page with every row.
   const rows: unknown[][] = [];
   let names: string[] = [];
   for await (const statement of sqlite.statements(connection.handle, sql)) {

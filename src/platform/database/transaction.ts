@@ -9,7 +9,8 @@ export async function inTransaction(
     await task();
     await database.execAsync('COMMIT');
   } catch (error) {
-    // SQLite has already rolled back by itself after some errors; the first error is the one to report.
+    // After some errors SQLite has already rolled back, and this fails. The caller has to get the
+    // first error.
     await database.execAsync('ROLLBACK').catch(() => undefined);
     throw error;
   }

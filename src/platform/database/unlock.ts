@@ -1,6 +1,6 @@
-/** Lets SQLite3 Multiple Ciphers write the same files as the phones' SQLCipher 4. */
+/** Makes SQLite3 Multiple Ciphers use the file format of SQLCipher 4, which phones use. */
 export const SQLCIPHER_FORMAT = "PRAGMA cipher = 'sqlcipher'; PRAGMA legacy = 4;";
 
-/** The first statements on a connection. Only a read shows whether the key fits. */
+/** The first statements on a connection. A wrong key is noticed only by the read at the end. */
 export const unlockWith = (key: string) =>
   `PRAGMA key = "x'${key}'"; SELECT count(*) FROM sqlite_master;`;

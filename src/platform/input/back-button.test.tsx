@@ -34,7 +34,7 @@ test('Escape closes what was opened last, also from a text field', async () => {
   await userEvent.keyboard('{Escape}');
   expect(closed).toEqual([]);
   await page.getByRole('button', { name: 'OK' }).click();
-  // Safari's way of telling that it ended a Chinese word.
+  // Safari sends this key code if Escape has ended the input of a Chinese word.
   const ofWord = { key: 'Escape', keyCode: 229, bubbles: true };
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', ofWord));
   expect(closed).toEqual([]);

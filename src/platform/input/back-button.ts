@@ -1,8 +1,8 @@
 import { BackHandler } from 'react-native';
 
 /**
- * The system's back button, in the browser the Escape key. Of those in front, only the one that came
- * last is called. Gives the function that removes the listener.
+ * Calls `onBack` for the system's back button, or the Escape key in the browser. Of all listeners
+ * that are in front, only the newest is called. Returns the function that removes the listener.
  */
 export function onBackButton(onBack: () => void, isInFront: () => boolean): () => void {
   const subscription = BackHandler.addEventListener('hardwareBackPress', () => {

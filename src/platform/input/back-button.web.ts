@@ -2,13 +2,13 @@ import type * as Phones from './back-button';
 import { isOfInputMethod } from './input-method';
 
 /**
- * Escape and the browser's way back do what the back button does on phones: they close what was
- * opened last. A modal window of React Native listens to Escape by itself.
+ * In the browser, Escape and the back gesture do what the back button does on phones: they close
+ * what was opened last. React Native's modal windows handle Escape themselves.
  */
 interface Entry {
   onBack: () => void;
   isInFront: () => boolean;
-  /** The modal window in which it was opened. */
+  /** The modal window in which the listener was added. */
   window: Element | undefined;
 }
 
@@ -23,14 +23,15 @@ export const onBackButton: typeof Phones.onBackButton = (onBack, isInFront) => {
   };
 };
 
-// Text fields keep their keys from whoever listens later.
+// Listens in the capture phase, because text fields stop the event before it bubbles up to the
+// document.
 document.addEventListener('keydown', onKeyDown, true);
 document.addEventListener('keyup', onKeyUp, true);
-// Older browsers can't be held back: there the way back leaves the screen.
+// Older browsers have no `navigation`. There the browser's back gesture leaves the screen.
 window.navigation?.addEventListener('navigate', onNavigate);
 
 function onKeyDown(event: KeyboardEvent): void {
-  // Escape also ends the input of a Chinese word.
+  // Escape also ends the input of a Chinese word. Then nothing must close.
   if (event.key !== 'Escape' || isOfInputMethod(event)) return;
   isKeyTaken = isAlertOpen() || callNewest();
 }
@@ -38,7 +39,7 @@ function onKeyDown(event: KeyboardEvent): void {
 function onKeyUp(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || !isKeyTaken) return;
   isKeyTaken = false;
-  // It would close the window around what it has just closed.
+  // Otherwise the modal window around the closed menu would close, too.
   event.stopPropagation();
 }
 
@@ -46,13 +47,14 @@ function onNavigate(event: NavigateEvent): void {
   const isBack =
     event.navigationType === 'traverse' &&
     event.destination.index < (window.navigation.currentEntry?.index ?? 0);
-  // What the app does by itself isn't held back.
+  // Navigation by the app itself is never cancelled.
   if (!isBack || !event.userInitiated || !event.cancelable) return;
   const isAlert = isAlertOpen();
   if (!isAlert && !topWindow() && !newestHere()) return;
 
   event.preventDefault();
-  // Later, as a listener may go back itself: now the browser would count from where it was going.
+  // Runs after this event, because a listener may navigate back itself. Now the browser would count
+  // the steps from the page that was being opened.
   if (!isAlert) setTimeout(() => callNewest() || closeWindow());
 }
 
@@ -62,7 +64,9 @@ function callNewest(): boolean {
   return newest !== undefined;
 }
 
-/** Of the modal window on top, or else of the page in front. */
+/**
+ * The newest listener of the top modal window. Without a modal window, that of the page in front.
+ */
 function newestHere(): Entry | undefined {
   const top = topWindow();
   return [...entries].findLast(
@@ -70,7 +74,7 @@ function newestHere(): Entry | undefined {
   );
 }
 
-/** Only its buttons close it, and whatever lies behind it waits. */
+/** While an alert is open, Escape and the back gesture do nothing: only its buttons close it. */
 const isAlertOpen = (): boolean => document.querySelector('dialog[open]') !== null;
 
 function closeWindow(): void {

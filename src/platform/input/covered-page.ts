@@ -1,9 +1,9 @@
 import type { View } from 'react-native';
 
 /**
- * Something covers the page: the area around a dialog or a menu, or another page. Until the function
- * that it gives is called, the Tab key stays in front; then the keyboard is back where it was. On
- * phones it does nothing.
+ * Keeps the Tab key within a dialog, menu or page that covers another page. `view` is the area
+ * around a dialog or menu, or the covering page. The returned function ends this and gives the
+ * focus back. Does nothing on phones.
  */
 export const coverPage =
   (_cover: View): (() => void) =>

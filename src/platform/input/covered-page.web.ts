@@ -3,13 +3,16 @@ import type * as Phones from './covered-page';
 const FOCUSABLE = 'a[href], button:enabled, input, textarea, [tabindex="0"]';
 const MENU_ENTRY = '[role="menuitem"][tabindex="0"]';
 
-/** The newest last. */
+/** The open covers, newest last. */
 const covers: HTMLElement[] = [];
 
-/** Where the focus was before it came where it is. */
+/** The element that had the focus before the current one. */
 let left: EventTarget | null = null;
 let isKeyboardInUse = false;
-/** The place of a cover that closes now. One that opens in its stead inherits it. */
+/**
+ * The element that gets the focus back from a closing cover. A cover that opens in the same moment
+ * takes it over.
+ */
 let inherited: HTMLElement | undefined;
 
 document.addEventListener('focusin', ({ relatedTarget }) => {
@@ -34,13 +37,14 @@ export const coverPage: typeof Phones.coverPage = (view) => {
   const layer = layerOf(cover);
   const place = placeOutside(layer) ?? inherited;
   covers.push(cover);
-  // The keyboard goes on from there, unless something inside has taken it already.
+  // Moves the focus into the cover, unless an element inside has it already.
   if (isInUse(place) && !layer.contains(document.activeElement)) goTo(cover);
 
   return () => {
     covers.splice(covers.indexOf(cover), 1);
     inherited = place;
-    // Later, as the cover still stands. One of its actions may also put the focus elsewhere.
+    // The cover is still in the page at this moment, and the pressed action may yet move the focus
+    // elsewhere.
     queueMicrotask(() => {
       inherited = undefined;
       if (isInUse(place) && document.activeElement === document.body) goTo(place);
@@ -48,17 +52,19 @@ export const coverPage: typeof Phones.coverPage = (view) => {
   };
 };
 
-/** The same as a press beside the open menu or dialog. */
+/** Does the same as a click beside the open menu or dialog. */
 export const pressCover = (): void => topCover()?.click();
 
-/** The newest on which nothing else lies: screens further down the stack may have covers, too. */
+/**
+ * The newest cover that nothing else lies on. Screens further down the stack may have covers, too.
+ */
 const topCover = (): HTMLElement | undefined =>
   covers.findLast((cover) => {
     const { x, y, width, height } = cover.getBoundingClientRect();
     return layerOf(cover).contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });
 
-/** What belongs to a cover: the smallest part of the page around it in which something can be done. */
+/** The smallest part of the page around a cover that contains something to press or type in. */
 function layerOf(cover: HTMLElement): HTMLElement {
   let layer = cover;
   while (layer.parentElement && !layer.querySelector(FOCUSABLE)) layer = layer.parentElement;
@@ -71,13 +77,19 @@ function placeOutside(layer: HTMLElement): HTMLElement | undefined {
   return place instanceof HTMLElement && place !== document.body ? place : undefined;
 }
 
-/** Who uses a mouse has no place to lose, except in a text. */
+/**
+ * Whether the focus has to be given back to this element. People who use a mouse only care if it is
+ * a text field.
+ */
 const isInUse = (place: HTMLElement | undefined): place is HTMLElement =>
   place !== undefined && (isKeyboardInUse || place.matches('input, textarea'));
 
 const goTo = (place: HTMLElement): void => place.focus({ preventScroll: true });
 
-/** The Tab key leads from the last control in front to the first, not into the page behind. */
+/**
+ * Makes the Tab key go from the last control in front to the first, instead of into the page
+ * behind.
+ */
 function keepInFront(event: KeyboardEvent): void {
   const cover = topCover();
   if (!cover) return;
@@ -93,7 +105,10 @@ function keepInFront(event: KeyboardEvent): void {
   first?.focus();
 }
 
-/** In a menu the arrow keys lead from entry to entry, and from outside to the first or last. */
+/**
+ * Makes the arrow keys go from one menu entry to the next. If no entry has the focus, they go to
+ * the first or last.
+ */
 function goToEntry(event: KeyboardEvent, step: 1 | -1): void {
   const cover = topCover();
   const entries = cover ? [...layerOf(cover).querySelectorAll<HTMLElement>(MENU_ENTRY)] : [];

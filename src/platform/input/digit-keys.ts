@@ -1,4 +1,7 @@
-/** What is typed on a computer's keyboard: digits, and "Backspace". Gives how to stop. */
+/**
+ * Listens to digits and "Backspace" typed on a computer's keyboard. Returns the function that stops
+ * this.
+ */
 export const onDigitKeys =
   (_press: (key: string) => void): (() => void) =>
   () => {};

@@ -1,21 +1,24 @@
 import './back-button.web';
 
 /**
- * Browsers only let a page hold back the way to another place within it, not the one out of it. So
- * with the first press, the app's first place gets a copy of itself below:
+ * A page can cancel the browser's back gesture only if it leads to another place within the
+ * page, not to another site. So the first press puts a copy of the app's first place below it:
  *
  *   other site ← doorstep ← first place ← …
  *
- * An open menu there closes like everywhere else, and who wants to leave is led past the copy.
+ * The back gesture then closes an open menu on the first place as it does everywhere else. If
+ * nothing is open, the app skips the copy and leads to the other site.
  */
 const MARK = { isDoorstep: true };
 
-/** In a new tab there is none, and a doorstep would only be in the way. */
+/** A new tab has no earlier page to go back to, so it needs no doorstep. */
 const hasWayOut = history.length > 1;
-/** If it fails, the next try goes the browser's own way. */
+/**
+ * Whether the app has tried to leave. If that failed, the next back gesture is left to the browser.
+ */
 let isLeaving = false;
 
-// Older browsers hold nothing back.
+// Older browsers have no `navigation`, and their back gesture can't be cancelled.
 if (window.navigation) {
   document.addEventListener('pointerup', onPress, true);
   document.addEventListener('keydown', onPress, true);
@@ -33,14 +36,15 @@ function onPress(): void {
 function leadPast(event: NavigateEvent): void {
   const { index } = event.destination;
   const isBack = event.navigationType === 'traverse' && event.userInitiated && index < indexHere();
-  // An open menu was asked before, as its listener is the older one.
+  // `back-button.web` listens first. If the back gesture has closed a menu, the event is already
+  // cancelled.
   if (!isBack || !isDoorstep(index) || !event.cancelable || event.defaultPrevented) return;
   if (isLeaving) return;
 
   isLeaving = true;
   event.preventDefault();
   let lowest = index;
-  // Each time the page is loaded again, another one is laid.
+  // Each reload of the page adds another doorstep.
   while (isDoorstep(lowest - 1)) lowest -= 1;
   const steps = lowest - 1 - indexHere();
   setTimeout(() => history.go(steps));

@@ -1,7 +1,9 @@
-/** No page takes files that are dropped on it. Some browsers would open them in place of the app. */
+/**
+ * The app takes no dropped files. Without this, some browsers would open them in place of the app.
+ */
 document.addEventListener('dragover', (event) => {
   if (!event.dataTransfer?.types.includes('Files')) return;
   event.preventDefault();
-  // The pointer shows it, and nothing is dropped.
+  // Shows by the pointer that files can't be dropped here.
   event.dataTransfer.dropEffect = 'none';
 });

@@ -10,17 +10,16 @@ import {
 } from 'react-native';
 
 interface Props {
-  /** Of the field's text: size, line height and padding. */
+  /** The text's size and line height, and the field's padding. */
   textStyle: StyleProp<TextStyle>;
-  /** What is written in the field. */
   text: string;
-  /** Its largest height belongs here. */
+  /** The field's maximum height belongs here. */
   style: StyleProp<ViewStyle>;
   /** A multi-line text field. */
   children: ReactNode;
 }
 
-/** Makes a multi-line text field as high as its text. Fields of browsers don't grow by themselves. */
+/** Makes a multi-line text field as high as its text. Browsers don't do this by themselves. */
 export function GrowingField({ style, children }: Props): ReactNode {
   return <View style={style}>{children}</View>;
 }
@@ -30,12 +29,15 @@ export type FieldScrollEvent = NativeSyntheticEvent<TextInputScrollEventData>;
 /** How far the text of a field is scrolled down. */
 export const fieldScrollY = (event: FieldScrollEvent): number => event.nativeEvent.contentOffset.y;
 
-/** What the layout of a field says of its heights. That of its text may be told separately. */
+/**
+ * Reads a field's height from a layout event. `contentHeight` is missing where the system reports
+ * it in another event.
+ */
 export const fieldHeights = (
   event: LayoutChangeEvent,
 ): { viewportHeight: number; contentHeight?: number } => ({
   viewportHeight: event.nativeEvent.layout.height,
 });
 
-/** Whether a field can show differently coloured texts, given as its children. */
+/** Whether a field can show text in several colours, given as its children. */
 export const FIELDS_TAKE_TEXTS: boolean = true;

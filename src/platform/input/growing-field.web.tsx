@@ -1,14 +1,17 @@
 import { StyleSheet, Text, View } from 'react-native';
 import type * as Phones from './growing-field';
 
-/** More than fit into any field. All of a long text would be laid out anew at each key. */
+/**
+ * The number of characters that are measured, more than any field shows. Measuring all of a long
+ * text at each key would be slow.
+ */
 const COPIED = 2000;
 
-/** An invisible copy of the text gives the height; the field lies over it. */
+/** An invisible copy of the text determines the height. The field lies on top of it. */
 export const GrowingField: typeof Phones.GrowingField = ({ textStyle, text, style, children }) => (
   <View style={[styles.box, style]}>
     <Text aria-hidden style={[textStyle, styles.copy]}>
-      {/* Without a character behind it, a line break at the end would make no line. */}
+      {/* A line break at the end adds a line only if a character follows it. */}
       {text.slice(0, COPIED).replace(/\n$/, '\n\u200B')}
     </Text>
     <View style={StyleSheet.absoluteFill}>{children}</View>
@@ -18,7 +21,10 @@ export const GrowingField: typeof Phones.GrowingField = ({ textStyle, text, styl
 export const fieldScrollY: typeof Phones.fieldScrollY = (event) =>
   (event.currentTarget as unknown as HTMLElement).scrollTop;
 
-/** A text that is pasted into an empty field makes it grow, but is told to nobody. */
+/**
+ * Also reads the text's height, because browsers don't report it separately when a paste makes the
+ * field grow.
+ */
 export const fieldHeights: typeof Phones.fieldHeights = ({ nativeEvent }) => {
   const { layout, target } = nativeEvent as typeof nativeEvent & { target: HTMLElement };
   return { viewportHeight: layout.height, contentHeight: target.scrollHeight };

@@ -5,8 +5,8 @@ interface KeyPress {
 }
 
 /**
- * While a word is composed, as in Chinese, the keys belong to that. Safari ends the word before it
- * tells of the key that did, and only the old code still says whose it was.
+ * Whether a key belongs to an input method that composes a word, as in Chinese. Safari ends the
+ * word before it reports the key that ended it. Only the deprecated `keyCode` still marks that key.
  */
 export const isOfInputMethod = ({ isComposing, keyCode }: KeyPress): boolean =>
   isComposing || keyCode === 229;

@@ -8,27 +8,27 @@ import {
   useKeyboardHandler,
 } from 'react-native-keyboard-controller';
 
-/** Once around all screens. The others need it. */
+/** Has to wrap all screens once. The other components here need it. */
 export function KeyboardProvider({ children }: { children: ReactNode }): ReactNode {
   return <ControllerProvider>{children}</ControllerProvider>;
 }
 
-/** Keeps the field in focus above the keyboard, with some room for what is said about it. */
+/** Keeps the focused field above the keyboard, with some room for a message below the field. */
 export function KeyboardScrollView(props: ScrollViewProps): ReactNode {
   return <AwareScrollView bottomOffset={48} keyboardShouldPersistTaps="handled" {...props} />;
 }
 
 export interface KeyboardGestureAreaProps {
-  /** The `nativeID` of the text field whose keyboard can be dragged away here. */
+  /** The `nativeID` of the text field whose keyboard can be dragged away in this area. */
   inputId: string;
-  /** Height above the keyboard at which a drag already moves it. */
+  /** A drag moves the keyboard from this height above it. */
   offset: number;
   enabled: boolean;
   style?: StyleProp<ViewStyle>;
   children: ReactNode;
 }
 
-/** In the browser a plain view. */
+/** Lets a drag move the keyboard. In the browser this is a plain view. */
 export function KeyboardGestureArea({
   inputId,
   enabled,
@@ -46,20 +46,20 @@ export function KeyboardGestureArea({
 }
 
 export interface KeyboardStickyViewProps {
-  /** Added to its place at the bottom, downwards, by the state of the keyboard. */
+  /** How far the view is moved down from its place, with the keyboard closed and open. */
   offset: { closed: number; opened: number };
   style?: StyleProp<ViewStyle>;
   children: ReactNode;
 }
 
-/** Rides on the keyboard. In the browser a plain view. */
+/** Stays on top of the keyboard. In the browser this is a plain view. */
 export function KeyboardStickyView(props: KeyboardStickyViewProps): ReactNode {
   return <StickyView {...props} />;
 }
 
 /**
- * Calls a worklet for each frame in which the keyboard moves; `progress` goes from 0 (hidden) to 1.
- * Never in the browser.
+ * Calls a worklet for each frame in which the keyboard moves. `progress` goes from 0 (hidden) to 1.
+ * In the browser the worklet is never called.
  */
 export function useKeyboardFrames(
   onFrame: (frame: { height: number; progress: number }) => void,

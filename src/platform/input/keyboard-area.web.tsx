@@ -3,7 +3,7 @@ import type * as Phones from './keyboard-area';
 
 export const KeyboardProvider: typeof Phones.KeyboardProvider = ({ children }) => children;
 
-/** Browsers do this by themselves. */
+/** Browsers keep the focused field visible by themselves. */
 export const KeyboardScrollView: typeof Phones.KeyboardScrollView = (props) => (
   <ScrollView keyboardShouldPersistTaps="handled" {...props} />
 );

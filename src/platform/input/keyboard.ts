@@ -10,19 +10,19 @@ const NAMES = {
   didHide: 'keyboardDidHide',
 } as const satisfies Record<KeyboardEvent, KeyboardEventName>;
 
-/** The keyboard on the screen. The browser never reports one. */
+/** The on-screen keyboard. In the browser it never reports anything. */
 export const keyboard = {
   isVisible: (): boolean => Keyboard.isVisible(),
 
-  /** People write without calling for a keyboard, as on a desk. */
+  /** Whether people type without opening an on-screen keyboard, as on a computer. */
   isAlwaysThere: (): boolean => false,
 
-  /** Takes the focus from the text field, also in the browser. */
+  /** Takes the focus away from the text field, also in the browser. */
   dismiss: (): void => Keyboard.dismiss(),
 
-  /** The height is 0 when it hides. */
+  /** The listener gets the keyboard's height, or 0 when it hides. */
   on(event: KeyboardEvent, listener: (height: number) => void): () => void {
-    // React Native's own events lack the "will" half on Android.
+    // On Android, React Native's own events don't include those before the movement.
     const subscription = KeyboardEvents.addListener(NAMES[event], ({ height }) =>
       listener(event.endsWith('Hide') ? 0 : height),
     );
@@ -30,7 +30,10 @@ export const keyboard = {
   },
 };
 
-/** For a list below a search field. The keyboard would lie above its last rows for good. */
+/**
+ * For a list below a search field. Scrolling hides the keyboard, which would otherwise always cover
+ * the last rows.
+ */
 export const searchedList: Pick<
   ScrollViewProps,
   'keyboardDismissMode' | 'keyboardShouldPersistTaps'

@@ -10,5 +10,8 @@ export const keyboard: typeof Phones.keyboard = {
   on: () => () => {},
 };
 
-/** Here every scroll, also one by itself, would take the focus from the field. */
+/**
+ * Without `keyboardDismissMode`, because here every scroll, even one by the app itself, would take
+ * the focus from the field.
+ */
 export const searchedList: typeof Phones.searchedList = { keyboardShouldPersistTaps: 'handled' };

@@ -1,10 +1,10 @@
 /**
- * Who comes back to a page by the keyboard goes on from what they pressed there. Otherwise the Tab
- * key would begin at the top of the page each time.
+ * The element that was last pressed by keyboard on each page. After the browser's way back it gets
+ * the focus again. Otherwise the Tab key would begin at the top of the page.
  */
 const places = new Map<string, HTMLElement>();
 
-/** The page is shown a few frames later, and the one above it goes. */
+/** How long to wait for the page: it appears a few frames after the navigation. */
 const PATIENCE_MS = 1000;
 
 document.addEventListener(
@@ -16,7 +16,7 @@ document.addEventListener(
   true,
 );
 
-// Who uses a mouse has no place to lose.
+// People who use a mouse don't need the focus back.
 document.addEventListener('pointerdown', () => places.clear(), true);
 
 window.navigation?.addEventListener('currententrychange', ({ navigationType }) => {

@@ -1,10 +1,14 @@
 import { pressCover } from './covered-page.web';
 
-/** A wide window shows the app as a column in its middle. What is done beside it counts for the app. */
+/**
+ * In a wide window the app is a column in the middle. Clicks and scrolling beside the column count
+ * for the app.
+ */
 const isBeside = (target: EventTarget | null): boolean =>
   target === document.body || target === document.documentElement;
 
-// A click between two windows also counts for the body, as after a long press that opened the second.
+// If a long press opens a modal window, the click belongs to the body, although the press began
+// inside the column.
 let hasBegunBeside = false;
 document.addEventListener(
   'pointerdown',

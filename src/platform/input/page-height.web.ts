@@ -1,12 +1,15 @@
-/** More than rounding makes, less than the bar of buttons that iPhones show above a keyboard. */
+/**
+ * In pixels: more than a rounding error, less than the bar of buttons that iPhones show above a
+ * keyboard.
+ */
 const LEAST_COVERED_H = 40;
 
-// Other browsers shrink the page when the keyboard comes up. Those of iPhones lay it over the page,
-// and push the page up to where somebody types.
+// Browsers on iPhones lay the keyboard over the page and push the page up. All others shrink the
+// page.
 const view = window.visualViewport;
 view?.addEventListener('resize', () => {
   const page = document.documentElement;
-  // Undoes what somebody has enlarged.
+  // Without `scale`, a page that the user has zoomed in would count as covered.
   const height = view.height * view.scale;
   if (page.clientHeight - height < LEAST_COVERED_H) {
     page.style.removeProperty('--page-height');

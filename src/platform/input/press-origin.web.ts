@@ -1,17 +1,21 @@
 /**
- * A press belongs to what it began on, as on phones. Browsers give it to whatever lies under the
- * finger, or has the focus, at its end: a menu that opened meanwhile would take it for its own.
+ * The elements on which the current press began. On phones a press belongs to these. Browsers give
+ * it to what is under the finger, or has the focus, at the end of the press: a menu that has just
+ * opened would take it.
  */
 let origin: EventTarget[] = [];
 let place = { x: 0, y: 0, time: 0 };
-/** Whether the press before this one has opened something where it was, be it a page or a menu. */
+/** Whether the previous press has opened a page or a menu at the same point. */
 let isElsewhere = false;
 
-/** Hands tremble. Whoever goes further has thought better of it. */
+/**
+ * In pixels. A finger that moves less is still pressing. If it moves further, the user has changed
+ * their mind.
+ */
 const TREMOR = 5;
-/** Whatever is held for longer may have opened its menu. */
+/** A longer press may have opened a menu. */
 const HELD_MS = 300;
-/** Two taps of one finger lie so close together. */
+/** Two taps that are at most this many pixels apart count as a double tap. */
 const FINGERTIP = 24;
 
 const CONTROLS = 'a, button, input, textarea, [tabindex]';
@@ -30,10 +34,10 @@ document.addEventListener(
 document.addEventListener(
   'click',
   (event) => {
-    // Scripts and keys press without a finger.
+    // Clicks by scripts and keys have no press to compare with.
     if (!event.isTrusted || event.detail === 0) return;
     const control = (event.target as Element).closest(CONTROLS);
-    // The second half of a double click was meant for what the first one pressed, too.
+    // The second click of a double click was meant for what the first one pressed.
     if (isElsewhere && event.detail > 1) return swallow(event);
     const slipped = slippedAway(event);
     if (slipped || (control && !origin.includes(control))) swallow(event);
@@ -42,10 +46,11 @@ document.addEventListener(
   true,
 );
 
-// React Native hears of the end of a right click, but not of its beginning, and would warn.
+// React Native sees the end of a right click, but not its beginning, and would log a warning.
 document.addEventListener('mouseup', (event) => event.button > 0 && event.stopPropagation(), true);
 
-// A held key goes on in what has the focus by then, and so does the second half of its first press.
+// If a key press moves the focus, the rest of that press and its repetitions would go to the new
+// element.
 document.addEventListener('keydown', onKey, true);
 document.addEventListener('keypress', onKey, true);
 
@@ -55,7 +60,7 @@ function onKey(event: KeyboardEvent): void {
   else if (event.target && !origin.includes(event.target)) swallow(event);
 }
 
-/** Browsers count the clicks of a mouse, but not everywhere the taps of a finger. */
+/** Browsers count the clicks of a mouse in `detail`, but some don't count taps. */
 const isSecondTap = ({ pointerType, clientX, clientY, timeStamp }: PointerEvent): boolean =>
   pointerType === 'touch' &&
   timeStamp - place.time < HELD_MS &&
@@ -65,8 +70,8 @@ const pressedControl = (): HTMLElement | undefined =>
   origin.find((part): part is HTMLElement => part instanceof HTMLElement && part.matches(CONTROLS));
 
 /**
- * A control that moved on below the pointer, as in a sheet that is still opening. The browser gives the
- * press to what holds both the control and whatever has come in its place.
+ * The pressed control, if it has moved away from under the pointer, as in a sheet that is still
+ * opening. The browser then sends the click to the element around the control.
  */
 function slippedAway({ target, clientX, clientY, timeStamp }: MouseEvent): HTMLElement | undefined {
   const isStill = Math.hypot(clientX - place.x, clientY - place.y) < TREMOR;

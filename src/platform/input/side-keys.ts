@@ -1,4 +1,7 @@
-/** The keys with which browsers turn pages: -1 for left, 1 for right. Gives how to stop. */
+/**
+ * Listens to the left and right arrow keys, which give -1 and 1. Returns the function that stops
+ * this.
+ */
 export const onSideKeys =
   (_turn: (direction: -1 | 1) => void): (() => void) =>
   () => {};

@@ -1,10 +1,13 @@
-/** React Native for the web lets the space bar press buttons only. */
+/**
+ * Further roles that the space bar has to press. React Native for the web lets it press buttons
+ * only.
+ */
 const ALSO_PRESSED = ['checkbox', 'menuitem', 'radio', 'switch', 'tab'];
 
 document.addEventListener('keydown', (event) => {
   const control = event.target as HTMLElement;
   if (event.key !== ' ' || !ALSO_PRESSED.includes(control.getAttribute('role') ?? '')) return;
-  // The page would scroll.
+  // Otherwise the space bar would also scroll the page.
   event.preventDefault();
   if (!event.repeat) control.click();
 });

@@ -1,21 +1,21 @@
-/** In which most of the way is covered. */
+/** The time constant of the movement: after it, about a third of the way is left. */
 const GLIDE_MS = 60;
-/** In pages. Whatever lies further away is reached by a leap and the rest of the way. */
+/** In page heights. For a goal further away, the list first jumps to this distance from it. */
 const LEAP = 1.5;
 
 interface Scrolling {
-  /** Of the page. */
+  /** The visible height. */
   height(): number;
   offset(): number;
-  /** How far it can be scrolled. */
+  /** The largest possible offset. */
   end(): number;
   scrollTo(offset: number): void;
 }
 
 /**
- * Scrolls in a movement that ends gently. Its goal may still move, as rows are measured, but how far
- * away the page is depends on the time alone: rows that change whenever they are drawn, as a long text
- * does that folds, would otherwise lead it to and fro for ever.
+ * Scrolls in a movement that slows down at its end. The goal may still move, because rows are
+ * measured on the way. The remaining distance depends only on the time: otherwise rows whose height
+ * changes when they are drawn, such as a folding text, would send the list back and forth for ever.
  */
 export function createGlide({ height, offset, end, scrollTo }: Scrolling) {
   let frame = 0;
@@ -37,9 +37,10 @@ export function createGlide({ height, offset, end, scrollTo }: Scrolling) {
     place = placeNow;
 
     function step(now: number): void {
-      // One frame more, in which the rows at the goal have been measured.
+      // One more frame is needed after the arrival: by then the rows at the goal have been
+      // measured.
       const isThere = Math.abs(rest) < 1;
-      // A frame may count from before the press.
+      // A frame's time may lie before that of the press.
       rest = isThere ? 0 : way * Math.exp(Math.min(0, began - now) / GLIDE_MS);
       scrollTo(placeNow());
       if (isThere) stop();
@@ -51,7 +52,7 @@ export function createGlide({ height, offset, end, scrollTo }: Scrolling) {
   return {
     start,
     stop,
-    /** Where the page belongs by now; undefined when it doesn't glide. */
+    /** The offset that the list should have now. `undefined` if it isn't gliding. */
     place: () => place?.(),
   };
 }

@@ -11,7 +11,7 @@ interface Row {
   height: number;
 }
 
-/** From `newest` down to `oldest`, as high as a message or a whole text. */
+/** Rows from `newest` down to `oldest`. Each is as high as a short message or a long text. */
 const rows = (newest: number, oldest: number): Row[] =>
   Array.from({ length: newest - oldest + 1 }, (_, index) => {
     const number = newest - index;
@@ -53,7 +53,7 @@ async function setUp(first: Row[], DrawnRow = PlainRow) {
   const scroller = container.querySelector('section') as HTMLElement;
   const page = scroller.getBoundingClientRect();
   const rowOf = (id: number) => scroller.querySelector(`[data-testid=row-${id}]`);
-  /** Its upper edge on the page; undefined when it isn't drawn. */
+  /** The row's upper edge on the page. `undefined` if the row isn't drawn. */
   const placeOf = (id: number) => {
     const top = rowOf(id)?.getBoundingClientRect().top;
     return top && Math.round(top - page.top);
@@ -112,20 +112,21 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
 
   const showHigh = (height: number) =>
     show(rows(21, 1).map((row) => (row.id === '21' ? { ...row, height } : row)));
-  // As when a long text gets its translation, or a reaction.
+  // A row's height changes like this when a long text gets a translation or a reaction.
   for (const height of [700, 720]) {
     showHigh(height);
     await expect.poll(() => placeOf(21)).toBe(550 - height);
   }
-  // Browsers tell the list of a new height at the end of a frame, which may come late.
+  // Browsers report a new height at the end of a frame, which may come late.
   await nextFrame();
   await nextFrame();
-  // A busy machine may take longer to draw it than the list takes for the answer to a press.
+  // The clock stands still, because a busy machine may draw the row only after the time in which
+  // the list expects the result of a press.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
   onTestFinished(() => clock.mockRestore());
   scroller.click();
   showHigh(5000);
-  // The row is high at once, and gets its place with the next frame.
+  // The row gets its new height at once, and its new place in the next frame.
   const isHigh = () => scroller.scrollHeight > 5000;
   await expect.poll(() => [isHigh(), placeOf(21)]).toEqual([true, 550 - 720]);
 });
@@ -137,7 +138,7 @@ test('who is at the end stays with an old row that is to be kept', async () => {
   show(rows(60, 1));
   await expect.poll(() => placeOf(21)).toBeDefined();
   expect(placeOf(20)).toBe(place);
-  // Drawn anew, it would have lost what it had opened.
+  // If the row were drawn anew, it would lose its state, such as an unfolded text.
   expect(rowOf(20)).toBe(row);
 });
 
@@ -161,7 +162,7 @@ test.each([
   await nextFrame();
   for (const newest of [140, 180]) {
     show(rows(newest, 1));
-    // As an own message does, such as the record of the call that lies above.
+    // The chat scrolls like this when the user's own message arrives, such as the record of a call.
     list.current?.scrollToOffset({ offset: 0, animated: true });
     await nextFrame();
     await nextFrame();
@@ -208,7 +209,7 @@ test('goes down to a row among long texts, which fold a frame after they were dr
     list.current?.scrollToIndex(300 - id);
     while (vi.getTimerCount() > 0) {
       vi.advanceTimersToNextFrame();
-      // At the end of the first the list hears of new heights.
+      // At the end of the first frame the list learns of the new heights.
       await new Promise(realFrame);
       await new Promise(realFrame);
     }

@@ -2,41 +2,41 @@ import { type ReactElement, type Ref, useEffect, useImperativeHandle, useRef } f
 import { FlatList, type ViewToken } from 'react-native';
 import { useLasting } from '@/lib/use-lasting';
 
-/** Distances count from the lower end, where the list begins. */
+/** All offsets are distances from the lower end, where the list begins. */
 export interface InvertedListHandle {
   scrollToOffset(target: { offset: number; animated: boolean }): void;
-  /** Brings the row into the middle, also one that was never drawn. */
+  /** Scrolls the row into the middle, even if it was never drawn. */
   scrollToIndex(index: number): void;
 }
 
 export interface InvertedListProps<Item extends { id: string }> {
   ref?: Ref<InvertedListHandle>;
-  /** For screen readers. */
+  /** Read aloud by screen readers. */
   label: string;
-  /** The first stands at the bottom. */
+  /** The first item is at the bottom. */
   items: readonly Item[];
   renderItem: (item: Item, index: number) => ReactElement;
-  /** Room below the first row. */
+  /** Empty space below the first row. */
   bottomSpace: number;
-  /** Room above the last. */
+  /** Empty space above the last row. */
   topSpace: number;
-  /** New rows move nothing, also for who is at the end. */
+  /** If `true`, new rows don't scroll the list, not even at its lower end. */
   isStill: boolean;
   onScroll: (offset: number) => void;
-  /** Those of which at least half is seen, whenever they change. */
+  /** Gets the items of which at least half is visible, whenever they change. */
   onViewableItems: (items: Item[]) => void;
-  /** The upper end is near. */
+  /** Called when the user has scrolled close to the upper end. */
   onEndReached: () => void;
 }
 
-/** A row that wasn't measured yet needs this long to appear. */
+/** How long to wait before scrolling again to a row that hadn't been measured. */
 const MEASURE_MS = 120;
 
 const VIEWABILITY = { itemVisiblePercentThreshold: 50 };
 
 /**
- * A list that begins at its lower end, for conversations. What people read stays in its place when
- * rows come or go elsewhere; who is at the end stays there.
+ * A list that begins at its lower end, for conversations. If rows are added or removed elsewhere,
+ * what people read stays in its place. At the lower end the list stays at the end.
  */
 export function InvertedList<Item extends { id: string }>({
   ref,
@@ -52,7 +52,7 @@ export function InvertedList<Item extends { id: string }>({
 }: InvertedListProps<Item>): ReactElement {
   const list = useRef<FlatList<Item>>(null);
   const offset = useRef(0);
-  // React Native refuses a handler that changes.
+  // React Native throws if this handler changes.
   const { onViewable } = useLasting({
     onViewable: ({ viewableItems }: { viewableItems: ViewToken<Item>[] }) =>
       onViewableItems(viewableItems.map(({ item }) => item)),
@@ -66,7 +66,7 @@ export function InvertedList<Item extends { id: string }>({
     scrollToIndex,
   }));
 
-  // Whoever is at the end stays there when the room changes.
+  // Keeps a list that is at its lower end there when the space below changes.
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
       if (offset.current <= 1) list.current?.scrollToOffset({ offset: 0, animated: false });
@@ -78,7 +78,7 @@ export function InvertedList<Item extends { id: string }>({
     <FlatList
       ref={list}
       aria-label={label}
-      // Upside down.
+      // The list is drawn upside down, so top and bottom are exchanged.
       contentContainerStyle={{ paddingBottom: topSpace, paddingTop: bottomSpace }}
       data={items}
       initialNumToRender={15}

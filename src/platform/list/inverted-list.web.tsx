@@ -11,8 +11,8 @@ import type * as Phones from './inverted-list';
 import { createListPage } from './list-page';
 
 /**
- * The browser's own scrolling, from its lower end. Just the rows around the page are in the
- * document, in the order in which they are read.
+ * Uses the browser's own scrolling, beginning at the lower end. Only the rows around the visible
+ * part are in the document, in reading order.
  */
 export const InvertedList: typeof Phones.InvertedList = ({
   ref,
@@ -46,7 +46,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
     <section
       ref={scroller}
       aria-label={label}
-      // So that the keyboard scrolls it.
+      // Makes the list focusable, so that keys can scroll it.
       // biome-ignore lint/a11y/noNoninteractiveTabindex: It is a control: it scrolls.
       tabIndex={0}
       className="inverted-list"
@@ -74,10 +74,11 @@ export const InvertedList: typeof Phones.InvertedList = ({
 const SCROLLER: CSSProperties = {
   display: 'flex',
   flex: 1,
-  // Scrolling begins at the lower end, and what grows above moves nothing.
+  // With this direction scrolling begins at the lower end, and rows that grow above don't move the
+  // rest.
   flexDirection: 'column-reverse',
   minHeight: 0,
-  // Shows who is here by the keyboard, within the page's edges.
+  // Draws the focus ring inside the list, where the page's edges don't cut it off.
   outlineOffset: -2,
   overflowAnchor: 'none',
   overflowX: 'hidden',
@@ -85,7 +86,7 @@ const SCROLLER: CSSProperties = {
   overscrollBehavior: 'contain',
 };
 
-/** Its track ends above what covers the lower end. Fingers need none. */
+/** The scroll bar ends above what covers the list's lower end. Touch screens need no scroll bar. */
 const SCROLLBAR = `@media (pointer: fine) {
   .inverted-list::-webkit-scrollbar { width: 12px; }
   .inverted-list::-webkit-scrollbar-track { margin-bottom: var(--covered); }
@@ -95,5 +96,5 @@ const SCROLLBAR = `@media (pointer: fine) {
 
 const CONTENT: CSSProperties = { flex: 'none', position: 'relative' };
 const ROWS: CSSProperties = { left: 0, position: 'absolute', right: 0 };
-/** Keeps the margins of its content inside. */
+/** As a flex container, a row includes its content's margins in its height. */
 const ROW: CSSProperties = { display: 'flex', flexDirection: 'column' };

@@ -3,27 +3,31 @@ import { createGlide } from './glide';
 import type { InvertedListHandle } from './inverted-list';
 import { createRowPlaces, type Rows } from './row-places';
 
-/** Drawn above and below the page, so that scrolling meets no gaps. */
+/** Pixels above and below the visible part that are also drawn, so that scrolling shows no gaps. */
 const MARGIN = 600;
-/** In pages, as on phones. */
+/** In page heights. The same value as on phones. */
 const END_THRESHOLD = 0.4;
-/** What a press changes is drawn by then, also on a busy phone. */
+/** Within this time after a press, its result is drawn, even on a slow phone. */
 const PRESS_MS = 1000;
 
 interface Listeners {
   onScroll(offset: number): void;
-  /** With the rows of which at least half is seen. */
+  /** Gets the range of rows of which at least half is visible. */
   onViewable(first: number, end: number): void;
   onEndReached(): void;
 }
 
 /**
- * The scrolling page of a list of which only some rows are drawn. React says which these are; their
- * places and the scrolling are set here, before the browser draws. Distances count from the lower end.
+ * Controls a scrolling list that draws only some of its rows. React renders the wanted rows. Their
+ * places and the scroll offset are set here, before the browser draws. Offsets are distances from
+ * the lower end.
  */
 export function createListPage() {
   const places = createRowPlaces();
-  /** Watchers of a snapshot are drawn at once, so no frame shows a gap. */
+  /**
+   * The rows that React should render. It renders them at once when this changes, so no frame shows
+   * a gap.
+   */
   const wanted = createSnapshot<Rows>({ first: 0, end: 16 });
   let box: HTMLElement | null = null;
   let listeners: Listeners | undefined;
@@ -34,11 +38,17 @@ export function createListPage() {
   let hasReachedEnd = false;
   let update = 0;
   let pressedAt = -PRESS_MS;
-  /** Another page lies above. Then browsers lay out nothing here, and say that it is at its end. */
+  /**
+   * Whether another page covers this one. Browsers then report no heights here, and the list would
+   * seem to be at its end.
+   */
   let isCovered = false;
-  /** What React has drawn meanwhile. */
+  /** Places the rows that React has rendered while the page was covered. */
   let unsettled: (() => void) | undefined;
-  /** Where to go once the page is seen: the way back to it may take browsers a while. */
+  /**
+   * Scrolls to the requested row once the page is visible again, which may take the browser a
+   * while.
+   */
   let awaited: (() => void) | undefined;
   const observed = new Set<Element>();
 
@@ -47,7 +57,7 @@ export function createListPage() {
   const content = () => box?.firstElementChild as HTMLElement;
   const rows = () => content().firstElementChild as HTMLElement;
 
-  /** The rows from the lower end; the document has them the other way round. */
+  /** The rendered rows, beginning at the lower end. In the document their order is reversed. */
   const elements = () =>
     Array.from(rows().children, (element, index) => ({
       element,
@@ -61,7 +71,10 @@ export function createListPage() {
     if (next.first !== first || next.end !== end) wanted.set(next);
   }
 
-  /** Puts everything into its place. `moved`: how far what is read has moved up, which no glide heeds. */
+  /**
+   * Updates the positions and the scroll offset. `moved` is how far the rows that are being read
+   * have moved up. It is ignored while the list glides.
+   */
   function place(moved: number): void {
     const before = offset();
     content().style.height = `${places.total() + space}px`;
@@ -86,7 +99,7 @@ export function createListPage() {
     hasReachedEnd = isNear;
   }
 
-  /** Rows that others than React made higher or lower, such as a picture that has arrived. */
+  /** Notices rows whose height changes without React, for example when a picture has loaded. */
   const resizes = new ResizeObserver((entries) => {
     isCovered = height() === 0;
     if (isCovered) return;
@@ -104,16 +117,20 @@ export function createListPage() {
       places.measure(changed);
       place(moved);
     }
-    // Rows drawn right now would be measured too late for this frame, which browsers report.
+    // Rows that are rendered within this callback would be measured too late for this frame, and
+    // browsers report that as an error. So they wait for the next frame.
     cancelAnimationFrame(update);
     update = requestAnimationFrame(onMove);
   });
 
-  /** What is seen grows downwards and shrinks upwards, so that people can read on where they were. */
+  /**
+   * How far to scroll after a visible row has changed its height. It grows downwards and shrinks
+   * upwards, so that people can go on reading.
+   */
   function shiftOf(row: { index: number; height: number; from: number }): number {
     const low = offset();
     const change = row.height - row.from;
-    // At the end people want to see what comes, unless it is a long text that they unfolded.
+    // At the lower end the list follows new content, except if the user has unfolded a long text.
     if (low <= 1) {
       const isUnfolded = row.height > height() - space && performance.now() - pressedAt < PRESS_MS;
       return isUnfolded ? Math.max(0, change) : 0;
@@ -143,7 +160,7 @@ export function createListPage() {
     end: () => places.total() + space - height(),
     scrollTo(target) {
       scrollTo(target);
-      // At once: the goal may be a row that wasn't measured yet.
+      // Has to happen now, because the goal may be a row that hasn't been measured yet.
       onMove();
     },
   });
@@ -163,11 +180,12 @@ export function createListPage() {
   function glideTo(index: number): void {
     const id = items[index]?.id;
     glide.start(() => {
-      // New messages may come on the way, and this one get another id.
+      // While the list glides, new messages may arrive and this one may get another id.
       const row = items.findIndex((item) => item.id === id);
       const now = row < 0 ? index : row;
       const [from, to] = [places.edgeOf(now), places.edgeOf(now + 1)];
-      // In the middle of what isn't covered; of a longer row the beginning.
+      // Puts the row into the middle of the uncovered part. A row that is too long begins at the
+      // top.
       const open = height() - space;
       return to - from < open ? (from + to - open) / 2 : to - open;
     });
@@ -177,7 +195,7 @@ export function createListPage() {
     handle,
     wanted,
 
-    /** Gives the function that ends it. */
+    /** Returns the function that stops watching. */
     watch(element: HTMLElement): () => void {
       box = element;
       const stopping = ['wheel', 'touchstart', 'pointerdown', 'keydown'] as const;
@@ -199,14 +217,17 @@ export function createListPage() {
       listeners = next;
     },
 
-    /** What to draw of the next rows. New ones must not push out one that is to be kept. */
+    /**
+     * The rows to render for a new list of items. If the list must not move, new rows are added to
+     * the range instead of pushing others out.
+     */
     rowsOf(next: readonly { id: string }[], { first, end }: Rows, isStill: boolean): Rows {
       const isKept = isStill || isCovered;
       const added = isKept ? next.findIndex(({ id }) => id === items[0]?.id) : 0;
       return { first, end: end + Math.max(0, added) };
     },
 
-    /** After React has drawn these rows. */
+    /** To be called after React has rendered these rows. */
     settle(...drawing: Parameters<typeof settle>): void {
       if (height() === 0) {
         unsettled = () => settle(...drawing);
@@ -234,7 +255,10 @@ export function createListPage() {
     place(low <= 1 && !isStill ? 0 : places.edgeOf(read.index) - read.edge);
   }
 
-  /** The row among the next ones, or else the one above it, with the edge that it has until now. */
+  /**
+   * Finds a row in the new list and gives its old edge. If the row is gone, the next row above it
+   * that is left is used.
+   */
   function placeOf(next: readonly { id: string }[], row: number): { index: number; edge: number } {
     for (let index = row; next !== items && index < items.length; index += 1) {
       const found = next.findIndex(({ id }) => id === items[index]?.id);

@@ -1,18 +1,21 @@
-/** How high a row is taken to be until it was drawn. */
+/** The assumed height in pixels of a row that hasn't been drawn yet. */
 const GUESS = 64;
 
-/** From `first` up to `end`, which isn't among them. */
+/** A range of rows. `end` is the index after the last one. */
 export interface Rows {
   first: number;
   end: number;
 }
 
-/** Where the rows of a long list stand, of which only a few are drawn. The first is at the bottom. */
+/**
+ * Computes where the rows of a long list are, although only a few are drawn. The first row is at
+ * the bottom.
+ */
 export function createRowPlaces() {
   const measured = new Map<string, number>();
   let ids: readonly string[] = [];
   let heights = new Float64Array();
-  /** The lower edge of each row, and behind them the upper edge of the last. */
+  /** The lower edge of each row, followed by the upper edge of the last one. */
   let edges = new Float64Array(1);
 
   function place(): void {
@@ -23,11 +26,11 @@ export function createRowPlaces() {
     });
   }
 
-  /** Also the upper edge of the row before. */
+  /** A row's lower edge. It is also the upper edge of the row before. */
   const edgeOf = (index: number): number =>
     edges[Math.max(0, Math.min(index, ids.length))] as number;
 
-  /** The row at this height, or the nearest. */
+  /** The row at this height, or the nearest one. */
   function rowAt(height: number): number {
     let [low, high] = [0, ids.length - 1];
     while (low < high) {
@@ -50,7 +53,7 @@ export function createRowPlaces() {
     rowAt,
     between,
 
-    /** Those of which at least half lies between. */
+    /** The rows of which at least half lies between the two heights. */
     mostlyBetween(low: number, high: number): Rows {
       const isMostly = (index: number) => {
         const [from, to] = [edgeOf(index), edgeOf(index + 1)];

@@ -4,16 +4,19 @@ import { createSharedRuns } from '@/lib/shared-runs';
 import { pause } from '@/lib/wait';
 import { firstPageShown } from '@/platform/first-page';
 
-/** Telling words from silence takes no more. */
+/** Enough for speech. */
 export const BITS_PER_SECOND = 64_000;
-/** By then an opened chat is at rest. */
+/** By this time an opened chat has finished loading. */
 const PREFETCH_AFTER_MS = 3000;
-/** On a slow line. Whoever has waited longer no longer expects to be recorded. */
+/**
+ * The time limit on a slow connection. After a longer wait, the user no longer expects a recording
+ * to begin.
+ */
 const MOST_MS = 15_000;
 
 type Encoder = typeof import('mediabunny');
 
-/** For `aac-encoder-base`. */
+/** Read by `aac-encoder-base`. */
 export const loaded: { mediabunny?: Encoder } = {};
 
 let encoder: Encoder | undefined;
@@ -30,7 +33,7 @@ const load = (): Promise<Encoder> =>
     return mediabunny;
   });
 
-/** Large, so that nobody waits for it who doesn't record. */
+/** Loads the encoder in advance. It is large, so only people who record load it. */
 export async function prefetchEncoder(): Promise<void> {
   if (encoder) return;
   await firstPageShown();
@@ -38,7 +41,7 @@ export async function prefetchEncoder(): Promise<void> {
   await load().catch(logFailure('[voice] encoder not fetched early:'));
 }
 
-/** Fails as soon as there is no connection, where `import()` would wait for one. */
+/** Rejects at once if there is no connection. A plain `import()` would wait for one. */
 export async function getEncoder(): Promise<Encoder> {
   if (encoder) return encoder;
   if (!navigator.onLine) throw noConnection();

@@ -3,31 +3,34 @@ import { logFailure } from '@/lib/errors';
 import { arrangeSound, endPlayer, pausePlayer, startPlayer } from './sound-mode';
 
 export interface AudioStatus {
-  /** Seconds. */
+  /** In seconds. */
   currentTime: number;
   state: 'loading' | 'playing' | 'paused' | 'finished';
 }
 
 export interface AudioPlayer {
-  /** Goes on where it stood. What is finished wants `seekTo(0)` before. */
+  /** Continues where it was paused. After the end, call `seekTo(0)` first. */
   play(): void;
   pause(): void;
   seekTo(seconds: number): Promise<void>;
-  /** Called on each change and about ten times a second while playing. */
+  /** Called on each change, and about ten times a second while playing. */
   onStatus(listener: (status: AudioStatus) => void): () => void;
   release(): void;
 }
 
-/** Plays a file once, also when the phone is muted. What can't be played ends as "paused". */
+/**
+ * Plays a file once, even if the phone is muted. If the file can't be played, the state becomes
+ * "paused".
+ */
 export function createAudioPlayer(uri: string): AudioPlayer {
-  // Else an iPhone turns off all sound at the end, also that of a call.
+  // Without this an iPhone turns off all sound at the end, even that of a call.
   const player = createNativePlayer(uri, { updateInterval: 100, keepAudioSessionActive: true });
   let isWanted = false;
 
   return {
     play() {
       isWanted = true;
-      // A call may have rung since the last time, and a silent phone then plays nothing.
+      // A call may have rung since the last time. After that, a muted phone would play nothing.
       arrangeSound('listening')
         .catch(logFailure('[audio] 设置播放模式失败:'))
         .then(() => isWanted && startPlayer(player))

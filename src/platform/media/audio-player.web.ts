@@ -6,8 +6,8 @@ const UPDATE_MS = 100;
 const CHANGES = ['loadeddata', 'play', 'pause', 'ended', 'seeked', 'error'];
 
 /**
- * Safari plays only what a press has begun, and a voice note may have to be fetched first. The element
- * that was there at the press may play later, too.
+ * Safari plays only an audio element that was loaded during a click. A voice note may have to be
+ * fetched first, so each click prepares an element for later use.
  */
 let touched = new Audio();
 document.addEventListener('click', () => touched.load(), true);
@@ -31,7 +31,7 @@ export const createAudioPlayer: typeof Phones.createAudioPlayer = (uri) => {
   return {
     play() {
       audio.play().catch((error) => {
-        // Pausing before the first sound ends the attempt, which is no failure.
+        // `play` also rejects if the sound is paused before it begins. That is no failure.
         if (error.name === 'AbortError') return;
         logFailure('[audio] 播放失败:')(error);
         tell('paused');

@@ -3,21 +3,26 @@ import { Platform } from 'react-native';
 import { arrangeSound } from './sound-mode';
 
 export interface AudioRecorder {
-  /** Begins, or goes on after `pause`. */
+  /** Begins to record, or continues after `pause`. */
   record(): void;
   pause(): void;
-  /** Ends for good, frees the microphone and tells the file. Works in every state. */
+  /**
+   * Ends the recording, releases the microphone and resolves to the file's address. Works in every
+   * state.
+   */
   stop(): Promise<string | null>;
-  /** Loudness now in decibels, 0 being the loudest; `null` where it isn't measured. */
+  /** The current loudness in decibels, where 0 is the loudest. `null` where it isn't measured. */
   level(): number | null;
-  /** The file being written. Playable while paused if it is "adts". */
+  /** The file that is being written. An "adts" file can be played while the recording is paused. */
   readonly uri: string | null;
 }
 
-/** AAC, in MP4 or in a stream that can be played unfinished, which only Android writes. */
+/**
+ * Both hold AAC. An "adts" file can be played before it is finished, but only Android writes one.
+ */
 export type RecordingFormat = 'adts' | 'mp4';
 
-/** A hidden page goes on. */
+/** Whether recording continues while the app is in the background. A hidden browser page does. */
 export const RECORDS_IN_BACKGROUND: boolean = false;
 
 const MP4: RecordingOptions = { ...RecordingPresets.HIGH_QUALITY, isMeteringEnabled: true };
@@ -31,14 +36,18 @@ const OPTIONS: Record<RecordingFormat, RecordingOptions> = {
   },
 };
 
-/** Before somebody records: later there may be no connection to fetch it. Phones have all of it. */
+/**
+ * To be called before the user records: later there may be no connection to fetch the encoder.
+ * Phones have it built in.
+ */
 export function prefetchRecorder(): void {}
 
-/** Takes the microphone. Fails where it may not be used, or where the browser can't write AAC. */
+/** Opens the microphone. Rejects if the app may not use it, or if the browser can't write AAC. */
 export async function prepareRecorder(format: RecordingFormat): Promise<AudioRecorder> {
   await arrangeSound('recording');
   const { ios, android, ...options } = OPTIONS[format];
-  // Made directly, it knows only those of its own system, and not by that name.
+  // This constructor expects the options of the current system at the top level, not under its
+  // name.
   const own = Platform.OS === 'ios' ? ios : android;
   const recorder = new AudioModule.AudioRecorder({ ...options, ...own });
   try {
@@ -55,9 +64,9 @@ export async function prepareRecorder(format: RecordingFormat): Promise<AudioRec
         await recorder.stop();
         return recorder.uri;
       } finally {
-        // An iPhone would begin again with one that was only prepared.
+        // Otherwise an iPhone would use a recorder again that was prepared, but never started.
         recorder.release();
-        // Later sounds would come from an iPhone's earpiece.
+        // Without this, later sounds would come from an iPhone's earpiece.
         await arrangeSound('recorded');
       }
     },

@@ -9,7 +9,10 @@ export const RECORDS_IN_BACKGROUND: typeof Phones.RECORDS_IN_BACKGROUND = true;
 
 export const prefetchRecorder: typeof Phones.prefetchRecorder = () => void prefetchEncoder();
 
-/** Chromium on Linux has no encoder of its own, and others write Opus, which iPhones don't play. */
+/**
+ * Uses the app's own AAC encoder. Chromium on Linux has none, and other browsers write Opus, which
+ * iPhones don't play.
+ */
 export const prepareRecorder: typeof Phones.prepareRecorder = async () => {
   const { BufferTarget, MediaStreamAudioTrackSource, Mp4OutputFormat, Output } = await getEncoder();
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
@@ -37,7 +40,8 @@ export const prepareRecorder: typeof Phones.prepareRecorder = async () => {
     async stop() {
       await output.finalize().finally(freeMicrophone);
       const { buffer } = output.target;
-      // Like a chosen file it is stored nowhere, and forgotten with the identity.
+      // The recording is treated like a chosen file: it isn't stored, and it is forgotten when the
+      // identity changes.
       if (buffer) uri = addPickedFile(new File([buffer], 'voice.m4a', { type: 'audio/mp4' }));
       return uri;
     },

@@ -5,9 +5,9 @@ import { fileSystem } from '@/platform/storage/file-system';
 import { type AudioStatus, createAudioPlayer } from './audio-player';
 import { prefetchRecorder, prepareRecorder } from './audio-recorder';
 
-/** In the place of a microphone. */
+/** Replaces the microphone by a constant tone. */
 async function hum() {
-  // Browsers are silent until somebody has done something.
+  // Browsers play no sound before the first click.
   await userEvent.click(document.body);
   const context = new AudioContext();
   const tone = context.createOscillator();
@@ -22,7 +22,7 @@ const PAUSE_MS = 2000;
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-// First of all: later the encoder is there.
+// Has to be the first test, because later ones find the encoder loaded.
 test('without a connection nobody can record, unless a chat was open before', async () => {
   await hum();
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);

@@ -1,6 +1,6 @@
 import type { FileSystem } from '@/platform/storage/file-system';
 
-// Both load on first use: a start with nothing to fetch does without them.
+// Both modules load on first use, so a start without new pictures doesn't load them.
 
 export const loadAvatarFileSystem = async (): Promise<FileSystem> =>
   (await import('@/platform/storage/file-system')).fileSystem;

@@ -1,6 +1,6 @@
-/** Gives what the first QR code in the picture says. */
+/** Resolves to the text of the first QR code in the picture. */
 export async function readQrCode(picture: HTMLVideoElement | Blob): Promise<string | null> {
-  // A megabyte, which only those who scan need to load.
+  // The detector is about a megabyte, so it is loaded only when somebody scans.
   const { qrDetector } = await import('./qr-detector');
   const [found] = await qrDetector.detect(picture);
   return found?.rawValue ?? null;

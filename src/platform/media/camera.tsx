@@ -4,12 +4,12 @@ import type { StyleProp, ViewStyle } from 'react-native';
 
 export interface CameraViewProps {
   facing: 'front' | 'back';
-  /** Called for each QR code seen, again and again. Without it nothing is read. */
+  /** Called repeatedly for each visible QR code. Without this function no codes are read. */
   onCode?: (text: string) => void;
   style?: StyleProp<ViewStyle>;
 }
 
-/** The live picture. Stays black when the camera can't start. */
+/** The camera's live picture. It stays black if the camera can't start. */
 export function CameraView({ facing, onCode, style }: CameraViewProps): ReactNode {
   return (
     <ExpoCameraView
@@ -21,8 +21,11 @@ export function CameraView({ facing, onCode, style }: CameraViewProps): ReactNod
   );
 }
 
-/** Whether there is `readCodeFromPicture`, for computers without a camera. */
+/** Whether `readCodeFromPicture` works. Computers without a camera need it. */
 export const canReadPictures: boolean = false;
 
-/** Lets the user choose a picture. Null without a choice, empty when it shows no QR code. */
+/**
+ * Lets the user choose a picture and reads its QR code. `null` if the user cancels, empty if the
+ * picture has no code.
+ */
 export const readCodeFromPicture = async (): Promise<string | null> => null;

@@ -5,7 +5,7 @@ import { chooseFiles } from '@/platform/storage/browser-files';
 import { readQrCode } from './browser-qr';
 import type * as Phones from './camera';
 
-/** Between two looks at the picture. */
+/** The time between two searches for a code. */
 const LOOK_MS = 150;
 
 export const CameraView: typeof Phones.CameraView = ({ facing, onCode, style }) => {
@@ -47,7 +47,7 @@ export const CameraView: typeof Phones.CameraView = ({ facing, onCode, style }) 
 };
 
 const FILL = { height: '100%', objectFit: 'cover', width: '100%' } as const;
-/** As people know themselves. */
+/** People expect to see themselves as in a mirror. */
 const MIRRORED = { ...FILL, transform: 'scaleX(-1)' };
 
 function useLivePicture(

@@ -1,4 +1,4 @@
 import type * as Phones from './document-picker';
 
-/** Nobody is there who could choose a file. */
+/** In Node no user can choose a file. */
 export const pickDocument: typeof Phones.pickDocument = async () => null;

@@ -3,15 +3,15 @@ import { Platform } from 'react-native';
 import { fileSystem } from '@/platform/storage/file-system';
 
 export interface PickedDocument {
-  /** A copy in the cache folder. */
+  /** The address of a copy in the cache folder. */
   uri: string;
   name: string;
-  /** Bytes, where the system tells. */
+  /** In bytes. `null` if the system doesn't tell. */
   size: number | null;
   mimeType: string | null;
 }
 
-/** Lets the user choose any one file. `null` when cancelled. */
+/** Lets the user choose one file of any kind. `null` if the user cancels. */
 export async function pickDocument(): Promise<PickedDocument | null> {
   const isAndroid = Platform.OS === 'android';
   const { assets } = await getDocumentAsync({ copyToCacheDirectory: !isAndroid });
@@ -21,17 +21,20 @@ export async function pickDocument(): Promise<PickedDocument | null> {
   return { uri: isAndroid ? await copyOf(uri, name) : uri, name, size, mimeType };
 }
 
-/** The picker's own copy would stop Android's screen for as long as a file takes to come from the cloud. */
+/**
+ * Copies the file itself on Android. The picker's own copying would freeze the screen until a file
+ * has arrived from the cloud.
+ */
 async function copyOf(uri: string, name: string): Promise<string> {
   const folder = `${fileSystem.cacheFolder}DocumentPicker/`;
   fileSystem.makeFolder(folder);
   const copy = `${folder}${crypto.randomUUID()}${/\.\w+$/.exec(name)?.[0] ?? ''}`;
-  // `File.copy` makes an empty file of what other apps hand over piece by piece.
+  // `File.copy` creates an empty file if another app delivers the content in pieces.
   const { default: files } = await import('react-native-blob-util');
   try {
     await files.fs.cp(uri, copy.slice('file://'.length));
   } catch (error) {
-    // What came of a film may have taken all the space there is.
+    // An incomplete copy of a film may have filled the phone's storage.
     fileSystem.remove(copy);
     throw error;
   }

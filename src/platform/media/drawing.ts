@@ -1,6 +1,6 @@
 import { type ImageManipulatorContext, type ImageRef, SaveFormat } from 'expo-image-manipulator';
 
-/** Phones hold each picture whole until it is let go of, and few have room for an album of them. */
+/** Releases the picture right after its use. Otherwise phones keep each drawn picture in memory. */
 export async function draw<T>(
   drawing: ImageManipulatorContext,
   use: (image: ImageRef) => T | Promise<T>,
@@ -17,7 +17,7 @@ export async function draw<T>(
   }
 }
 
-/** Gives a new file in the cache folder. */
+/** Saves the drawing in a new file in the cache folder, and resolves to its address. */
 export const drawJpeg = (drawing: ImageManipulatorContext, quality: number): Promise<string> =>
   draw(
     drawing,

@@ -1,6 +1,6 @@
 import type * as Phones from './image-picker';
 
-/** Nobody is there who could take or choose a picture. */
+/** In Node no user can take or choose a picture. */
 export const mayTakePictures: typeof Phones.mayTakePictures = async () => false;
 export const takePicture: typeof Phones.takePicture = async () => null;
 export const pickPicture: typeof Phones.pickPicture = async () => null;

@@ -12,15 +12,17 @@ export interface PickedImage {
   height: number;
 }
 
-/** Lets the system ask where it has to. Browsers need no permission for their file dialog. */
+/**
+ * Asks for the permission to use the camera if necessary. Browsers need none for their file dialog.
+ */
 export const mayTakePictures = async (): Promise<boolean> =>
   (await requestCameraPermissionsAsync()).granted;
 
-/** Opens the phone's camera; in the browser a file dialog. `null` when cancelled. */
+/** Opens the phone's camera. In the browser this is a file dialog. `null` if the user cancels. */
 export const takePicture = async (options: { quality: number }): Promise<PickedImage | null> =>
   pickedImage(await launchCameraAsync({ mediaTypes: ['images'], quality: options.quality }));
 
-/** Opens the system's own picker. `null` when cancelled. */
+/** Opens the system's own picker. `null` if the user cancels. */
 export const pickPicture = async (): Promise<PickedImage | null> =>
   pickedImage(await launchImageLibraryAsync({ mediaTypes: ['images'] }));
 

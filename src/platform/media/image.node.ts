@@ -3,14 +3,14 @@ import { pictureSize } from '@/lib/picture-size';
 import { fileSystem } from '@/platform/storage/file-system.node';
 import type * as Phones from './image';
 
-/** Reads the size where the picture says it, and leaves the pixels alone. */
+/** Reads the size from the file's header, without decoding the picture. */
 export const imageSize: typeof Phones.imageSize = async (uri) => {
   const size = pictureSize(fileSystem.read(uri));
   if (!size) throw new Error(`${uri} is no picture`);
   return size;
 };
 
-/** Nothing here can draw, so the picture stays as it is. */
+/** Node can't draw, so the picture is copied as it is. */
 export const saveJpeg: typeof Phones.saveJpeg = async (uri) => {
   const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
   fileSystem.makeFolder(folder);

@@ -7,16 +7,19 @@ import { onWhite } from './white-ground';
 export interface JpegOptions {
   /** From 0 to 1. */
   quality: number;
-  /** With one side given, the other follows. */
+  /** If only one side is given, the picture keeps its proportions. */
   width?: number;
   height?: number;
 }
 
-/** Pixels as shown. Fails when the file is no picture. */
+/** The size in pixels as the picture is shown. Rejects if the file is no picture. */
 export const imageSize = (uri: string): Promise<{ width: number; height: number }> =>
   draw(ImageManipulator.manipulate(uri), ({ width, height }) => ({ width, height }));
 
-/** Draws a picture anew, so nothing but its pixels stays. Gives a new file in the cache folder. */
+/**
+ * Draws a picture anew, so that the new file holds nothing but its pixels. The file is in the cache
+ * folder.
+ */
 export async function saveJpeg(
   uri: string,
   { quality, width, height }: JpegOptions,
@@ -25,7 +28,7 @@ export async function saveJpeg(
   if (width || height) drawing.resize({ width, height });
   if (Platform.OS !== 'android' || !mayBeTransparent(uri)) return drawJpeg(drawing, quality);
 
-  // There a JPEG is black where nothing is drawn.
+  // Transparent parts of a picture would be black in a JPEG.
   const png = await draw(drawing, (image) => image.saveAsync({ format: SaveFormat.PNG }));
   const bmp = `${png.uri}.bmp`;
   try {
@@ -37,7 +40,10 @@ export async function saveJpeg(
   }
 }
 
-/** Whether it is a PNG, a WebP or a GIF. Those of the library can't always be looked into. */
+/**
+ * Whether the file is a PNG, a WebP or a GIF. Some files of the photo library can't be read and
+ * count as opaque.
+ */
 function mayBeTransparent(uri: string): boolean {
   try {
     const file = fileSystem.open(uri, 'read');

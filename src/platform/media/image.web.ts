@@ -17,14 +17,14 @@ export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, width, he
   const canvas = new OffscreenCanvas(picture.width, picture.height);
   const drawing = canvas.getContext('2d');
   if (!drawing) throw new Error('No canvas to draw on');
-  // What lets the background through would else be black.
+  // Transparent parts of a picture would otherwise be black.
   drawing.fillStyle = '#ffffff';
   drawing.fillRect(0, 0, canvas.width, canvas.height);
   drawing.drawImage(picture, 0, 0);
   picture.close();
   const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 
-  // Where phones put them too, so that they go with the rest.
+  // The same folder as on phones, so that the files are cleaned up together.
   const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
   fileSystem.makeFolder(folder);
   const file = `${folder}${crypto.randomUUID()}.jpg`;

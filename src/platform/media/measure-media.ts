@@ -1,11 +1,11 @@
 interface MediaMeasures {
   width: number;
   height: number;
-  /** Seconds, 0 for a picture. */
+  /** In seconds. 0 for a picture. */
   duration: number;
 }
 
-/** What the browser can't decode has no size: all is 0. */
+/** All values are 0 if the browser can't decode the file. */
 export async function measureMedia(file: File): Promise<MediaMeasures> {
   const source = URL.createObjectURL(file);
   try {

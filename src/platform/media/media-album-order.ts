@@ -3,9 +3,9 @@ import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
 
 export interface NativeAlbumOrder {
-  /** Album ids as the phone's gallery orders them. */
+  /** Album ids in the order of the phone's own gallery app. */
   ordered: string[];
-  /** Those that it hides. */
+  /** Ids of albums that the gallery app hides. */
   excluded: string[];
 }
 
@@ -13,7 +13,7 @@ interface AlbumOrderModule {
   getAlbumOrder(): Promise<string[] | NativeAlbumOrder>;
 }
 
-/** `null` where there is no such order. Never fails. */
+/** `null` if the phone has no such order. Never rejects. */
 export async function getNativeAlbumOrder(): Promise<NativeAlbumOrder | null> {
   try {
     const module = requireOptionalNativeModule<AlbumOrderModule>('MediaAlbumOrder');
@@ -25,5 +25,5 @@ export async function getNativeAlbumOrder(): Promise<NativeAlbumOrder | null> {
   }
 }
 
-/** Whose gallery the albums follow. The browser follows Android's. */
+/** The system whose gallery app determines the order of albums. The browser follows Android's. */
 export const mediaAlbumPlatform: 'android' | 'ios' = Platform.OS === 'ios' ? 'ios' : 'android';

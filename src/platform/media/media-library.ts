@@ -5,27 +5,30 @@ export type MediaKind = 'photo' | 'video';
 
 export interface MediaAccess {
   kinds: MediaKind[];
-  /** Enough for `saveToMediaLibrary`. */
+  /** Only asks for the permission that `saveToMediaLibrary` needs. */
   writeOnly: boolean;
 }
 
 export interface MediaPermission {
   granted: boolean;
   canAskAgain: boolean;
-  /** "limited": only what the user selected. So it always is in the browser. */
+  /**
+   * "limited" means that only the pictures that the user has selected are visible. In the browser
+   * it is always so.
+   */
   accessPrivileges: 'all' | 'limited' | 'none';
 }
 
 export interface MediaAsset {
   id: string;
-  /** Can be shown, but need not be a file: see `mediaFileUri`. */
+  /** Can be shown in an image view, but isn't always a file: see `mediaFileUri`. */
   uri: string;
   mediaType: MediaKind;
   width: number;
   height: number;
-  /** Seconds. */
+  /** In seconds. */
   duration: number;
-  /** Milliseconds. */
+  /** In milliseconds. */
   creationTime: number;
   modificationTime: number;
 }
@@ -35,7 +38,7 @@ export interface MediaQuery {
   /** Newest first. */
   sortBy: 'creationTime' | 'modificationTime';
   first: number;
-  /** `endCursor` of the page before. */
+  /** The `endCursor` of the previous page. */
   after?: string;
   albumId?: string;
 }
@@ -50,11 +53,14 @@ export interface MediaPage {
 export interface MediaAlbum {
   id: string;
   title: string;
-  /** "smartAlbum": made by the system. */
+  /** A "smartAlbum" was created by the system. */
   type: 'album' | 'smartAlbum';
 }
 
-/** Whether pictures are listed before somebody has chosen them. In the browser a dialog comes first. */
+/**
+ * Whether the app can list pictures before the user has chosen any. In the browser a file dialog
+ * has to come first.
+ */
 export const LISTS_PICTURES: boolean = true;
 
 export const getMediaPermission = async ({
@@ -81,17 +87,23 @@ const mediaPermission = ({
 
 const FIRST_ANDROID_WITH_SELECTIONS = 34;
 
-/** Whether the user can change a limited selection. In the browser yes: it opens the file dialog. */
+/**
+ * Whether the user can change the selection of visible pictures. In the browser this opens the file
+ * dialog.
+ */
 export const canReselectMedia =
   Platform.OS === 'ios' || Number(Platform.Version) >= FIRST_ANDROID_WITH_SELECTIONS;
 
 export const reselectMedia = (kinds: MediaKind[]): Promise<void> =>
   MediaLibrary.presentPermissionsPickerAsync(kinds);
 
-/** Files that were chosen since it was last asked. Phones only widen what may be seen. */
+/**
+ * The files that the user has chosen since the last call. Always empty on phones, where a choice
+ * only makes more pictures visible.
+ */
 export const takeChosenMedia = (): MediaAsset[] => [];
 
-/** Gives the function that stops watching. */
+/** Returns the function that stops watching. */
 export function watchMediaLibrary(onChange: () => void): () => void {
   const subscription = MediaLibrary.addListener(() => onChange());
   return () => subscription.remove();
@@ -123,7 +135,10 @@ function mediaAsset(asset: MediaLibrary.Asset): MediaAsset {
   };
 }
 
-/** Android puts "file://" before the bare path, which the file system refuses for a mere space. */
+/**
+ * Android gives unencoded paths after "file://". The file system rejects them if they contain a
+ * space.
+ */
 const addressOf = (uri: string) => uri.replace(/(?<=\/)[^/]+/g, (name) => encodeURIComponent(name));
 
 export async function listMediaAlbums(options: { smartAlbums: boolean }): Promise<MediaAlbum[]> {
@@ -135,18 +150,21 @@ export async function listMediaAlbums(options: { smartAlbums: boolean }): Promis
   }));
 }
 
-/** For reading. Fails when the asset is gone or no longer among those allowed. */
+/**
+ * An address from which the file can be read. Rejects if the picture was deleted or is no longer
+ * visible to the app.
+ */
 export async function mediaFileUri(assetId: string): Promise<string | null> {
-  // For its details Android wants the permission to know where a picture was taken.
+  // `getAssetInfoAsync` would need the permission to read where a picture was taken.
   if (Platform.OS === 'android') return MediaLibrary.getAssetContentUriAsync(assetId);
   const { Asset, MediaType } = await import('expo-media-library');
   const asset = new Asset(`ph://${assetId}`);
-  // The older way would copy the film of each Live Photo, after fetching it from the cloud. For videos
-  // the newer one gives what has been cut away, too.
+  // `getAssetInfoAsync` would download and copy the film of each Live Photo. For videos it is still
+  // needed, as `getUri` ignores how the user has trimmed them.
   if ((await asset.getMediaType()) === MediaType.IMAGE) return asset.getUri();
   return (await MediaLibrary.getAssetInfoAsync(assetId)).localUri ?? null;
 }
 
-/** In the browser a download. */
+/** In the browser this is a download. */
 export const saveToMediaLibrary = (uri: string): Promise<void> =>
   MediaLibrary.saveToLibraryAsync(uri);

@@ -10,14 +10,20 @@ interface Selected {
   asset: Phones.MediaAsset;
 }
 
-/** What the user chose in the file dialog, the last choice first. Gone with the files themselves. */
+/**
+ * The files that the user has chosen in the file dialog, the last choice first. They are gone after
+ * a reload.
+ */
 let library: Selected[] = [];
 let chosen: Phones.MediaAsset[] = [];
 const watchers = new Set<() => void>();
 
 export const LISTS_PICTURES: typeof Phones.LISTS_PICTURES = false;
 
-/** All that there is. With less, a file dialog would open wherever pictures are about to be chosen. */
+/**
+ * Always reports full access. With less, the app would open a file dialog wherever pictures can be
+ * chosen.
+ */
 export const getMediaPermission: typeof Phones.getMediaPermission = async () => ({
   granted: true,
   canAskAgain: true,
@@ -77,7 +83,7 @@ export const queryMedia: typeof Phones.queryMedia = async ({ kinds, first, after
   const found = readable()
     .map(({ asset }) => asset)
     .filter(({ mediaType }) => kinds.includes(mediaType));
-  // An unknown cursor is at -1, so that the first page follows it.
+  // For an unknown cursor `findIndex` gives -1, so the first page follows.
   const start = found.findIndex(({ id }) => id === after) + 1;
   const assets = found.slice(start, start + first);
   return {

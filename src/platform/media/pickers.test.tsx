@@ -13,7 +13,7 @@ import {
   watchMediaLibrary,
 } from './media-library';
 
-/** What the user does in the dialog, which no test can open. */
+/** Simulates the user's choice in the file dialog, which tests can't open. */
 let choose: (input: HTMLInputElement) => void;
 
 beforeEach(() => {
@@ -33,7 +33,7 @@ function chooses(...files: File[]) {
   };
 }
 
-/** Browsers open the dialog only for a few seconds after something that the user did. */
+/** Browsers open the dialog only within a few seconds after a click or key press. */
 async function afterClick<T>(task: () => Promise<T>): Promise<T> {
   const clicked = new Promise((resolve) => addEventListener('click', resolve, { once: true }));
   const [result] = await Promise.all([clicked.then(task), userEvent.click(document.body)]);

@@ -1,6 +1,6 @@
 import { fileBlob } from '@/platform/storage/file-system.web';
 
-/** By the end of a file's name. All others are films, also those without a name of their own. */
+/** Types by file extension. All other files count as videos, also those without an extension. */
 const TYPES = new Map([
   ['aac', 'audio/aac'],
   ['m4a', 'audio/mp4'],
@@ -16,14 +16,14 @@ export interface PlayableAddress {
 }
 
 /**
- * For an element that plays a file, and needs its address for longer than `viewableAddress` keeps
- * one.
+ * The address under which an audio or video element can play a file. Unlike the one from
+ * `viewableAddress` it is valid until `forget` is called.
  */
 export function playableAddress(uri: string): PlayableAddress {
   if (!uri.startsWith('file:')) return { address: uri, forget: () => {} };
   const blob = fileBlob(uri);
   const extension = uri.slice(uri.lastIndexOf('.') + 1).toLowerCase();
-  // Apple's players go by the type, others look into the file.
+  // Apple's players need the right type. Others look into the file.
   const type = TYPES.get(extension) ?? 'video/mp4';
   const address = URL.createObjectURL(blob.slice(0, blob.size, type));
   return { address, forget: () => URL.revokeObjectURL(address) };

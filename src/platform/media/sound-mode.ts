@@ -7,19 +7,25 @@ import {
 import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
 
-/** So long after a video begins or stops, an iPhone has arranged its sound. */
+/** The time after which an iPhone has adjusted its sound to a video that has begun or stopped. */
 const VIDEO_SETTLED_MS = 300;
 
-/** Long enough for whatever is heard next. */
+/**
+ * How long the app must be silent before other apps' music may continue. Another sound may follow
+ * at once.
+ */
 const SILENCE_MS = 2000;
 
-/** Arranges the sound anew for the call that runs. */
+/** Restores the sound settings of the current call. `null` if there is no call. */
 let reclaim: (() => Promise<void>) | null = null;
 
-/** A call arranges the sound by itself. Whoever changed it meanwhile would silence its microphone. */
+/**
+ * During a call only the call may change the sound mode. Any other change would silence its
+ * microphone.
+ */
 export function leaveSoundToCall(call: typeof reclaim): void {
   reclaim = call;
-  // The room that closes may have kept the session.
+  // `letMusicGoOn` does nothing during a call, so it has to be repeated at the end.
   if (!call) letMusicGoOn();
 }
 
@@ -27,7 +33,7 @@ export async function setSoundMode(mode: Partial<AudioMode>): Promise<void> {
   if (!reclaim) await setAudioModeAsync(mode);
 }
 
-/** Videos ask nobody, and take the microphone from a call. */
+/** Videos change the sound mode by themselves and silence a call's microphone. This restores it. */
 export function returnSoundToCall(): void {
   if (!reclaim) return;
   const text = '[call] 视频占用后恢复通话音频失败:';
@@ -36,25 +42,30 @@ export function returnSoundToCall(): void {
 
 let isRecording = false;
 
-/** An iPhone ends a recording when somebody arranges the sound for anything else. */
+/** On an iPhone any change of the sound mode would end the recording. */
 export const isMicrophoneTaken = (): boolean => isRecording;
 
-/** An iPhone has its microphone, and with it other outputs, only for who records. */
+/**
+ * To be called before and after recording and before playing. An iPhone allows the microphone, and
+ * with it other outputs, only in the mode for recording.
+ */
 export function arrangeSound(use: 'recording' | 'recorded' | 'listening'): Promise<void> {
   isRecording = use === 'recording' || (use === 'listening' && isRecording);
   if (use === 'recorded') letMusicGoOn();
   return setSoundMode({
     ...{ playsInSilentMode: true, allowsRecording: isRecording },
-    // By itself an iPhone plays other apps' music along, and records it.
+    // By default an iPhone keeps playing other apps' music, which the microphone would record.
     ...(Platform.OS === 'ios' && use !== 'recorded' && { interruptionMode: 'doNotMix' }),
   });
 }
 
-/** What plays just now, and each video that is open. */
+/** The players that are playing, and each open video. */
 const heard = new Set<object>();
 let silence: ReturnType<typeof setTimeout> | undefined;
 
-/** On an iPhone other apps' music waits until the app gives up the sound. */
+/**
+ * Lets other apps' music continue on an iPhone, which pauses it until the app gives up the sound.
+ */
 function letMusicGoOn(): void {
   if (Platform.OS !== 'ios') return;
   clearTimeout(silence);
@@ -64,7 +75,10 @@ function letMusicGoOn(): void {
   }, SILENCE_MS);
 }
 
-/** Gives the function that closes it. A voice note that ends below it would else silence it. */
+/**
+ * Keeps the sound active while a video is open. Otherwise a voice note that ends would silence the
+ * video. Returns the function to call when the video closes.
+ */
 export function openVideo(): () => void {
   const video = {};
   heard.add(video);
@@ -80,15 +94,18 @@ export function startPlayer(player: AudioPlayer): void {
   player.play();
 }
 
-/** For what was listened to. After a ring the music waits, as it would go on into the call. */
+/**
+ * Only for recordings that were listened to. After a ringtone the music stays paused, because it
+ * would play during the call.
+ */
 export function pausePlayer(player: AudioPlayer): void {
   if (heard.delete(player)) letMusicGoOn();
   player.pause();
 }
 
 /**
- * `remove` alone leaves it playing until memory is tidied up, and only a pause lets other apps' music
- * go on.
+ * With `remove` alone, the player would continue until its memory is freed. Other apps' music needs
+ * the `pause` to continue.
  */
 export function endPlayer(player: AudioPlayer): void {
   heard.delete(player);

@@ -6,7 +6,7 @@ import type * as Phones from './video-frames';
 const JPEG =
   '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAAMCAgICAgMCAgIDAwMDBAYEBAQEBAgGBgUGCQgKCgkICQkKDA8MCgsOCwkJDRENDg8QEBEQCgwSExIQEw8QEBD/wAALCAABAAEBAREA/8QAFAABAAAAAAAAAAAAAAAAAAAACf/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAIAQEAAD8AVN//2Q==';
 
-/** Nothing here can decode a video, so all of them look alike. */
+/** Node can't decode videos, so all of them get the same picture. */
 export const saveFirstFrame: typeof Phones.saveFirstFrame = async () => {
   const file = `${fileSystem.cacheFolder}cover-${randomUUID()}.jpg`;
   fileSystem.write(file, Buffer.from(JPEG, 'base64'));

@@ -6,9 +6,9 @@ import { CodedError } from '@/lib/errors';
 import { drawJpeg } from './drawing';
 
 export interface VideoFrameOptions {
-  /** Longest side in pixels. */
+  /** The longest side in pixels. */
   maxSide: number;
-  /** Of the JPEG, from 0 to 1. */
+  /** The quality of the JPEG, from 0 to 1. */
   quality: number;
   timeoutMs: number;
 }
@@ -24,7 +24,8 @@ export async function saveFirstFrame(
   const isInLibrary = Platform.OS === 'android' && uri.startsWith('file:///storage/');
   const player = createVideoPlayer(isInLibrary ? decodeURIComponent(uri) : addressFor(uri));
   try {
-    // The player decodes the path once more, and misses a "%" in it. The picture comes without it.
+    // The player decodes the path a second time, so it doesn't find files with a "%" in their name.
+    // The thumbnail works without waiting for it.
     if (!isInLibrary) await whenReady(player, timeoutMs);
     const sides = { maxWidth: maxSide, maxHeight: maxSide };
     const [frame] = await player.generateThumbnailsAsync(0, sides);
@@ -40,8 +41,9 @@ export async function saveFirstFrame(
 }
 
 /**
- * For its pictures Android opens what follows "file://" as it stands, and finds no "did%3Azq", nor
- * takes a colon. The app's own files have another address; those of the library have no colons.
+ * To make thumbnails, Android opens the text after "file://" undecoded, so it finds no file with
+ * "did%3Azq" in its path. It doesn't accept a colon either. So the app's own files use their
+ * content address. Files of the library have no colons.
  */
 const addressFor = (uri: string): string =>
   Platform.OS === 'android' && uri.includes('%') ? new File(uri).contentUri : uri;

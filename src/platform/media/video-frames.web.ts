@@ -15,12 +15,12 @@ export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
     const scale = Math.min(1, maxSide / Math.max(width, height));
     const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale));
     const drawing = canvas.getContext('2d');
-    // A file with sound alone has no size.
+    // A file that holds only sound has no width and height.
     if (!drawing || !width || !height) throw new CodedError('VIDEO_COVER_UNAVAILABLE');
     drawing.drawImage(video, 0, 0, canvas.width, canvas.height);
     const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 
-    // Where phones put them too, so that they go with the rest.
+    // The same folder as on phones, so that the files are cleaned up together.
     const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
     fileSystem.makeFolder(folder);
     const file = `${folder}${crypto.randomUUID()}.jpg`;
@@ -45,7 +45,7 @@ function load(video: HTMLVideoElement, source: string, timeoutMs: number): Promi
       reject(new CodedError('VIDEO_COVER_LOAD_FAILED'));
     };
     Object.assign(video, { muted: true, playsInline: true, preload: 'auto', src: source });
-    // Unasked, iPhones load no picture.
+    // Without this call, browsers on iPhones don't load the picture.
     video.load();
   });
 }

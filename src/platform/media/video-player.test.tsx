@@ -22,7 +22,7 @@ test('a player shows its first picture, plays to the end and then lets go of the
   expect(player.size).toEqual({ width: 64, height: 48 });
   await expect.poll(() => onFirstFrame.mock.calls.length).toBe(1);
   player.setTimeUpdateInterval(0.05);
-  // Browsers are silent until somebody has done something.
+  // Browsers play no sound before the first click.
   await userEvent.click(document.body);
   player.play();
   await expect.poll(() => onEnded.mock.calls.length).toBe(1);

@@ -7,7 +7,7 @@ import { type ReactNode, useEffect, useMemo } from 'react';
 import { Platform, type StyleProp, type ViewStyle } from 'react-native';
 import { openVideo, returnSoundToCall } from './sound-mode';
 
-/** Whether a file plays only when its name ends as that of a video. */
+/** Whether a file plays only if its name has a video's extension. */
 export const PLAYS_BY_NAME: boolean = Platform.OS === 'ios';
 
 export interface VideoSize {
@@ -17,34 +17,34 @@ export interface VideoSize {
 
 export interface VideoPlayerEvents {
   playing: boolean;
-  /** Seconds; comes every `timeUpdateInterval` seconds while playing. */
+  /** The current time in seconds, sent every `timeUpdateInterval` seconds while playing. */
   time: number;
-  /** Seconds, and the size of the first picture where there is one. */
+  /** The duration in seconds, and the size of the first frame if there is one. */
   loaded: { duration: number; size: VideoSize | null };
   size: VideoSize;
   ended: undefined;
   error: Error;
 }
 
-/** Once its component is gone, every use may fail. */
+/** After the component is gone, every call may throw. */
 export interface VideoPlayer {
   readonly playing: boolean;
-  /** Seconds. */
+  /** In seconds. */
   readonly currentTime: number;
-  /** Seconds; 0 while unknown. */
+  /** In seconds. 0 while unknown. */
   readonly duration: number;
   readonly size: VideoSize | null;
-  /** Seconds; 0 at first, for no updates. */
+  /** In seconds. The default 0 means no updates. */
   readonly timeUpdateInterval: number;
   setTimeUpdateInterval(seconds: number): void;
-  /** Settles when the file is loaded, and fails when it can't be played. `null` lets go of it. */
+  /** Resolves when the file is loaded, rejects if it can't be played. `null` releases the file. */
   load(uri: string | null): Promise<void>;
   play(): void;
   pause(): void;
-  /** Plays from the start. */
+  /** Plays from the beginning. */
   replay(): void;
   seek(seconds: number): void;
-  /** Gives the function that ends it. */
+  /** Returns the function that unsubscribes. */
   on<Name extends keyof VideoPlayerEvents>(
     event: Name,
     listener: (value: VideoPlayerEvents[Name]) => void,
@@ -53,19 +53,19 @@ export interface VideoPlayer {
 
 export interface VideoViewProps {
   player: VideoPlayer;
-  /** The system's own controls. */
+  /** Whether to show the system's own controls. */
   controls?: boolean;
-  /** Also after each further `load`. */
+  /** Called again after each further `load`. */
   onFirstFrame?: () => void;
   style?: StyleProp<ViewStyle>;
 }
 
 const natives = new WeakMap<VideoPlayer, NativePlayer>();
 
-/** One player for the component's life. It has no file until `load`. */
+/** The player exists as long as the component. It has no file before `load`. */
 export function useVideoPlayer(): VideoPlayer {
   const native = useNativePlayer(null);
-  // Those who hold the player must not get another one at the next drawing.
+  // The player must stay the same object when the component renders again.
   return useMemo(() => playerOver(native), [native]);
 }
 

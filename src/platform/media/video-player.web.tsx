@@ -32,11 +32,11 @@ export const VideoView: typeof Phones.VideoView = ({ player, controls = false, .
   }, [onFirstFrame]);
 
   useEffect(() => {
-    // In the browser a view is its element.
+    // In the browser, a view's ref is its HTML element.
     const parent = place.current as unknown as HTMLElement;
     const tell = () => tellFirstFrame.current?.();
     parent.append(element);
-    // While it seeks, the picture before stays.
+    // During a seek the previous frame stays visible.
     if (element.readyState >= element.HAVE_CURRENT_DATA || element.seeking) tell();
     element.addEventListener('loadeddata', tell);
     return () => {
@@ -90,11 +90,12 @@ function createPlayer(): BrowserPlayer {
   };
 
   const play = () => {
-    // A failure is told by `error`. Otherwise the browser wants a touch first, or there was a pause.
+    // Real failures are reported by the `error` event. `play` also rejects if the browser wants a
+    // click first, or after a pause.
     element.play().catch(() => {});
   };
 
-  /** Without this the browser would go on reading the file. */
+  /** Without this, the browser would continue to read the file. */
   function letGo(): void {
     settleLoad?.(new CodedError('ERR_VIDEO_REPLACED'));
     element.pause();
@@ -141,7 +142,7 @@ function createPlayer(): BrowserPlayer {
       });
       file = playableAddress(uri);
       element.src = file.address;
-      // Unasked, iPhones load no picture.
+      // Without this call, browsers on iPhones don't load the picture.
       element.load();
       await loaded;
     },
@@ -168,7 +169,7 @@ function createPlayer(): BrowserPlayer {
   };
 }
 
-/** Some recordings don't tell how long they are. */
+/** `duration` isn't finite for recordings that don't contain their length. */
 const durationOf = ({ duration }: HTMLVideoElement): number =>
   Number.isFinite(duration) ? duration : 0;
 

@@ -15,7 +15,7 @@ function canvas() {
 
 async function transparentPng(): Promise<Blob> {
   const { drawn, drawing } = canvas();
-  // Round shapes and shades, so that rows differ from each other in all ways.
+  // Round shapes and gradients make neighbouring rows differ, so the PNG uses all its row filters.
   const shade = drawing.createLinearGradient(0, 0, WIDTH, HEIGHT);
   shade.addColorStop(0, 'rgba(200, 30, 60, 1)');
   shade.addColorStop(1, 'rgba(20, 90, 250, 0.3)');

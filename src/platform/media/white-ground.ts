@@ -4,13 +4,14 @@ const HEADER_BYTES = 54;
 const WHITE = 255;
 
 /**
- * A transparent PNG, as phones write it, on white: a BMP, which takes no packing. Null for one through
- * which nothing shows.
+ * Puts a transparent PNG, as phones write it, on white. The result is a BMP, which needs no
+ * compression. `null` if the picture isn't transparent.
  */
 export function onWhite(png: Uint8Array): Uint8Array | null {
   const view = new DataView(png.buffer, png.byteOffset, png.length);
   const [width, height] = [view.getUint32(16), view.getUint32(20)];
-  // Eight bits for each of red, green, blue and opacity, row after row.
+  // The only supported format has eight bits each for red, green, blue and opacity, without
+  // interlacing.
   if (view.getUint16(24) !== 0x0806 || view.getUint8(28) !== 0) return null;
   const rows = unzlibSync(pixelsOf(png, view));
   const bmp = emptyBmp(width, height);
@@ -20,7 +21,7 @@ export function onWhite(png: Uint8Array): Uint8Array | null {
     const start = y * (rowBytes + 1);
     const row = rows.subarray(start + 1, start + 1 + rowBytes);
     restore(row, above, rows[start] ?? 0);
-    // The lowest row comes first there, and blue before red.
+    // A BMP begins with the lowest row, and has blue before red.
     let target = HEADER_BYTES + (height - 1 - y) * bmpRowBytes(width);
     for (let at = 0; at < rowBytes; at += 4) {
       const opacity = (row[at + 3] ?? 0) / 255;
@@ -33,7 +34,7 @@ export function onWhite(png: Uint8Array): Uint8Array | null {
   return bmp;
 }
 
-/** They may lie in many parts. */
+/** The compressed pixels of a PNG can be split into many chunks. */
 function pixelsOf(png: Uint8Array, view: DataView): Uint8Array {
   const packed = new Uint8Array(png.length);
   let length = 0;
@@ -46,7 +47,7 @@ function pixelsOf(png: Uint8Array, view: DataView): Uint8Array {
   return packed.subarray(0, length);
 }
 
-/** Each row only says how it differs from what lies left of it and above. */
+/** A PNG stores for each row only the difference from the pixels to the left and above. */
 function restore(row: Uint8Array, above: Uint8Array, filter: number): void {
   for (let at = 0; at < row.length; at += 1) {
     const left = at < 4 ? 0 : (row[at - 4] ?? 0);
@@ -71,7 +72,7 @@ function nearest(left: number, up: number, corner: number): number {
   return toUp <= toCorner ? up : corner;
 }
 
-/** Rows take a multiple of four bytes. */
+/** In a BMP, the length of each row is a multiple of four bytes. */
 const bmpRowBytes = (width: number): number => 4 * Math.ceil((3 * width) / 4);
 
 function emptyBmp(width: number, height: number): Uint8Array {

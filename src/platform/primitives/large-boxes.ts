@@ -5,13 +5,13 @@ export interface LargeBoxOptions {
   key: Uint8Array;
   nonce: Uint8Array;
   associatedData?: Uint8Array;
-  /** The bytes are not needed any more, and may be gone afterwards. Saves a copy. */
+  /** Whether the bytes may be destroyed by the call. This saves a copy. */
   consume?: boolean;
 }
 
 /**
- * `xchacha20poly1305` for what may be large, with the SHA-256 of the sealed bytes in hex. In the
- * browser the page goes on meanwhile.
+ * Encrypts large files with `xchacha20poly1305` and computes the SHA-256 of the sealed bytes in
+ * hex. In the browser this doesn't block the page.
  */
 export const largeBoxes = {
   async seal(
@@ -22,7 +22,7 @@ export const largeBoxes = {
     return { bytes, sha256: bytesToHex(primitives.sha256(bytes)) };
   },
 
-  /** Without bytes when the hash is another one. Fails when the box can't be opened. */
+  /** Returns no bytes if the hash doesn't match. Rejects if the box can't be opened. */
   async open(
     sealed: Uint8Array,
     sha256: string,

@@ -4,7 +4,7 @@ import type { Answer, Task } from './large-boxes.worker';
 
 interface Helper {
   worker: Worker;
-  /** Rejects when the worker can't be loaded. */
+  /** Rejects if the worker can't be loaded. */
   failure: Promise<never>;
 }
 
@@ -28,7 +28,7 @@ async function run(task: Task) {
       port1.onmessage = ({ data }: MessageEvent<Answer>) => resolve(data);
     });
     const { bytes, options } = task;
-    // A view of something larger would take all of it along.
+    // If the bytes are part of a larger buffer, transferring them would take away the whole buffer.
     const isWhole = bytes.byteLength === bytes.buffer.byteLength;
     worker.postMessage(task, options.consume && isWhole ? [port2, bytes.buffer] : [port2]);
     const answer = await Promise.race([answered, failure]);
@@ -42,7 +42,8 @@ async function run(task: Task) {
 function startWorker(): Helper {
   const worker = new Worker(
     new URL('./large-boxes.worker', import.meta.url),
-    // In isolated pages the bundler starts it by `importScripts`, which modules don't have.
+    // In isolated pages the bundler's code starts workers by `importScripts`, which modules don't
+    // have.
     /* @vite-ignore */ { type: crossOriginIsolated ? 'classic' : 'module' },
   );
   const failure = new Promise<never>((_, reject) => {

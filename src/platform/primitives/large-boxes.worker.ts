@@ -5,7 +5,10 @@ import type { LargeBoxOptions } from './large-boxes';
 export interface Task {
   bytes: Uint8Array;
   options: LargeBoxOptions;
-  /** Of the sealed bytes, which are to be opened. Without it the bytes are sealed. */
+  /**
+   * The expected hash of the sealed bytes that are to be opened. If it is missing, the bytes are
+   * sealed.
+   */
   sha256?: string;
 }
 
@@ -34,7 +37,7 @@ async function carryOut({ bytes, options, sha256 }: Task): Promise<Answer> {
   return { bytes: opened, sha256 };
 }
 
-/** The browser's own is several times as fast. */
+/** The browser's own SHA-256 is several times as fast as the library's. */
 const hashOf = async (bytes: Uint8Array): Promise<string> =>
   sodium.to_hex(
     new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)),

@@ -4,11 +4,11 @@ import {
   grainGenConstants,
 } from '@noble/curves/abstract/poseidon.js';
 
-/** The order of BN254's scalar field, in which the login circuits compute. */
+/** The order of BN254's scalar field, which the circuits for signing in use. */
 export const BN254_FIELD_PRIME =
   21888242871839275222246405745257275088548364400416034343698204186575808495617n;
 
-/** As circomlib has them, for 1 input and more. */
+/** The same numbers as in circomlib, for 1 input and more. */
 const PARTIAL_ROUNDS = [56, 57, 56, 60, 60, 63, 64, 63, 60, 66, 60, 65, 70, 60, 64, 68];
 const HEX_DIGITS = 64;
 
@@ -25,8 +25,8 @@ export function poseidon(inputs: bigint[]): bigint {
 }
 
 /**
- * Loads the constants that people need to sign in. To work them out blocks a phone's script for a
- * second and more; all that there are would be half a megabyte.
+ * Loads the constants that are needed to sign in. Computing them would block a phone for more than
+ * a second. All constants would take half a megabyte, so only these are stored.
  */
 export async function preparePoseidon(): Promise<void> {
   const { CONSTANTS } = await import('./poseidon-constants');

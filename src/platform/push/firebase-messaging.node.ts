@@ -10,7 +10,10 @@ export const hasPushService: typeof Phones.hasPushService = true;
 
 let messaging: Phones.FirebaseMessaging | undefined;
 
-/** Pushes come from the service that the environment names in `MESSENGER_PUSH`, else there are none. */
+/**
+ * Pushes come from the service that the environment variable `MESSENGER_PUSH` names. Without it
+ * there are none.
+ */
 export const loadFirebaseMessaging: typeof Phones.loadFirebaseMessaging = async () => {
   const service = process.env.MESSENGER_PUSH;
   if (service) messaging ??= createMessaging(service);
@@ -22,7 +25,7 @@ function createMessaging(service: string): Phones.FirebaseMessaging {
   const refreshes = new Set<(token: string) => void>();
   const listeners = new Set<(message: Phones.PushMessage) => void>();
   let inBackground: ((message: Phones.PushMessage) => Promise<void>) | undefined;
-  /** What nobody has taken yet, as right after the start. */
+  /** Pushes that no listener has received yet, for example right after the start. */
   let waiting: Phones.PushMessage[] = [];
   let socket: NodeWebSocket | undefined;
   let heard = '';
@@ -55,7 +58,9 @@ function createMessaging(service: string): Phones.FirebaseMessaging {
     socket.once('close', () => setTimeout(() => connect(token), RECONNECT_MS).unref());
   }
 
-  /** A phone that was registered before hears at once what it has missed. */
+  /**
+   * If the phone was registered before, it connects at once and gets the pushes that it has missed.
+   */
   async function hearAgain(): Promise<void> {
     const token = await texts.getItem('token');
     if (token) listen(token);

@@ -1,27 +1,30 @@
 import { Platform } from 'react-native';
 import { messageOf } from '@/lib/errors';
 
-/** What a server tells the app by way of the phone's push service. */
+/** A server's message that arrives by the phone's push service. */
 export interface PushMessage {
   data: Record<string, string>;
 }
 
 export interface FirebaseMessaging {
-  /** Under which the push service knows the app on this phone. */
+  /** The token by which the push service finds the app on this phone. */
   getToken(): Promise<string>;
   deleteToken(): Promise<void>;
-  /** This and the next give the function that ends it. */
+  /** `onTokenRefresh` and `onMessage` return the function that unsubscribes. */
   onTokenRefresh(listener: (token: string) => void): () => void;
-  /** Hears only what comes while the app is in front. */
+  /** Called only for messages that arrive while the app is in front. */
   onMessage(listener: (message: PushMessage) => void): () => void;
-  /** Gets all else. The system may start the app for it, without a screen, and end it afterwards. */
+  /**
+   * The handler gets all other messages. The system may start the app for them without a screen,
+   * and end it afterwards.
+   */
   setBackgroundMessageHandler(handler: (message: PushMessage) => Promise<void>): void;
 }
 
-/** Whether pushes can come at all. Elsewhere no server ever knows the device. */
+/** Whether this platform can receive pushes. On others, no device is registered for them. */
 export const hasPushService: boolean = Platform.OS === 'android';
 
-/** Null also where the app was built without a Firebase project. */
+/** Also `null` if the app was built without a Firebase project. */
 export async function loadFirebaseMessaging(): Promise<FirebaseMessaging | null> {
   if (!hasPushService) return null;
   try {

@@ -9,14 +9,16 @@ export async function checkNotificationPermission(): Promise<NotificationPermiss
   return toPermission((await notifications.getNotificationSettings()).authorizationStatus);
 }
 
-/** Lets the system ask the user if it hasn't yet, and gives the outcome. */
+/** Asks the user if the system hasn't asked yet, and resolves to the result. */
 export async function ensureNotificationPermission(): Promise<NotificationPermission> {
   const permission = await checkNotificationPermission();
   if (permission !== 'undetermined') return permission;
   return toPermission((await notifications.requestPermission()).authorizationStatus);
 }
 
-/** The same where nobody cares for the outcome. Never fails. */
+/**
+ * Asks like `ensureNotificationPermission`, for callers that don't need the result. Never rejects.
+ */
 export async function requestNotificationPermissionBestEffort(): Promise<void> {
   await ensureNotificationPermission().catch(logFailure('[push] 请求通知权限失败:'));
 }

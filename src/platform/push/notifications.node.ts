@@ -1,7 +1,7 @@
 import { createNodeTexts } from '@/platform/storage/node-texts';
 import type * as Phones from './notifications';
 
-/** Outlasts the process, as on a phone. */
+/** The visible notifications. As on a phone, they are still there after the app has ended. */
 const texts = createNodeTexts('notifications');
 const BADGE = 'badge';
 const keyOf = (id: string): string => `shown ${id}`;
@@ -28,7 +28,7 @@ export const takeLaunchPress: typeof Phones.takeLaunchPress = async () => {
   return launch;
 };
 
-/** What somebody sees who looks at the phone. */
+/** The notifications that a user would see on the phone. */
 export async function shownNotifications(): Promise<Phones.LocalNotification[]> {
   const keys = (await texts.keys()).filter((key) => key !== BADGE);
   const shown = await Promise.all(keys.map((key) => texts.getItem(key)));
@@ -37,7 +37,9 @@ export async function shownNotifications(): Promise<Phones.LocalNotification[]> 
 
 export const notificationBadge = async (): Promise<number> => Number(await texts.getItem(BADGE));
 
-/** What somebody does who sees it: without an action they press it beside its buttons. */
+/**
+ * Simulates a user who presses a notification. Without `action` the press is beside the buttons.
+ */
 export async function pressNotification(id: string, action?: string): Promise<void> {
   const shown = (await shownNotifications()).find((notification) => notification.id === id);
   if (!shown) throw new Error(`There is no notification ${id}`);

@@ -3,7 +3,9 @@ import { type LocalNotification, showNotification } from './notifications';
 
 const CHANNEL = { id: 'c', name: 'Messages', sound: true, vibration: false };
 
-/** What the browser is told, where the user has allowed notifications. */
+/**
+ * Collects what the app passes to the browser's notifications. The permission counts as granted.
+ */
 function listen(): NotificationOptions[] {
   const told: NotificationOptions[] = [];
   class Shown {

@@ -9,7 +9,10 @@ import notifications, {
   type NotificationPressAction,
 } from 'react-native-notify-kit';
 
-/** Under its name the user finds its settings. Sound and vibration stay as they were when it was made. */
+/**
+ * A category of notifications in the phone's settings. Its sound and vibration can't be changed
+ * after it was created.
+ */
 export interface NotificationChannel {
   id: string;
   name: string;
@@ -18,39 +21,45 @@ export interface NotificationChannel {
 }
 
 export interface NotificationButton {
-  /** What its press is called. */
+  /** The name that `onNotificationPress` gets when this button is pressed. */
   action: string;
   title: string;
-  /** The app comes to the front with it. */
+  /** Whether pressing the button brings the app to the front. */
   opensApp: boolean;
 }
 
 export interface LocalNotification {
-  /** Whatever was shown under the same one gives way. */
+  /** Replaces a visible notification with the same id. */
   id: string;
   title: string;
   body: string;
   channel: NotificationChannel;
   /**
-   * Only for a call that rings. It then stays until it is dismissed or no call could ring any more, and
-   * lights up a locked phone.
+   * Only for a ringing call. The notification then lights up a locked phone, and stays until it is
+   * dismissed or the longest ringing time is over.
    */
   callButtons?: NotificationButton[];
-  /** The app rings for the call. Where the system forbids it, the notification has to be heard. */
+  /**
+   * Whether the app itself rings for the call. If the system prevents that, the notification makes
+   * a sound.
+   */
   hasToRing?: boolean;
 }
 
 export interface NotificationPress {
-  /** Of the notification. */
+  /** The id of the notification. */
   id: string;
-  /** Of the button. Beside them a press only brings the app to the front. */
+  /**
+   * The button's `action`. Missing if the user pressed beside the buttons, which only brings the
+   * app to the front.
+   */
   action?: string;
 }
 
 const OPEN = 'default';
 const CALL_RINGS_MS = 70_000;
 
-/** Does nothing while the user doesn't allow notifications. */
+/** Does nothing if the user hasn't allowed notifications. */
 export async function showNotification(notification: LocalNotification): Promise<void> {
   const { id, title, body, channel, callButtons, hasToRing } = notification;
   await notifications.createChannel({
@@ -65,7 +74,8 @@ export async function showNotification(notification: LocalNotification): Promise
   await notifications.displayNotification({
     ...{ id, title: plain(title), body: plain(body) },
     ios: {
-      // Silent without it. One that is there but undefined is refused, and with it the notification.
+      // Without `sound` the notification is silent. The package rejects the whole notification if
+      // `sound` is there, but `undefined`.
       ...((channel.sound || hasToRing) && { sound: 'default' }),
       ...(callButtons && {
         categoryId: categoryOf(callButtons),
@@ -83,7 +93,8 @@ export async function showNotification(notification: LocalNotification): Promise
         autoCancel: false,
         timeoutAfter: CALL_RINGS_MS,
         fullScreenAction: pressAction,
-        // Up to Android 11 that leaves the screen dark, as the app's window stays below the lock.
+        // Up to Android 11, `fullScreenAction` alone leaves the screen dark, because the app's
+        // window stays below the lock screen.
         lightUpScreen: true,
         actions: callButtons.map(({ action, title, opensApp }) => ({
           title,
@@ -94,18 +105,20 @@ export async function showNotification(notification: LocalNotification): Promise
   });
 }
 
-/** Android would read names as HTML, and hide what looks like a tag. */
+/** Android would interpret the text as HTML and hide whatever looks like a tag. */
 const plain = (text: string): string =>
   Platform.OS === 'android' ? text.replaceAll('&', '&amp;').replaceAll('<', '&lt;') : text;
 
 export const dismissNotification = (id: string): Promise<void> =>
   notifications.cancelNotification(id);
 
-/** The number on the app's icon. Most Android phones count the notifications themselves. */
+/** Sets the number on the app's icon. Most Android phones count the notifications themselves. */
 export const setNotificationBadge = (count: number): Promise<void> =>
   notifications.setBadgeCount(count);
 
-/** Also hears what is pressed while the app has no screen. To be called once, right at the start. */
+/**
+ * The listener is also called while the app has no screen. Has to be set once, right at the start.
+ */
 export function onNotificationPress(listener: (press: NotificationPress) => Promise<void>): void {
   const hear = async ({ type, detail }: Event): Promise<void> => {
     const isPress = type === EventType.PRESS || type === EventType.ACTION_PRESS;
@@ -117,7 +130,7 @@ export function onNotificationPress(listener: (press: NotificationPress) => Prom
   notifications.onForegroundEvent((event) => void hear(event));
 }
 
-/** The press that has opened the app, once. */
+/** The press that has started the app. Only the first call gets it. */
 export async function takeLaunchPress(): Promise<NotificationPress | null> {
   const launch = await notifications.getInitialNotification();
   return launch && toPress(launch.notification, launch.pressAction);
@@ -131,7 +144,7 @@ const toPress = (
 const categoryOf = (buttons: readonly NotificationButton[]): string =>
   buttons.map(({ action }) => action).join(' ');
 
-/** An iPhone knows buttons only by a category, which has to be there before. */
+/** An iPhone shows buttons only from a category that was registered before. */
 async function offerButtons(buttons: readonly NotificationButton[]): Promise<void> {
   if (Platform.OS !== 'ios') return;
   const id = categoryOf(buttons);

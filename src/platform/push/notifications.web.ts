@@ -3,26 +3,32 @@ import { nowMonotonic } from '@/lib/monotonic-clock';
 import { createQueue } from '@/lib/queue';
 import type * as Phones from './notifications';
 
-/** Browsers of phones let only a worker show them. */
+/** Phones' browsers show notifications only from a service worker. */
 const WORKER = '/notifications.js';
 
-/** Many can come at once, as after a sleep: of those under one name the first is heard. */
+/**
+ * Many notifications can arrive at once, for example after the computer has slept. Within this
+ * time, only the first of those with the same id makes a sound.
+ */
 const QUIET_MS = 10_000;
 
 const shown = new Map<string, Notification>();
 const heardAt = new Map<string, number>();
 
-/** Chromium forgets a notification that is being shown while somebody asks for all of them. */
+/**
+ * Calls to the worker run one after another: Chromium loses a notification that is shown while all
+ * of them are being listed.
+ */
 const withWorker = createQueue();
 
-// The worker's outlast their page, which phones close often. Then nobody else takes them away.
+// The worker's notifications stay after their page is closed. Nothing else would remove them.
 withWorker(() => closeByWorker()).catch(logFailure('[push] 撤回通知失败:'));
 
-/** Shows them while the page is open, and without buttons. */
+/** Works only while the page is open. The notification has no buttons. */
 export const showNotification: typeof Phones.showNotification = async (notification) => {
   const { id, title, body, channel, callButtons, hasToRing } = notification;
   if (!('Notification' in window) || Notification.permission !== 'granted') return;
-  // The page can't ring before somebody has touched it.
+  // The page can't play a ringtone before the user has clicked somewhere.
   const isHeard = channel.sound || (hasToRing && navigator.userActivation?.hasBeenActive === false);
   const renotify = nowMonotonic() - (heardAt.get(id) ?? Number.NEGATIVE_INFINITY) > QUIET_MS;
   if (renotify) heardAt.set(id, nowMonotonic());
@@ -38,7 +44,8 @@ export const showNotification: typeof Phones.showNotification = async (notificat
     own.close();
   };
   own.onclose = () => {
-    // One with the same name closes its forerunner.
+    // A new notification with the same id closes the older one, whose event must not remove the new
+    // one.
     if (shown.get(id) === own) shown.delete(id);
   };
 };
@@ -69,13 +76,13 @@ async function closeByWorker(which?: GetNotificationOptions): Promise<void> {
   for (const other of (await worker?.getNotifications(which)) ?? []) other.close();
 }
 
-/** Only an installed page has an icon of its own. */
+/** Only an installed page has an icon that can show a number. */
 export const setNotificationBadge: typeof Phones.setNotificationBadge = async (count) => {
   if (!('setAppBadge' in navigator)) return;
   await (count > 0 ? navigator.setAppBadge(count) : navigator.clearAppBadge());
 };
 
-/** There are no buttons, and all else that a press does is done here. */
+/** Notifications have no buttons here. `showNotification` handles their other clicks. */
 export const onNotificationPress: typeof Phones.onNotificationPress = () => {};
 
 export const takeLaunchPress: typeof Phones.takeLaunchPress = async () => null;

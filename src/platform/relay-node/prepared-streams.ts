@@ -6,12 +6,15 @@ interface Prepared {
   expiry: ReturnType<typeof setTimeout>;
 }
 
-/** Streams that are opened before their request is ready: one a relay, for one request. */
+/**
+ * Streams that are opened before their request is ready. Each relay has at most one, and it serves
+ * one request.
+ */
 export function createPreparedStreams() {
   const waiting = new Map<string, Prepared>();
 
   return {
-    /** What nobody takes within the time is given up, since relays don't wait for ever. */
+    /** If no request takes the stream in time, it is closed, because relays don't wait for ever. */
     async prepare(
       relay: string,
       ms: number,
@@ -23,14 +26,17 @@ export function createPreparedStreams() {
       const expiry = setTimeout(() => {
         waiting.delete(relay);
         end.abort();
-        // That it didn't open is told below.
+        // If the stream couldn't be opened, `await opening` below reports it.
         opening.then((stream) => stream.abort(new Error('not needed'))).catch(() => {});
       }, ms);
       waiting.set(relay, { opening, giveUp: () => end.abort(), expiry });
       await opening;
     },
 
-    /** Nothing when there is none, or it is of no use any more. The signal ends the wait for it. */
+    /**
+     * `undefined` if there is no usable stream. The signal ends the wait for one that is being
+     * opened.
+     */
     async take(relay: string, signal: AbortSignal): Promise<Stream | undefined> {
       const prepared = waiting.get(relay);
       if (!prepared) return undefined;

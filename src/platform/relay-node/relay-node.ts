@@ -26,36 +26,42 @@ import {
 } from './relay-wire';
 
 /**
- * The relay node as the app sees it.
+ * The app's interface to the relay node.
  *
- * Every operation answers with a JSON text and never rejects: `{"error": reason}` is a failure,
- * anything else a success, with what there is to tell in `result`. Relays are named by the peer id
- * at the end of their address, and must have been connected once.
+ * Each operation resolves to a JSON text and never rejects. `{"error": reason}` is a failure.
+ * Everything else is a success, with an optional `result`. A relay is named by the peer id at
+ * the end of its address, and must have been connected before.
  */
 export interface WakuNativeModule {
   /** Events are `{"type": "message" | "filter_health", "event": …}`, see `RelayEvents`. */
   addListener(name: 'onWakuMessage', listener: Listener): { remove(): void };
-  /** Creates the node from a `NodeConfig`; a node created earlier is stopped. */
+  /** Creates the node from a `NodeConfig`, and stops an earlier node. */
   newNode(configJson: string): Promise<string>;
   start(): Promise<string>;
   stop(): Promise<string>;
   peerId(): Promise<string>;
   connect(address: string, timeoutMs: number): Promise<string>;
-  /** Opens the stream for a publishing that follows within the time, which saves it a round trip. */
+  /**
+   * Opens the stream for a message that is published within the time limit. This saves a round
+   * trip.
+   */
   lightpushPrepare(relayPeerId: string, timeoutMs: number): Promise<string>;
-  /** Publishes `{payload, contentTopic, ephemeral}`, the payload in base64. */
+  /** Publishes `{payload, contentTopic, ephemeral}`. The payload is in base64. */
   lightpushPublish(
     messageJson: string,
     pubsubTopic: string,
     relayPeerId: string,
     timeoutMs: number,
   ): Promise<string>;
-  /** Subscribes to `{pubsubTopic, contentTopics}`; `result.subscriptions` lists what was granted. */
+  /**
+   * Subscribes to `{pubsubTopic, contentTopics}`. `result.subscriptions` lists those that the relay
+   * has accepted.
+   */
   filterSubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string>;
   filterUnsubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string>;
   /**
-   * Ends the connections if the relay doesn't answer in time that it holds the subscriptions. Those over a
-   * network that the phone has left are dead, but seem open for half a minute more.
+   * Closes the connections if the relay doesn't confirm the subscriptions in time. After the phone
+   * has changed its network, the old connections are dead, but look open for another half minute.
    */
   checkNow(timeoutMs: number): Promise<string>;
 }
@@ -65,13 +71,15 @@ export interface NodeConfig {
   shards: number[];
   /** Seconds between two checks of the connections and subscriptions. */
   keepAliveInterval: number;
-  /** A secp256k1 private key in hex, which fixes the peer id; without it the peer id is random. */
+  /**
+   * A secp256k1 private key in hex, which determines the peer id. Without it the peer id is random.
+   */
   nodeKey?: string;
 }
 
 export interface RelayEvents {
   message: { pubsubTopic: string; wakuMessage: { contentTopic: string; payload: string } };
-  /** Sent at each check, and at once when the connection that carries the subscriptions is lost. */
+  /** Sent after each check, and at once if the connection with the subscriptions is lost. */
   filter_health: { healthy: boolean; error: string };
 }
 
@@ -79,18 +87,23 @@ type Listener = (event: { json: string }) => void;
 type Draft = { payload: string; contentTopic: string; ephemeral: boolean };
 type Filter = { pubsubTopic: string; contentTopics: string[] };
 
-/** Each message may take a stream of its own; the library's limits are too low for a burst. */
+/**
+ * Each message may use a stream of its own. The library's default limits are too low for many
+ * messages at once.
+ */
 const MANY_STREAMS = 1024;
 
-/** Before the first check after a lost connection; twice as long before each further one. */
+/**
+ * The wait before the first check after a lost connection. It doubles before each further check.
+ */
 const FIRST_CHECK_MS = 500;
 
 const LIGHT_PUSH = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
 
-/** Each request has its own stream too, so its id need not tell it apart. */
+/** Each request has its own stream, so all of them can have the same id. */
 const requestId = '1';
 
-/** A socket that does not open fails with a bare event, which says no more than that. */
+/** A socket that can't connect fails with an event that has no message. */
 function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : 'connection failed';
 }
@@ -103,7 +116,7 @@ async function answer(operation: () => Promise<unknown>): Promise<string> {
   }
 }
 
-/** Runs a task that must end in time, and says so when it did not. */
+/** Runs a task with a time limit, and rejects with a clear message if the task exceeds it. */
 async function within<T>(ms: number, task: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const signal = AbortSignal.timeout(ms);
   try {
@@ -117,7 +130,10 @@ function granted({ statusCode, statusDesc }: { statusCode: number; statusDesc: s
   if (statusCode !== 200) throw new Error(`relay refused (${statusCode}): ${statusDesc}`);
 }
 
-/** A client of the relay network: publishes by light push, receives by filter subscriptions. */
+/**
+ * A client of the relay network. It publishes by the light push protocol and receives by the filter
+ * protocol.
+ */
 export class RelayNode implements WakuNativeModule {
   #node: Libp2p | undefined;
   #nextCheck: ReturnType<typeof setTimeout> | undefined;
@@ -128,7 +144,7 @@ export class RelayNode implements WakuNativeModule {
   #lastTimestamp = 0n;
   #prepared = createPreparedStreams();
 
-  /** The relay last asked for subscriptions, and the topics that the app wants from it. */
+  /** The relay that holds the subscriptions, and the topics that the app has subscribed to. */
   #filter = { relay: '', topics: new Set<string>() };
 
   addListener(_name: 'onWakuMessage', listener: Listener): { remove(): void } {
@@ -150,12 +166,12 @@ export class RelayNode implements WakuNativeModule {
         connectionEncrypters: [noise()],
         streamMuxers: [yamux(), mplex({ disconnectThreshold: MANY_STREAMS })],
         connectionGater: { denyDialMultiaddr: () => false },
-        // The callers' time-outs hold, not the library's own.
+        // The library's own limit is set so high that the callers' time limits apply.
         connectionManager: { addressDialTimeout: 60_000 },
         connectionMonitor: { pingInterval: this.#checkEveryMs },
         services: { identify: identify() },
       });
-      // Relays ask their clients for the cluster, and drop those of another one.
+      // Relays ask their clients for their cluster, and disconnect those of another one.
       await node.handle(PROTOCOLS.metadata, async (stream) => {
         await lpStream(stream).write(Metadata.encode({ clusterId: clusterID, shards }));
         await stream.close();
@@ -266,7 +282,10 @@ export class RelayNode implements WakuNativeModule {
     return this.#node;
   }
 
-  /** Creating, starting and stopping take turns, so a stop also ends a start still under way. */
+  /**
+   * Creating, starting and stopping run one after another, so a stop also ends a start that isn't
+   * finished.
+   */
   #inTurn(step: () => Promise<unknown>): Promise<string> {
     const done = this.#lifecycle.then(() => answer(step));
     this.#lifecycle = done;
@@ -282,13 +301,14 @@ export class RelayNode implements WakuNativeModule {
     await node?.stop();
   }
 
-  /** Dials again if the connection was lost. */
+  /** Opens a stream, and connects again if the connection was lost. */
   async #open(relayPeerId: string, protocols: string[], signal: AbortSignal): Promise<Stream> {
     const address = this.#addresses.get(relayPeerId);
     if (address === undefined) throw new Error(`relay "${relayPeerId}" was never connected`);
     const options = { signal, maxOutboundStreams: MANY_STREAMS };
     const node = this.#current;
-    // Dialling finds an open connection too, but first works out the relay's key from its address.
+    // `dialProtocol` would find an open connection, too, but first computes the relay's key from
+    // its address, which is slow.
     const connection = node
       .getConnections()
       .find(({ status, remotePeer }) => status === 'open' && `${remotePeer}` === relayPeerId);
@@ -296,13 +316,14 @@ export class RelayNode implements WakuNativeModule {
       if (connection) return await connection.newStream(protocols, options);
     } catch (error) {
       if (!(error instanceof ConnectionClosedError)) throw error;
-      // A relay can end all streams and leave the socket open, which dialling would find again.
+      // A relay can close all streams and leave the socket open. Without this, the next attempt
+      // would use that socket again.
       connection?.abort(error);
     }
     return node.dialProtocol(address, protocols, options);
   }
 
-  /** Talks with a relay on a stream of its own. */
+  /** Sends a request on a stream of its own and returns the relay's answer. */
   async #ask(
     open: (signal: AbortSignal) => Promise<Stream>,
     timeoutMs: number,
@@ -321,7 +342,7 @@ export class RelayNode implements WakuNativeModule {
         stream.abort(error as Error);
         throw error;
       }
-      // The request was granted, however the stream ends.
+      // The relay has already answered, so a failure to close the stream doesn't matter.
       stream.close().catch((error) => stream.abort(error));
     });
   }
@@ -350,7 +371,10 @@ export class RelayNode implements WakuNativeModule {
     await stream.close();
   }
 
-  /** A relay that has just gone is asked often: it may be back at once. */
+  /**
+   * Schedules the next check. After a lost connection the checks come quickly at first, as the
+   * relay may be back at once.
+   */
   #checkIn(ms: number): void {
     const node = this.#node;
     clearTimeout(this.#nextCheck);
@@ -384,8 +408,8 @@ export class RelayNode implements WakuNativeModule {
   }
 
   /**
-   * The time in nanoseconds, later at each call: relays drop what they have seen, and only the
-   * timestamp tells two messages with the same payload apart.
+   * The current time in nanoseconds, always later than in the call before. Relays drop duplicates,
+   * and two messages with the same payload differ only in their timestamp.
    */
   #timestamp(): bigint {
     const now = BigInt(Date.now()) * 1_000_000n;

@@ -2,14 +2,17 @@ import { webSockets } from '@libp2p/websockets';
 import type { Multiaddr } from '@multiformats/multiaddr';
 import { multiaddrToUri } from '@multiformats/multiaddr-to-uri';
 
-/** The part of the library's transport that opens a socket. Its types leave it out. */
+/**
+ * The method of the library's transport that opens a socket. It is missing from the library's
+ * types.
+ */
 interface SocketOpener {
   _connect(address: Multiaddr, options: { signal?: AbortSignal }): Promise<WebSocket>;
 }
 
 /**
- * The library's transport, which would leave a socket open that is given up while it connects. Browsers
- * connect to an address only once at a time, so all further attempts would wait for minutes behind it.
+ * The library's transport, changed to close a socket that is given up while it connects. Browsers
+ * connect to an address only once at a time, so later attempts would wait for minutes.
  */
 export const relaySockets: ReturnType<typeof webSockets> = (components) => {
   const opener: SocketOpener = {

@@ -10,7 +10,7 @@ import {
   Reply,
 } from './relay-wire';
 
-// The hex is laid out by hand from the protocols' schemas.
+// The hex was written by hand according to the protocols' schemas.
 const MESSAGE = '0a02010212022f6250aab4aed8c7bfce972ff80101';
 const pubsubTopic = '/a';
 const message = {

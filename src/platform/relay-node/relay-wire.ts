@@ -1,8 +1,8 @@
 /**
- * Wire form of the relay protocols: protobuf records, written by hand.
+ * The wire format of the relay protocols: protobuf records, written by hand.
  *
- * A record is declared once, as a table of its fields, and the table gives its type, `encode` and
- * `decode`. As proto3 has it, an absent field reads as the zero value of its type, and unknown
+ * Each record is declared once, as a table of its fields. Its type, `encode` and `decode` follow
+ * from the table. As in proto3, a missing field has the zero value of its type, and unknown
  * fields are skipped.
  */
 import { concat } from 'uint8arrays/concat';
@@ -15,14 +15,14 @@ export const PROTOCOLS = {
   metadata: '/vac/waku/metadata/1.0.0',
 } as const;
 
-/** A field's value as it travels: a number, or a run of bytes. */
+/** The encoded value of a field: a number or bytes. */
 type Wire = bigint | Uint8Array;
 
 /** How values of one type are written and read. */
 interface Type<T> {
   readonly zero: T;
   write(value: T): Wire[];
-  /** `before` is the value read so far: a list grows by each occurrence of its field. */
+  /** `before` is the field's value so far. A list grows each time its field occurs. */
   read(wire: Wire, before: T): T;
 }
 
@@ -40,7 +40,6 @@ function writeVarint(value: bigint): Uint8Array {
   return Uint8Array.from(out);
 }
 
-/** Walks through a record, field by field. */
 function* readFields(data: Uint8Array): Generator<[number: number, value: Wire]> {
   let at = 0;
   const take = (length: number): Uint8Array => {
@@ -153,7 +152,7 @@ export type ValueOf<R> = R extends RecordType<infer T> ? T : never;
 export const Message = record({
   payload: [1, bytes],
   contentTopic: [2, string],
-  /** Nanoseconds since 1970. */
+  /** In nanoseconds since 1970. */
   timestamp: [10, sint64],
   ephemeral: [31, bool],
 });
@@ -165,14 +164,14 @@ export const PushRequest = record({
   message: [21, Message],
 });
 
-/** The answer to a push or a filter request; `statusCode` is 200 when it was granted. */
+/** The answer to a push or filter request. A `statusCode` of 200 means success. */
 export const Reply = record({
   requestId: [1, string],
   statusCode: [10, uint32],
   statusDesc: [11, string],
 });
 
-/** Light push 2 wraps request and answer in one record. */
+/** Version 2 of light push has one record for both request and answer. */
 export const LegacyPush = record({
   requestId: [1, string],
   request: [2, record({ pubsubTopic: [1, string], message: [2, Message] })],
@@ -193,7 +192,7 @@ export const FilterPush = record({
   pubsubTopic: [2, string],
 });
 
-/** What a node says of itself; question and answer have the same form. */
+/** What a node tells about itself. Request and answer have the same format. */
 export const Metadata = record({
   clusterId: [1, uint32],
   shards: [2, list(uint32)],

@@ -4,12 +4,17 @@ const MAX_PAGES = 10;
 
 let person: string | null = null;
 
-/** Who signs in from now on, on the pages of the local network. `null` closes them again. */
+/**
+ * Sets who signs in from now on, on the sign-in pages of the local network. `null` simulates a user
+ * who closes the page.
+ */
 export function signInAs(address: string | null): void {
   person = address;
 }
 
-/** Types the address, continues, and goes where the pages lead. */
+/**
+ * Enters the user's address on the sign-in page and follows the redirects to the return address.
+ */
 export const openAuthBrowser: typeof Phones.openAuthBrowser = async (url, returnUrl) => {
   if (person === null) return { type: 'dismiss' };
 

@@ -7,7 +7,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A window of the app's own origin that shows nothing, in place of the sign-in page. */
+/** An empty window of the app's own origin replaces the sign-in page. */
 function openWindow(): Window {
   const frame = document.createElement('iframe');
   document.body.append(frame);
@@ -20,7 +20,7 @@ test('the second window hands over the answer and closes', async () => {
   openWindow();
   expect(completePendingSignIn()).toBe(false);
   const answer = openAuthBrowser('https://sign-in.example', RETURN_URL);
-  // This page isn't the return address.
+  // The test page's address isn't the return address.
   expect(completePendingSignIn()).toBe(false);
 
   const returned = `${RETURN_URL}#state=1`;
@@ -40,7 +40,7 @@ test('a window that is closed ends the sign-in', async () => {
   const page = openWindow();
   const answer = openAuthBrowser('https://sign-in.example', RETURN_URL);
   page.frameElement?.remove();
-  // Whoever closes a window is back in this one.
+  // After a user has closed the sign-in window, this one has the focus.
   vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   expect(await answer).toEqual({ type: 'dismiss' });
 });

@@ -2,13 +2,15 @@ import { openAuthSessionAsync } from 'expo-web-browser';
 
 export interface AuthBrowserAnswer {
   type: 'success' | 'cancel' | 'dismiss';
-  /** With "success": the return address with what was added to it. */
+  /**
+   * Present on "success": the return address with the parameters that the sign-in page has added.
+   */
   url?: string;
 }
 
 /**
- * Opens a page above the app, until it goes to an address that begins with `returnUrl`. Browsers
- * allow that only soon after a tap.
+ * Opens a page above the app until it is redirected to an address that begins with `returnUrl`.
+ * Browsers allow this only shortly after a click.
  */
 export async function openAuthBrowser(url: string, returnUrl: string): Promise<AuthBrowserAnswer> {
   const answer = await openAuthSessionAsync(url, returnUrl);
@@ -17,7 +19,8 @@ export async function openAuthBrowser(url: string, returnUrl: string): Promise<A
 }
 
 /**
- * Whether this window was only opened to sign in, and has now handed the answer to the app in the
- * other one. Then the app must not start here. Never on phones, where the system does it.
+ * Whether this window was opened only to sign in, and has now sent the result to the app's main
+ * window. Then the app must not start here. Always `false` on phones, where the system returns the
+ * result.
  */
 export const completePendingSignIn = (): boolean => false;

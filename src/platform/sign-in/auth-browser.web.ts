@@ -1,9 +1,9 @@
 import { CodedError } from '@/lib/errors';
 import type * as Phones from './auth-browser';
 
-/** Holds the return address of the sign-in that is under way. */
+/** The storage key of the return address while a sign-in is in progress. */
 const PENDING = 'sign-in.return-url';
-/** Sign-in pages may cut the tie between the two windows, but not this one. */
+/** Sign-in pages can disable `window.opener`, but not this channel. */
 const CHANNEL = 'sign-in';
 
 const LOOK_MS = 500;
@@ -21,8 +21,9 @@ export const openAuthBrowser: typeof Phones.openAuthBrowser = (url, returnUrl) =
       if (String(data).startsWith(returnUrl)) end({ type: 'success', url: data });
     };
 
-    // A page that cut the tie looks closed too, but then the focus isn't here. An answer may still
-    // be on its way when the window closes, so one look isn't enough.
+    // If the sign-in page disables the link between the windows, it seems to be closed, but this
+    // window doesn't have the focus. The result may still arrive after the window has closed, so
+    // the check has to succeed twice.
     let looksClosed = 0;
     const timer = setInterval(() => {
       looksClosed = page.closed && document.hasFocus() ? looksClosed + 1 : 0;
@@ -46,7 +47,7 @@ export const completePendingSignIn: typeof Phones.completePendingSignIn = () => 
   channel.postMessage(location.href);
   channel.close();
   window.close();
-  // Only where the browser keeps the window open.
+  // If the browser doesn't let the window close itself, it shows the app.
   setTimeout(() => location.replace('/'), 2 * LOOK_MS);
   return true;
 };
@@ -55,7 +56,7 @@ function pendingReturnUrl(): string | null {
   try {
     return localStorage.getItem(PENDING);
   } catch {
-    // This site may keep nothing, which the start tells.
+    // The browser allows this site no storage. The app's start reports this to the user.
     return null;
   }
 }

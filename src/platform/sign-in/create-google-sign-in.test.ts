@@ -6,7 +6,10 @@ const clientIds = { android: 'for-android', web: 'for-web' };
 
 const tokenFor = (aud: string) => `e30.${btoa(JSON.stringify({ aud }))}.c2ln`;
 
-/** `answer` sees what the page was asked and says what it adds to the return address. */
+/**
+ * `answer` gets the parameters of the sign-in page, and returns those that are added to the return
+ * address.
+ */
 function setUp(
   kind: 'code' | 'id_token',
   answer: (asked: Record<string, string>) => string | 'cancel',

@@ -13,7 +13,7 @@ const EXCHANGE_MS = 20_000;
 interface GoogleRequest {
   redirectUri: string;
   codeVerifier?: string;
-  /** The client that the id token is made for. */
+  /** The client id that the id token is issued for. */
   audience: string;
 }
 
@@ -37,9 +37,11 @@ interface GoogleSignInPorts {
   readonly authorizeUrl: string;
   readonly tokenUrl: string;
   readonly redirectUri: string;
-  /** Whose redirect address that is. */
+  /** The client to which the redirect address belongs. */
   client: keyof GoogleClientIds;
-  /** Google gives apps a code, which they exchange, and pages the token itself. */
+  /**
+   * Google gives apps a code, which they exchange for a token. Web pages get the token directly.
+   */
   answer: 'code' | 'id_token';
   openAuthBrowser: typeof openAuthBrowser;
 }
@@ -50,7 +52,7 @@ interface Exchange extends GoogleRequest {
 }
 
 export function createGoogleSignIn(ports: GoogleSignInPorts) {
-  /** By itself, Android would wait for ever. */
+  /** Without a time limit, Android would wait for ever. */
   const exchangeCode = (exchange: Exchange): Promise<string | null> =>
     limitTime(askForToken(exchange), EXCHANGE_MS, () => new CodedError('ERR_TIMEOUT'));
 
@@ -75,14 +77,15 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
     return JSON.parse(answer).id_token ?? null;
   }
 
-  /** One sign-in, for programs that have no screen. */
+  /** Prepares a single sign-in. Programs without a screen use it instead of `useRequest`. */
   function start({ clientIds, nonce }: GoogleRequestOptions) {
     const clientId = clientIds[ports.client] ?? '';
     const state = randomText();
     const codeVerifier = ports.answer === 'code' ? randomText() : undefined;
     const request: GoogleRequest = {
       redirectUri: ports.redirectUri,
-      // An identity is made from the token's audience too: it has to be the same on every device.
+      // The identity is derived from the token, including its audience. So the audience has to be
+      // the same on every device.
       audience: clientIds.web || clientId,
       ...(codeVerifier && { codeVerifier }),
     };
@@ -93,7 +96,7 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
         redirect_uri: request.redirectUri,
         response_type: ports.answer,
         scope: 'openid email profile',
-        // Else a browser that knows one account alone never asks for another.
+        // Otherwise a browser with only one Google account never offers to use another.
         prompt: 'select_account',
         state,
         nonce,
@@ -127,7 +130,7 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
     };
   }
 
-  /** For a screen's whole life. `request` is `null` until `prompt` can be called. */
+  /** Prepares the sign-in of a screen. `request` is `null` until `prompt` can be called. */
   function useRequest(options: GoogleRequestOptions): {
     request: GoogleRequest | null;
     prompt(): Promise<GoogleAnswer>;
@@ -144,7 +147,9 @@ const refusal = (code: string, message = code) =>
 
 const queryOf = (values: Record<string, string>): string => String(new URLSearchParams(values));
 
-/** Codes come in the query, tokens in the fragment, which no server gets to see. */
+/**
+ * A code is in the address's query. A token is in the fragment, which is never sent to a server.
+ */
 const paramsOf = (url: string): Record<string, string> =>
   Object.fromEntries(new URLSearchParams(url.replace(/^[^?#]*[?#]/, '').replace('#', '&')));
 

@@ -3,7 +3,7 @@ import { openAuthBrowser } from './auth-browser';
 import { createGoogleSignIn } from './create-google-sign-in';
 import type * as Phones from './google-sign-in';
 
-/** Without a screen `GoogleSignIn.start` does what `useRequest` does. */
+/** Node has no screens, so callers use `GoogleSignIn.start` instead of `useRequest`. */
 export const GoogleSignIn: typeof Phones.GoogleSignIn = createGoogleSignIn({
   get authorizeUrl() {
     return GOOGLE_AUTHORIZE_URL;

@@ -7,7 +7,7 @@ import { createGoogleSignIn } from './create-google-sign-in';
 export type { GoogleAnswer } from './create-google-sign-in';
 
 export const GoogleSignIn = createGoogleSignIn({
-  // Getters, for settings may change while the app runs.
+  // These are getters because the settings can change while the app is running.
   get authorizeUrl() {
     return GOOGLE_AUTHORIZE_URL;
   },

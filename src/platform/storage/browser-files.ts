@@ -3,13 +3,13 @@ import { fileBlob, NEUTRAL_TYPE } from './file-system.web';
 interface FileChoice {
   accept?: string;
   multiple?: boolean;
-  /** Phones then open their camera. */
+  /** Makes phones open their camera instead of the file dialog. */
   camera?: boolean;
 }
 
-/** Opens the browser's file dialog. Nothing is chosen when it is cancelled. */
+/** Opens the browser's file dialog. Resolves to an empty list if the user cancels. */
 export async function chooseFiles({ accept = '', multiple = false, camera }: FileChoice) {
-  // Without a recent click or key the browser opens no dialog, and never says so.
+  // Without a recent click or key press, the browser opens no dialog and reports nothing.
   if (navigator.userActivation?.isActive === false) return [];
 
   const input = document.createElement('input');
@@ -32,10 +32,11 @@ export const fileAt = (uri: string, type?: string): File =>
 
 export function downloadFile(file: File): void {
   const link = document.createElement('a');
-  // Where a browser can't download, as inside of other apps, it goes to the address instead.
+  // Browsers inside other apps often can't download, and open the address instead. The neutral type
+  // keeps the file from running as a page of the app.
   link.href = URL.createObjectURL(file.slice(0, file.size, NEUTRAL_TYPE));
   link.download = file.name;
   link.click();
-  // The browser reads the address only after the click.
+  // The browser reads the file only after the click.
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }

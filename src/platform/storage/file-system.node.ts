@@ -52,7 +52,7 @@ export const fileSystem: Phones.FileSystem = {
     const { buffer, byteOffset, length } = readFileSync(fileURLToPath(uri));
     return new Uint8Array(buffer, byteOffset, length);
   },
-  // Node's own would take several times as long, and there is no page to wait for it.
+  // Node's own asynchronous reading takes several times as long, and no page is blocked here.
   readAsync: async (uri) => fileSystem.read(uri),
   write: (uri, bytes) => writeFileSync(fileURLToPath(uri), bytes),
   writeAsync: async (uri, bytes) => fileSystem.write(uri, bytes),
@@ -86,7 +86,7 @@ export const fileSystem: Phones.FileSystem = {
     }),
 };
 
-/** Large files never lie in memory as a whole. */
+/** Yields a file in pieces, so that large files are never in memory as a whole. */
 async function* piecesOf(file: Phones.FileHandle, report: (done: number, total: number) => void) {
   while (file.offset < file.size) {
     yield file.read(PIECE_BYTES);

@@ -3,7 +3,7 @@ import { addPickedFile, fileBlob, fileSystem } from './file-system.web';
 
 let visits = 0;
 
-/** The module afresh, as after a reload. */
+/** Loads the module again, as after a reload of the page. */
 const reload = async (): Promise<typeof import('./file-system.web')> => {
   const files = await import(
     /* @vite-ignore */ `${new URL('./file-system.web.ts', import.meta.url)}?visit=${++visits}`
@@ -37,7 +37,7 @@ test('a chosen file stays where it lies, and only its copy is kept', async () =>
   const handle = fileSystem.open(picked, 'read');
   handle.offset = 3;
   expect(new TextDecoder().decode(await handle.readAsync(4))).toBe('page');
-  // Nothing that was received or chosen may become a page of the app.
+  // With this type the browser doesn't run a received or chosen file as a page of the app.
   expect(fileBlob(picked).type).toBe('application/octet-stream');
 
   const copy = `${fileSystem.documentFolder}copy`;

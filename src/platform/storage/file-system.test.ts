@@ -99,7 +99,7 @@ test('downloads into a file, or tells why not', async () => {
   const unanswered = files.download('http://127.0.0.1:1/', file).response;
   await expect(unanswered).rejects.toMatchObject({ code: 'ERR_NETWORK' });
 
-  // When the last bytes are more than expected.
+  // This download is cancelled in the moment in which its last bytes arrive.
   const late = files.download(`data:text/plain,${'x'.repeat(3e6)}`, file, {
     onProgress: (done) => done === 3e6 && late.cancel(),
   });

@@ -4,20 +4,20 @@ import { startTransfer, startUpload } from './transfer';
 
 export interface FileInfo {
   isDirectory: boolean;
-  /** Bytes; 0 for a folder. */
+  /** In bytes. 0 for a folder. */
   size: number;
-  /** Milliseconds. */
+  /** In milliseconds. */
   createdAt: number;
   modifiedAt: number;
 }
 
 export interface FileHandle {
   readonly size: number;
-  /** Where the next reading or writing begins. */
+  /** The position at which the next reading or writing begins. */
   offset: number;
-  /** Gives fewer bytes only at the end of the file. */
+  /** Returns fewer bytes only at the end of the file. */
   read(length: number): Uint8Array;
-  /** For large pieces: the page goes on meanwhile. */
+  /** For large pieces. In the browser this doesn't block the page. */
   readAsync(length: number): Promise<Uint8Array>;
   write(bytes: Uint8Array): void;
   writeAsync(bytes: Uint8Array): Promise<void>;
@@ -27,52 +27,52 @@ export interface FileHandle {
 export interface TransferOptions {
   /** `total` is 0 while it is unknown. */
   onProgress?: (done: number, total: number) => void;
-  /** Ends with the app, where it otherwise may go on in the background. */
+  /** Stops the transfer when the app ends. Otherwise it may continue in the background. */
   foreground?: boolean;
 }
 
 export interface Transfer {
   /**
-   * Any status is an answer, after which only a successful download has written its file. `null`
-   * after `cancel`; fails with "ERR_NETWORK" or "ERR_TIMEOUT" when no answer came.
+   * Resolves with any HTTP status. Only a successful download has then written its file. `null`
+   * after `cancel`. Rejects with "ERR_NETWORK" or "ERR_TIMEOUT" if there was no answer.
    */
   response: Promise<{ status: number; body: string } | null>;
-  /** Settles when nothing is written any more. */
+  /** Resolves when nothing is written any more. */
   cancel(): Promise<void>;
 }
 
 /**
- * Files are named by `file:` addresses with encoded segments; those of folders end in "/".
- * Failures carry the system's code: "ENOENT", "ENOSPC" (disk full) and so on.
+ * Files are named by `file:` addresses with encoded segments. Those of folders end in "/". Errors
+ * have the system's code, such as "ENOENT" or "ENOSPC" (disk full).
  */
 export interface FileSystem {
-  /** Kept as long as the app is installed. */
+  /** These files stay as long as the app is installed. */
   readonly documentFolder: string;
-  /** The system may empty it. */
+  /** The system may delete these files. */
   readonly cacheFolder: string;
-  /** Whether the system empties the cache folder by itself when space gets short. */
+  /** Whether the system deletes files of the cache folder when space runs out. */
   readonly emptiesCache: boolean;
   info(uri: string): FileInfo | null;
-  /** Names, without their folder. */
+  /** The names of the files and folders in a folder, without the folder's own address. */
   list(folder: string): string[];
-  /** Makes missing parents too. An existing folder is fine. */
+  /** Also creates missing parent folders. Does nothing if the folder exists. */
   makeFolder(folder: string): void;
-  /** A folder goes with all it holds. A missing target is fine. */
+  /** Removes a file, or a folder with its content. Does nothing if there is none. */
   remove(uri: string): void;
-  /** Replaces a file at the new place. */
+  /** Overwrites an existing file at the new address. */
   move(from: string, to: string): void;
-  /** Also takes the addresses that pickers and the photo library give. */
+  /** Also copies from the addresses that file pickers and the photo library return. */
   copy(from: string, to: string): Promise<void>;
   read(uri: string): Uint8Array;
-  /** For what may be large: the page goes on meanwhile. */
+  /** For large files. In the browser this doesn't block the page. */
   readAsync(uri: string): Promise<Uint8Array>;
   write(uri: string, bytes: Uint8Array): void;
   writeAsync(uri: string, bytes: Uint8Array): Promise<void>;
-  /** "write" makes the file, or empties it. */
+  /** "write" creates the file or empties it. */
   open(uri: string, mode: 'read' | 'write'): FileHandle;
-  /** Bytes, or `null` when the system doesn't tell. */
+  /** In bytes. `null` if the system doesn't tell. */
   freeSpace(): number | null;
-  /** Sends the file as the body. */
+  /** Uploads the file as the body of the request. */
   upload(
     uri: string,
     url: string,
@@ -81,7 +81,7 @@ export interface FileSystem {
   download(url: string, uri: string, options?: TransferOptions): Transfer;
 }
 
-/** With less than this, a failure to write is taken for a full disk. */
+/** If writing fails with less free space than this, the disk counts as full. */
 const FULL_DISK_BYTES = 1_000_000;
 
 export const fileSystem: FileSystem = {
@@ -166,7 +166,7 @@ export const fileSystem: FileSystem = {
         return { status: 200, body: '' };
       } catch (error) {
         fileSystem.remove(uri);
-        // The package takes an answer such as 404 for a failure.
+        // The package throws for answers such as 404, and names the status only in its message.
         const status = /HTTP (\d{3})/.exec(String(error))?.[1];
         if (status) return { status: Number(status), body: '' };
         return failWriting(0, error);
@@ -178,9 +178,12 @@ function asFolder(uri: string): string {
   return uri.endsWith('/') ? uri : `${uri}/`;
 }
 
-/** Before iOS 17 `Paths.info` finds nothing whose name has a space or Chinese letters. */
+/**
+ * Used instead of `Paths.info`, which before iOS 17 finds no file whose name has a space or Chinese
+ * characters.
+ */
 function entryAt(uri: string): File | Directory | null {
-  // An iPhone's photos have addresses of their own, "ph://", which it would refuse.
+  // Photos on an iPhone have "ph://" addresses, for which `File` throws.
   if (!/^(file:|content:|\/)/.test(uri)) return null;
   const file = new File(uri);
   if (file.exists) return file;
@@ -209,7 +212,10 @@ function toHandle(handle: ReturnType<File['open']>): FileHandle {
   };
 }
 
-/** On Android a download that is stopped between two pieces never settles; it writes no more. */
+/**
+ * On Android, a download that is stopped between two pieces never settles, but writes nothing more.
+ * So this rejects after a moment.
+ */
 function whenStopped(signal: AbortSignal): Promise<never> {
   return new Promise((_, reject) => {
     signal.addEventListener('abort', () => setTimeout(() => reject(signal.reason), 500));
@@ -232,7 +238,8 @@ function writing<T>(bytes: number, task: () => T): T {
   }
 }
 
-// The package's messages are in the phone's language, so the cause is looked up.
+// The package's messages are in the phone's language, so the two functions below find the cause
+// themselves.
 
 function failReading(uri: string, error: unknown): never {
   if (uri.startsWith('file:') && !entryAt(uri))

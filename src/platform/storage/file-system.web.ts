@@ -6,28 +6,33 @@ import type * as Phones from './file-system';
 import { readBlob } from './read-blob';
 import { startTransfer, startUpload } from './transfer';
 
-/** The browser keeps the bytes of a `Blob` elsewhere until somebody reads them. */
+/**
+ * A file or folder. The browser keeps a `Blob`'s bytes outside of the page's memory until they are
+ * read.
+ */
 interface Entry {
-  /** `null`: a folder. */
+  /** `null` for a folder. */
   content: Blob | null;
   createdAt: number;
   modifiedAt: number;
 }
 
-/** Files that the user chose. They stay where they lie on the disk, and nothing here is stored. */
+/** The folder of files that the user has chosen. They stay on the user's disk and aren't copied. */
 const PICKED = '/picked';
 
 const ROOTS = ['/documents', '/cache', PICKED];
 
-/** The thread is held for no longer piece when large files are read and written. */
+/**
+ * Large files are read and written in pieces of this size, so that the page isn't blocked for long.
+ */
 const PIECE_BYTES = 1024 * 1024;
 
-/** So that the browser never takes what strangers sent for a page or a script of the app. */
+/** Keeps the browser from running a received file as a page or script of the app. */
 export const NEUTRAL_TYPE = 'application/octet-stream';
 
 /**
- * All entries by their path. The file system answers at once, the browser's storage doesn't: so
- * everything happens here first, and is stored behind.
+ * All files and folders by path. Callers expect immediate results, but the browser's storage is
+ * asynchronous. So each change happens here first and is stored afterwards.
  */
 const tree = new Map<string, Entry>();
 for (const root of ROOTS) tree.set(root, { content: null, createdAt: 0, modifiedAt: 0 });
@@ -36,7 +41,10 @@ const store = createStore('file-system', 'entries');
 const inOrder = createQueue();
 let freeBytes: number | null = null;
 
-/** To be awaited before the app starts. Never fails: the app is of use without its files too. */
+/**
+ * Has to finish before the app starts. Never rejects, because the app is also useful without its
+ * files.
+ */
 export async function loadFiles(): Promise<void> {
   try {
     for (const [path, entry] of await entries<string, Entry>(store)) tree.set(path, entry);
@@ -46,13 +54,15 @@ export async function loadFiles(): Promise<void> {
   }
 }
 
-/** For what the browser itself draws or plays. */
+/** The file's content, for pictures, sounds and videos that the browser itself shows or plays. */
 export function fileBlob(uri: string): Blob {
   const content = contentOf(uri);
   return content.slice(0, content.size, NEUTRAL_TYPE);
 }
 
-/** Gives a chosen file its address. It is read piece by piece, and never copied before it is sent. */
+/**
+ * Gives a chosen file an address. The file is read in pieces, and isn't copied before it is sent.
+ */
 export function addPickedFile(file: File): string {
   const folder = `${PICKED}/${crypto.randomUUID()}`;
   const [createdAt, modifiedAt] = [file.lastModified, file.lastModified];
@@ -114,7 +124,8 @@ export const fileSystem: Phones.FileSystem = {
   async copy(from, to) {
     const own = from.startsWith('file:');
     const copy = put(to, own ? contentOf(from) : await (await fetch(from)).blob());
-    // A chosen file may have vanished, or not fit: whoever copies has to hear of it.
+    // A chosen file may have been deleted, or be too large to store. The caller has to get this
+    // error.
     await keep([pathOf(to)]).catch((error) => {
       const known = asSystemError(from, error);
       if (known === error) return logStoring(error);
@@ -139,7 +150,7 @@ export const fileSystem: Phones.FileSystem = {
     startUpload(onProgress, async (signal, report) => {
       const { status, response } = await request({
         ...{ method, url, headers, signal, onProgress: report },
-        // A slice has no type, so that the request gets no header beyond those asked for.
+        // A slice has no type, so the browser adds no `Content-Type` header.
         body: contentOf(uri).slice(),
       });
       return { status, body: await response.text() };
@@ -153,23 +164,26 @@ export const fileSystem: Phones.FileSystem = {
     }),
 };
 
-/** Also for a path like "/documents/../x" and other ways to write the same. */
+/**
+ * Also normalises addresses with "..", or with other characters encoded, so that each file has one
+ * path.
+ */
 const pathOf = (uri: string) => decodeURIComponent(new URL(uri).pathname).replace(/\/+$/, '');
 const parentOf = (path: string) => path.slice(0, path.lastIndexOf('/'));
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
-/** The entry itself and all it holds. */
+/** The paths of an entry and everything in it. */
 const within = (path: string) =>
   [...tree.keys()].filter((key) => key === path || key.startsWith(`${path}/`));
 
 const missing = (uri: string) => new CodedError('ENOENT', `There is no ${uri}`);
 const diskFull = () => new CodedError('ENOSPC', 'No space left on device');
 
-/** The browser's names for what phones tell by codes. */
+/** Gives the browser's errors the codes that phones use. */
 function asSystemError(uri: string, error: unknown): unknown {
   const { name } = Object(error);
   if (name === 'QuotaExceededError') return diskFull();
-  // The user has changed or removed the chosen file since.
+  // The user has changed or deleted the chosen file since choosing it.
   return name === 'NotReadableError' || name === 'NotFoundError' ? missing(uri) : error;
 }
 
@@ -210,7 +224,7 @@ function replace(uri: string, content: Blob): void {
   keepBehind([pathOf(uri)]);
 }
 
-/** Only in the tree: the caller stores it. */
+/** Changes only the tree. The caller has to store the entry. */
 function put(uri: string, content: Blob): Entry {
   const path = pathOf(uri);
   requireFolder(parentOf(path), uri);
@@ -223,7 +237,7 @@ function put(uri: string, content: Blob): Entry {
   return entry;
 }
 
-/** Stores what the tree now holds at these paths, in one step. */
+/** Stores the tree's current entries at these paths in one transaction. */
 function keep(paths: string[]): Promise<void> {
   const kept = paths.filter((path) => !path.startsWith(PICKED));
   return inOrder(async () => {
@@ -246,10 +260,10 @@ function keep(paths: string[]): Promise<void> {
 
 const keepBehind = (paths: string[]): void => void keep(paths).catch(logStoring);
 
-/** The file is there until the page is closed. */
+/** If storing fails, the file still exists until the page is closed. */
 const logStoring = logFailure('[files] 写入浏览器存储失败:');
 
-/** What was just written lies in memory; the stored file can take its place. */
+/** Replaces a written file's content in memory by the stored one, which frees the memory. */
 async function letGoOfBytes(path: string, entry: Entry): Promise<void> {
   const kept = entry.content && (await get<Entry>(path, store));
   if (kept && tree.get(path) === entry) tree.set(path, kept);
@@ -311,7 +325,7 @@ interface Request {
   onProgress?: (done: number, total: number) => void;
 }
 
-/** Unlike `fetch`, it tells how far an upload is. */
+/** Used instead of `fetch`, which doesn't report the progress of an upload. */
 function request({ method, url, signal, headers = {}, body, onProgress }: Request) {
   return new Promise<{ status: number; response: Blob }>((resolve, reject) => {
     const exchange = new XMLHttpRequest();
@@ -322,7 +336,7 @@ function request({ method, url, signal, headers = {}, body, onProgress }: Reques
       onProgress?.(loaded, total);
     exchange.onload = () => resolve(exchange);
     exchange.onerror = () => reject(new CodedError('ERR_NETWORK', 'No answer from the server'));
-    // No event tells of an end during the last `progress`.
+    // If the last `progress` handler aborts the request, no `abort` event follows.
     signal.addEventListener('abort', () => {
       reject(signal.reason);
       exchange.abort();

@@ -4,7 +4,7 @@ const FIRST_LEAD = 0x81;
 const FIRST_TRAIL = 0x40;
 const TRAILS = 0xff - FIRST_TRAIL;
 
-/** The writing of older Chinese programs. Phones know only UTF-8. */
+/** Decodes text in the encoding of older Chinese programs. Phones can decode only UTF-8. */
 export function decodeGbk(bytes: Uint8Array): string {
   let text = '';
   for (let at = 0; at < bytes.length; at++) {

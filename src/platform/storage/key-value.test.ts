@@ -9,7 +9,7 @@ test('keeps texts of any kind by keys of any kind', async () => {
   expect(await keyValue.getItem('ui.lang.v1')).toBe('"fr"');
   expect(await keyValue.getItem('a/b:c %2F')).toBe('今天 🙂\n');
   expect(await keyValue.getItem('empty')).toBe('');
-  // In the browser, other tests may have left theirs.
+  // In the browser, other tests may have left their own keys.
   expect(await keyValue.keys()).toEqual(expect.arrayContaining(Object.keys(texts)));
 });
 

@@ -1,7 +1,7 @@
 import { openDatabaseSync } from 'expo-sqlite';
 import Storage from 'expo-sqlite/kv-store';
 
-/** Texts by key, not encrypted. What is kept as JSON goes through `state/persist`. */
+/** Stores unencrypted texts by key. Use `state/persist` for JSON values. */
 export interface KeyValueStore {
   getItem(key: string): Promise<string | null>;
   setItem(key: string, text: string): Promise<void>;
@@ -10,9 +10,10 @@ export interface KeyValueStore {
   keys(): Promise<string[]>;
 }
 
-// The package leaves its file in a mode that waits for the disk several times a write. It is changed on
-// a connection of its own: Android shuts a shared one for the package too, as soon as this one is
-// forgotten. The package's comes first, as closing the only one would write the whole file anew.
+// By default the package's database waits for the disk several times at each write. This switches
+// it to a faster mode that stays in the file. The connection must not be shared: as soon as it is
+// released, Android closes it for the package, too. The package's own connection is opened first,
+// because closing the only connection would rewrite the whole file.
 Storage.getItemSync('');
 const connection = openDatabaseSync('ExpoSQLiteStorage', { useNewConnection: true });
 connection.execSync('PRAGMA journal_mode=WAL');
@@ -24,7 +25,8 @@ export const keyValue: KeyValueStore = {
   getItem: (key) => Storage.getItem(key),
   setItem: (key, text) => Storage.setItem(key, text),
   removeItem,
-  // Not `multiRemove`: its second connection fails while the first one writes.
+  // `multiRemove` isn't used: it opens a second connection, which fails while the first one is
+  // writing.
   removeItems: async (keys) => void (await Promise.all(keys.map(removeItem))),
   keys: () => Storage.getAllKeys(),
 };

@@ -5,7 +5,9 @@ import { primitives } from '@/platform/primitives';
 import { fileSystem } from './file-system';
 import type { LogBundle, LogBundleRequest } from './native-log';
 
-/** The log's own reports come with every start and every upload. */
+/**
+ * The log writes these entries itself at every start and upload. Alone they aren't worth sending.
+ */
 const HOUSEKEEPING = new Set(['proc.start', 'log.io', 'errlog.upload']);
 
 interface Line {
@@ -15,17 +17,17 @@ interface Line {
 }
 
 interface LogFiles {
-  /** Oldest first. */
+  /** The log files, oldest first. */
   uris: readonly string[];
-  /** Older ones have been removed. */
+  /** Whether older log files have been removed. */
   isFull: boolean;
-  /** For the bundle alone. */
+  /** A folder that contains nothing but the bundle. */
   folder: string;
 }
 
 /**
- * Packs what the log has had since the last time. The bundle has one JSON object a line, of which the
- * first says who sends it and why.
+ * Packs the log lines since the last upload. The bundle has one JSON object per line. The first one
+ * tells who sends it and why.
  */
 export async function packLog(
   { uris, isFull, folder }: LogFiles,
@@ -73,7 +75,7 @@ export async function packLog(
 }
 
 function keep(content: Uint8Array, folder: string): string {
-  // With what was left behind when the app ended in the middle of an upload.
+  // Also removes what is left of an earlier upload during which the app ended.
   fileSystem.remove(folder);
   fileSystem.makeFolder(folder);
   const path = `${folder}log-${Date.now()}.gz`;
@@ -81,7 +83,7 @@ function keep(content: Uint8Array, folder: string): string {
   return path;
 }
 
-/** Null for what isn't whole: the app may have ended in the middle of a line. */
+/** `null` for an incomplete line: the app may have ended while writing it. */
 function parsed(line: string): Line | null {
   try {
     return JSON.parse(line);

@@ -1,4 +1,4 @@
-// Its own types are those of the whole package.
+// This file of the package has no types of its own, but it exports the same as the whole package.
 declare module '@zip.js/zip.js/lib/zip-no-worker-inflate.js' {
   export * from '@zip.js/zip.js';
 }

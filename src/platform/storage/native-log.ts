@@ -3,15 +3,15 @@ import { fileSystem } from './file-system';
 export type LogChannel = 'key' | 'detail';
 
 export interface LogBundleRequest {
-  /** Milliseconds: the last line that was already sent. */
+  /** The time of the last line that was already sent, in milliseconds. */
   sinceT: number;
-  /** No bundle for lines that aren't worth sending. */
+  /** Makes no bundle if none of the new lines is worth sending. */
   onlyIfEvent: boolean;
   manifest: Record<string, string | number | null>;
 }
 
 export interface LogBundle {
-  /** A file, packed with gzip. */
+  /** The bundle's file, packed with gzip. */
   path: string;
   size: number;
   sha256: string;
@@ -19,27 +19,27 @@ export interface LogBundle {
   errors: number;
   crashes: number;
   truncated: boolean;
-  /** Milliseconds: its last line. */
+  /** The time of the bundle's last line, in milliseconds. */
   lastT: number;
 }
 
 export interface NativeLog {
-  /** Gives what the log's status shows as `opened`. */
+  /** The result appears as `opened` in the log's status. */
   open(profile: 'test' | 'prod'): unknown;
-  /** Whole lines, one JSON object each. */
+  /** The text consists of whole lines with one JSON object each. */
   write(channel: LogChannel, text: string): void;
-  /** Gives the path of a JSON file that also holds the status. */
+  /** Writes the status and the whole log into a JSON file, and resolves to its path. */
   exportBundle(status: object): Promise<string>;
-  /** Of the channel "key" alone. `null` when there is nothing to send. */
+  /** Contains only the channel "key". `null` if there is nothing to send. */
   buildUploadBundle(request: LogBundleRequest): Promise<LogBundle | null>;
   discardUploadBundle(path: string): Promise<void>;
-  /** Leaves no line, nor any file made of them. */
+  /** Deletes all log lines and all files that were made from them. */
   clear(): void;
 }
 
-/** Each writing replaces the newest file, so that one has to stay small. */
+/** The length of a log file. Each write replaces the whole newest file, so it has to stay small. */
 const FILE_MAX = 32 * 1024;
-/** Of each channel: 2 MB. */
+/** The number of files that each channel keeps, 2 MB in all. */
 const FILES_MAX = 64;
 
 const logFolder = () => `${fileSystem.documentFolder}app-log/`;
@@ -51,7 +51,7 @@ function createFileLog(): NativeLog {
   let lastTime = 0;
   let newest: Partial<Record<LogChannel, { uri: string; text: string }>> = {};
 
-  /** Their names tell their age. */
+  /** The names contain the time of creation, so sorting them by name gives the oldest first. */
   const files = (channel: LogChannel) =>
     fileSystem
       .list(folder)
@@ -96,7 +96,7 @@ function createFileLog(): NativeLog {
     },
 
     async buildUploadBundle(request) {
-      // Loaded when it is first used, for the log itself is there before anything else.
+      // Loaded only when needed, because the log starts before everything else.
       const { packLog } = await import('./log-bundle');
       const uris = files('key');
       const isFull = uris.length === FILES_MAX;
@@ -113,7 +113,7 @@ function createFileLog(): NativeLog {
   };
 }
 
-/** The app may have ended in the middle of a line. */
+/** The last line may be incomplete if the app ended while writing it. */
 function parsed(line: string): unknown {
   try {
     return JSON.parse(line);
@@ -122,5 +122,5 @@ function parsed(line: string): unknown {
   }
 }
 
-/** `null` where nothing can keep a log. */
+/** `null` on platforms that can't keep a log. */
 export const nativeLog: NativeLog | null = createFileLog();

@@ -5,8 +5,9 @@ import { join } from 'node:path';
 let dataFolder = process.env.MESSENGER_DATA;
 
 /**
- * A folder of the Node variants, made when it is missing. They keep everything in the folder that
- * the environment names in `MESSENGER_DATA`, else in one that goes with the process.
+ * Creates a folder for the Node variants of this directory's modules. It is inside of the folder
+ * that the environment variable `MESSENGER_DATA` names. Without that it is a temporary one, deleted
+ * when the process ends.
  */
 export function nodeFolder(name: string): string {
   dataFolder ||= makeTemporaryFolder();
@@ -19,7 +20,8 @@ function makeTemporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'messenger-'));
   const remove = () => rmSync(folder, { recursive: true, force: true });
   process.once('exit', remove);
-  // A signal that nobody handles ends the process without the event above, as in test runners.
+  // A signal without a handler ends the process without an "exit" event. Test runners send such
+  // signals.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.once(signal, () => {
       remove();

@@ -3,7 +3,10 @@ import SqliteFile from 'better-sqlite3-multiple-ciphers';
 import type { KeyValueStore } from './key-value';
 import { nodeFolder } from './node-folder';
 
-/** Texts by key for the Node variants. They outlast the process, however it ends. */
+/**
+ * Stores texts by key for the Node variants. They are still there after the process has ended in
+ * any way.
+ */
 export function createNodeTexts(folderName: string): KeyValueStore {
   let opened: ReturnType<typeof openTexts> | undefined;
   const texts = () => {
@@ -23,7 +26,7 @@ export function createNodeTexts(folderName: string): KeyValueStore {
 
 function openTexts(path: string) {
   const file = new SqliteFile(path);
-  // Nobody waits for the disk: only the machine itself could lose something.
+  // Writes don't wait for the disk. Data could only be lost if the machine itself crashed.
   file.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = OFF;
     CREATE TABLE IF NOT EXISTS texts (key TEXT PRIMARY KEY, text TEXT NOT NULL) WITHOUT ROWID`);
   return {

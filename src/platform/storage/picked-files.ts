@@ -1,5 +1,5 @@
-/** Phones copy what was chosen, so nothing has to be forgotten. */
+/** Does nothing on phones, which copy chosen files. */
 export function forgetPickedFiles(): void {}
 
-/** Whether the file is there only until the page is closed. */
+/** Whether the file exists only until the page is closed. */
 export const isPicked = (_uri: string): boolean => false;

@@ -4,7 +4,7 @@ import { forgetAddresses } from './viewable-address.web';
 
 export const isPicked: typeof Phones.isPicked = (uri) => uri.startsWith(pickedFolder);
 
-/** What one identity has chosen is no business of the next. */
+/** To be called when the identity changes: the next one must not see these files. */
 export const forgetPickedFiles: typeof Phones.forgetPickedFiles = () => {
   forgetAddresses(pickedFolder);
   for (const name of fileSystem.list(pickedFolder)) fileSystem.remove(`${pickedFolder}${name}`);

@@ -1,9 +1,10 @@
 /**
- * Reads at once what the browser only offers to read later. The one request that still waits for
- * its answer takes texts, so the encoding has to be one that keeps every byte.
+ * Reads a blob synchronously, which browsers don't offer. A synchronous request does it, but it
+ * returns only text. So the text's encoding has to be one that keeps every byte.
  */
 export function readBlob(blob: Blob): Uint8Array {
-  // The first byte keeps a byte-order mark from changing the encoding.
+  // The added first byte prevents a byte-order mark at the beginning, which would change the
+  // encoding.
   const address = URL.createObjectURL(
     new Blob([new Uint8Array(1), blob], { type: 'text/plain; charset=x-user-defined' }),
   );

@@ -3,10 +3,10 @@ import type * as Phones from './secure-store';
 
 const texts = createNodeTexts('secure-store');
 
-/** Not so, but tests go the longer way with it. */
+/** Node doesn't rewrite all entries, but with `true` the tests cover the longer code path. */
 export const writesAllEntries: typeof Phones.writesAllEntries = true;
 
-/** Node has no key store: the entries are readable to whoever owns the process. */
+/** Node has no key store, so the entries aren't encrypted. */
 export const secureStore: typeof Phones.secureStore = {
   getItem: async (key, options) => texts.getItem(placeOf(key, options)),
   setItem: async (key, text, options) => texts.setItem(placeOf(key, options), text),

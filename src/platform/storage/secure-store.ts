@@ -3,36 +3,41 @@ import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
 
 export interface SecureStoreOptions {
-  /** Entries of different services are separate. */
+  /** The same key can have one entry in each service. */
   service?: string;
-  /** "afterFirstUnlock" (default) can also be read while the phone is locked again. */
+  /**
+   * With "afterFirstUnlock" (the default) the entry can be read while the phone is locked, once it
+   * has been unlocked after a restart.
+   */
   accessible?: 'whenUnlocked' | 'afterFirstUnlock';
-  /** Protects the entry: this text stands in the biometric check before each reading and writing. */
+  /**
+   * Protects the entry by a biometric check at each reading and writing. The check shows this text.
+   */
   biometricPrompt?: string;
 }
 
 /**
- * Texts of any length, never part of a backup. Where the phone's lock stands in the way, the
- * failure's message holds "User interaction is not allowed". After a biometric check it holds
+ * Stores texts of any length, which are never part of a backup. If the phone is locked, the error's
+ * message contains "User interaction is not allowed". After a failed biometric check it contains
  * "cancel", "not enrolled" or "not available".
  */
 export interface SecureStore {
   getItem(key: string, options?: SecureStoreOptions): Promise<string | null>;
   setItem(key: string, text: string, options?: SecureStoreOptions): Promise<void>;
   removeItem(key: string, options?: SecureStoreOptions): Promise<void>;
-  /** Whether entries can have a `biometricPrompt`. In the browser never. */
+  /** Whether entries can have a `biometricPrompt`. Always `false` in the browser. */
   canUseBiometrics(): boolean;
 }
 
-/** Whether each change writes all entries anew. */
+/** Whether each change rewrites all entries. */
 export const writesAllEntries = Platform.OS === 'android';
 
-/** `null` where it can't be loaded. Secrets must then not be kept at all. */
+/** `null` if the package can't be loaded. Secrets must then not be stored at all. */
 export const secureStore: SecureStore | null = loadStore();
 
 function loadStore(): SecureStore | null {
   try {
-    // `require`, because a missing native module fails while it loads.
+    // `require` is used because a missing native module throws while it loads.
     return createStore(require('expo-secure-store'));
   } catch (error) {
     logFailure('[persist] expo-secure-store 加载失败,安全存储不可用:')(error);
@@ -56,8 +61,9 @@ function createStore(store: typeof Package): SecureStore {
   });
 
   /**
-   * On Android the package doesn't look whether an entry has reached the disk, only whether a deletion
-   * has, and with it all before. Without anything to delete it writes nothing.
+   * On Android the package doesn't check whether a new entry has reached the disk. It does check
+   * this for a deletion, which also covers earlier writes. So a deletion follows each write. It
+   * costs nothing, as its key never exists.
    */
   async function setItem(key: string, text: string, options?: SecureStoreOptions): Promise<void> {
     await store.setItemAsync(key, text, toPackage(options)).catch(failInContractWords);
@@ -73,7 +79,10 @@ function createStore(store: typeof Package): SecureStore {
   };
 }
 
-/** Android words some failures of the biometric check in its own way. */
+/**
+ * Android words some errors of the biometric check differently. This gives them the words that
+ * `SecureStore` promises.
+ */
 function failInContractWords(error: Error): never {
   if (/no biometrics.* enrolled/i.test(error.message))
     throw new Error('not enrolled', { cause: error });

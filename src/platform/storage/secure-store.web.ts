@@ -11,7 +11,7 @@ interface Sealed {
 
 export const writesAllEntries: typeof Phones.writesAllEntries = false;
 
-/** Browsers offer their cryptography on https and localhost only. */
+/** `null` on pages without https, except localhost: browsers offer no cryptography there. */
 export const secureStore: typeof Phones.secureStore = globalThis.crypto?.subtle
   ? { getItem, setItem, removeItem, canUseBiometrics: () => false }
   : null;
@@ -48,7 +48,10 @@ function placeOf(key: string, options: Phones.SecureStoreOptions = {}): string[]
   return [options.service ?? '', key];
 }
 
-/** Ties the content to its place: moved to another one, it doesn't open. */
+/**
+ * Binds the encrypted text to its service and key. If it is moved to another entry, it can't be
+ * decrypted.
+ */
 const cipher = (place: string[], iv: Uint8Array<ArrayBuffer>): AesGcmParams => ({
   name: 'AES-GCM',
   iv,
@@ -65,7 +68,10 @@ function sealingKey(): Promise<CryptoKey> {
   return key;
 }
 
-/** Scripts can use the key, but not read it. When two tabs make one, the first one stays. */
+/**
+ * Scripts can use the key, but not read it. If two tabs create a key at the same time, the first
+ * one is kept.
+ */
 async function loadKey(): Promise<CryptoKey> {
   const kept = await get<CryptoKey>(KEY, store);
   if (kept) return kept;

@@ -27,7 +27,8 @@ test('an upload of which nothing is heard for two minutes is given up', async ()
 
 test('what the system sent while the app slept is no failure when it wakes', async () => {
   const { upload, finish } = setUp();
-  // The phone was put away: no timer runs, and all that are due fire on the return.
+  // While the app is in the background no timer runs. When it returns, all overdue timers fire at
+  // once.
   vi.setSystemTime(Date.now() + 10 * 60_000);
   await vi.advanceTimersByTimeAsync(120_000);
   finish();

@@ -3,12 +3,17 @@ import type { Transfer, TransferOptions } from './file-system';
 
 type Answer = { status: number; body: string };
 
-/** Long enough for the last bytes, which wait in the system's buffers while the line is slow. */
+/**
+ * How long an upload may make no progress. The last bytes can wait in the system's buffers for long
+ * if the connection is slow.
+ */
 const SILENCE_MS = 120_000;
-/** A busy phone's timers aren't so late. */
+/**
+ * If a timer fires later than this, the app was suspended. A busy phone's timers are never so late.
+ */
 const LATE_MS = 10_000;
 
-/** Starts a task that ends when its signal aborts. */
+/** Starts a transfer. Its signal aborts when `cancel` is called. */
 export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): Transfer {
   const controller = new AbortController();
   const { signal } = controller;
@@ -29,10 +34,16 @@ export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): T
   };
 }
 
-/** Such as ENOENT and ENOSPC. Broken connections have other codes everywhere, or only a text. */
+/**
+ * Errors of the file system have codes such as ENOENT and ENOSPC. Connection errors have other
+ * codes, or only a message.
+ */
 const isFileFailure = (error: unknown): boolean => /^E[A-Z]+$/.test(Object(error).code);
 
-/** No system notices in time that nobody answers any more, and others may wait for the upload. */
+/**
+ * Cancels an upload that makes no progress. The system notices a dead connection only late, and
+ * other uploads may be waiting for this one.
+ */
 export function startUpload(
   onProgress: TransferOptions['onProgress'],
   task: (signal: AbortSignal, onProgress: (done: number, total: number) => void) => Promise<Answer>,
@@ -43,7 +54,7 @@ export function startUpload(
     clearTimeout(timer);
     const since = Date.now();
     timer = setTimeout(() => {
-      // The app slept meanwhile, and the system may have gone on sending.
+      // The app was suspended, and the system may have continued the upload.
       if (Date.now() - since > SILENCE_MS + LATE_MS) return listen();
       isLost = true;
       void cancel();

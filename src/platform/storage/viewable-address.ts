@@ -1,2 +1,5 @@
-/** The address under which views and players find a file. In the browser it isn't the file's own. */
+/**
+ * The address under which views and players can open a file. In the browser it differs from the
+ * file's own address.
+ */
 export const viewableAddress = (uri: string): string => uri;

@@ -5,8 +5,9 @@ const MOST_KEPT = 200;
 const kept = new Map<string, { address: string; modifiedAt: number }>();
 
 /**
- * Pictures are drawn again and again, so their addresses are kept. What was drawn longest ago goes
- * first: browsers fetch a picture only when it comes near.
+ * Keeps the addresses, because the same pictures are drawn again and again. Those that were unused
+ * for longest go first. A new address isn't read at once: browsers load a picture only when it is
+ * close to the visible part.
  */
 export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   const file = uri.startsWith('file:') ? fileSystem.info(uri) : null;
@@ -19,7 +20,7 @@ export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
     return known.address;
   }
 
-  // An address holds the bytes of a file that is deleted meanwhile.
+  // An address keeps a file's bytes in memory, even after the file was deleted.
   for (const other of [...kept.keys()]) if (!fileSystem.info(other)) forget(other);
   const address = URL.createObjectURL(fileBlob(uri));
   if (known) forget(uri);
@@ -29,7 +30,6 @@ export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   return address;
 };
 
-/** Of all files in a folder. */
 export function forgetAddresses(folder: string): void {
   for (const uri of [...kept.keys()]) if (uri.startsWith(folder)) forget(uri);
 }

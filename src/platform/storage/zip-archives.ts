@@ -12,16 +12,18 @@ import { type FileHandle, fileSystem } from './file-system';
 import { decodeGbk } from './gbk';
 import type { ZipEntry, ZipModule } from './zip';
 
-/** An archive of the largest size could otherwise name millions, and exhaust the phone. */
+/**
+ * Limits the number of entries. A large archive could list millions and exhaust the phone's memory.
+ */
 const MAX_ENTRIES = 100_000;
 
-/** The extra field of entries that are locked with a certificate, or by a method of one maker. */
+/** The id of an extra field that marks encryption by certificate or by a proprietary method. */
 const STRONG_ENCRYPTION = 0x17;
 
-/** So many entries are listed before others may have the thread. */
+/** After this many entries, other work gets the thread. */
 const ENTRIES_AT_ONCE = 200;
 
-/** The library tells its failures only by their texts. */
+/** Error codes by the library's messages, as its errors have no codes. */
 const CODES: Record<string, string> = {
   'Compression method not supported': 'ERR_CORRUPT_ARCHIVE',
   'Local file header not found': 'ERR_CORRUPT_ARCHIVE',
@@ -30,7 +32,7 @@ const CODES: Record<string, string> = {
   'Encryption method not supported': 'ERR_UNSUPPORTED_ENCRYPTION',
 };
 
-// Small pieces, as phones unpack on the thread that also draws.
+// The pieces are small because phones unpack on the thread that also draws.
 configure({ useWebWorkers: false, chunkSize: 64 * 1024 });
 
 class ArchiveReader extends Reader<FileHandle> {
@@ -41,8 +43,8 @@ class ArchiveReader extends Reader<FileHandle> {
 
   override async readUint8Array(offset: number, length: number): Promise<Uint8Array> {
     await nextTurn();
-    // An archive may state any size. The library would go on reading behind the end, for years, and
-    // phones make room for as much as they are asked for.
+    // An archive can claim any size. Without this limit the library would read on beyond the file's
+    // end for years, and phones would reserve the claimed memory.
     const left = this.size - offset;
     if (left <= 0) throw new CodedError('ERR_CORRUPT_ARCHIVE', 'The archive ends too early');
     this.file.offset = offset;
@@ -67,7 +69,8 @@ export const zipArchives: ZipModule = {
 
   verifyPasswordLimited: (archive, password, maxBytes) =>
     reading(archive, async (entries, signal) => {
-      // A quick test would take one wrong password in 256 for the right one; so would an empty entry.
+      // The password is checked by unpacking the smallest entry. The quick check accepts one in 256
+      // wrong passwords, and an empty entry proves as little.
       let smallest: Entry | undefined;
       for await (const entry of entries) {
         if (!entry.encrypted || entry.directory) continue;
@@ -98,7 +101,7 @@ export const zipArchives: ZipModule = {
   },
 };
 
-/** Of two with the same path the first counts, as in the list. */
+/** If two entries have the same path, the first one is used, as in the list. */
 async function entryAt(entries: AsyncIterable<Entry>, path: string): Promise<Entry | undefined> {
   for await (const entry of entries) if (entry.filename === path) return entry;
 }
@@ -123,7 +126,7 @@ async function reading<T>(
   }
 }
 
-/** One after the other, as all that the library knows of them would fill a phone's memory. */
+/** Yields entries one by one. All of the library's objects at once would fill a phone's memory. */
 async function* entriesIn(file: FileHandle, signal: AbortSignal): AsyncGenerator<Entry> {
   const reader = new ZipReader(new ArchiveReader(file), { decodeText });
   let count = 0;
@@ -146,7 +149,8 @@ async function unpack(
     throw new CodedError('ERR_SIZE_LIMIT', 'The entry is too large');
   if (entry.encrypted && entry.extraField?.has(STRONG_ENCRYPTION))
     throw new CodedError('ERR_UNSUPPORTED_ENCRYPTION');
-  // The library stops when more comes out than an entry states, but for one that states nothing.
+  // The library stops an entry that unpacks to more than its stated size, except if the stated size
+  // is 0.
   const isEmpty = entry.uncompressedSize === 0;
   if (isEmpty && !entry.encrypted) return;
   const output = new WritableStream({ write });
@@ -157,14 +161,17 @@ async function unpack(
     });
   } catch (error) {
     const isLocked = entry.encrypted && entry.zipCrypto;
-    // What a wrong password lets through is no sound data.
+    // A wrong password can pass the quick check. Then the data looks damaged.
     if (isLocked && !isCoded(error) && !(messageOf(error) in CODES))
       throw new CodedError('ERR_WRONG_PASSWORD');
     throw error;
   }
 }
 
-/** Of the file system, or given here. Those of Node's and the browser's inflating begin with "Z_". */
+/**
+ * Whether the error has a code of the file system or of this module. Errors of the decompression in
+ * Node and browsers have codes that begin with "Z_".
+ */
 const isCoded = (error: unknown) => {
   const { code } = Object(error) as { code?: unknown };
   return typeof code === 'string' && !code.startsWith('Z_');
@@ -177,7 +184,10 @@ const codedFailure = (error: unknown) =>
 
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 
-/** Names without a mark are in any writing; in China mostly in GBK. The library knows the Western one. */
+/**
+ * File names that aren't marked as UTF-8 can have any encoding, in China mostly GBK. For
+ * `undefined` the library uses the Western one.
+ */
 function decodeText(bytes: Uint8Array): string | undefined {
   try {
     return utf8.decode(bytes);

@@ -1,22 +1,22 @@
 export interface ZipEntry {
-  /** Its folders are separated by "/"; that of a folder itself may end in one. */
+  /** The segments are separated by "/". A folder's path may end in "/". */
   path: string;
-  /** Bytes, unpacked, as the archive states them. */
+  /** The unpacked size in bytes, as stated by the archive. */
   size: number;
   isDirectory: boolean;
   isEncrypted: boolean;
 }
 
 /**
- * Reads archives where needed, and never as a whole. Fails with "ERR_PASSWORD_REQUIRED",
+ * Reads an archive in pieces, never as a whole. Rejects with "ERR_PASSWORD_REQUIRED",
  * "ERR_WRONG_PASSWORD", "ERR_UNSUPPORTED_ENCRYPTION", "ERR_SIZE_LIMIT", "ERR_CORRUPT_ARCHIVE" or
- * "ERR_CANCELLED", and with the file system's codes.
+ * "ERR_CANCELLED", or with a code of the file system.
  */
 export interface ZipModule {
   listContents(archive: string): Promise<ZipEntry[]>;
-  /** Unpacks a locked entry, to be sure, and keeps nothing of it. */
+  /** Checks the password by unpacking an encrypted entry, without storing it. */
   verifyPasswordLimited(archive: string, password: string, maxBytes: number): Promise<true>;
-  /** Writes one entry below the folder, which ends in "/", at its own path. */
+  /** Unpacks one entry. Its path is appended to `folder`, which has to end in "/". */
   unzipLimited(
     archive: string,
     folder: string,
@@ -24,7 +24,7 @@ export interface ZipModule {
     maxBytes: number,
     password?: string,
   ): Promise<void>;
-  /** What is under way fails with "ERR_CANCELLED". */
+  /** The running operation rejects with "ERR_CANCELLED". */
   cancel(): Promise<void>;
 }
 

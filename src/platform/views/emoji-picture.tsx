@@ -3,15 +3,15 @@ import { Image, type ImageSourcePropType } from 'react-native';
 
 export interface EmojiPictureProps {
   source: ImageSourcePropType;
-  /** What it shows. Browsers copy and read it together with the text around it. */
+  /** The emoji as text. Browsers copy it and read it aloud together with the text around it. */
   emoji: string;
   size: number;
-  /** Inside a text component: how far it reaches below the line of the letters. */
+  /** For a picture within a text: how far it reaches below the baseline. */
   sink?: number;
   testID: string;
 }
 
-/** A small picture, of which a message may have hundreds. */
+/** Kept simple, because a message may contain hundreds of these. */
 export function EmojiPicture({ source, size, sink = 0, testID }: EmojiPictureProps): ReactNode {
   return (
     <Image

@@ -1,6 +1,9 @@
 import type * as Phones from './emoji-picture';
 
-/** The image of React Native for the web would be three elements, and draw each of them twice. */
+/**
+ * Uses a plain `img`. React Native's image for browsers consists of three elements and draws each
+ * picture twice.
+ */
 export const EmojiPicture: typeof Phones.EmojiPicture = ({
   source,
   emoji,
@@ -22,6 +25,6 @@ export const EmojiPicture: typeof Phones.EmojiPicture = ({
   />
 );
 
-/** The bundler gives an object, the test runner a text. */
+/** The bundler imports a picture as an object, the test runner as a string. */
 const addressOf = (source: unknown): string =>
   typeof source === 'string' ? source : (source as { uri: string }).uri;

@@ -3,10 +3,10 @@ import { GlassView as ExpoGlassView, isLiquidGlassAvailable } from 'expo-glass-e
 import { type ReactNode, type RefObject, useLayoutEffect, useState } from 'react';
 import { Platform, type View, type ViewProps } from 'react-native';
 
-/** Whether the system has a glass of its own. False on Android and in the browser. */
+/** Whether the system has a native glass effect. Only newer iPhones do. */
 export const hasNativeGlass: boolean = isLiquidGlassAvailable();
 
-/** Android only tints what no `BlurTargetView` holds. */
+/** Whether `BlurView` needs a `BlurTargetView`. Without one, Android draws only the tint. */
 export const needsBlurTarget: boolean = Platform.OS === 'android';
 
 export interface GlassViewProps extends ViewProps {
@@ -14,7 +14,7 @@ export interface GlassViewProps extends ViewProps {
   tintColor: string;
 }
 
-/** Always in light colours. Only where `hasNativeGlass`. */
+/** Always uses light colours. Works only if `hasNativeGlass` is `true`. */
 export function GlassView({ glassStyle, ...props }: GlassViewProps): ReactNode {
   return <ExpoGlassView colorScheme="light" glassEffectStyle={glassStyle} {...props} />;
 }
@@ -25,13 +25,16 @@ export interface BlurViewProps extends ViewProps {
   /** The radius is `intensity` divided by this. */
   reductionFactor: number;
   tint: 'light' | 'dark';
-  /** What is blurred. Where none is needed, it is whatever lies behind. */
+  /**
+   * The view that is blurred. Where `needsBlurTarget` is `false`, everything behind is blurred
+   * instead.
+   */
   target: RefObject<View | null> | null;
 }
 
 export function BlurView({ reductionFactor, tint, target, ...props }: BlurViewProps): ReactNode {
-  // The package looks for the target only when it gets a new one, and a target that is drawn
-  // together with this view may not be there at first.
+  // The package looks for the target only when the `target` prop changes. If the target is mounted
+  // together with this view, it may not exist yet, so it is passed after the first rendering.
   const [drawn, setDrawn] = useState(false);
   useLayoutEffect(() => setDrawn(true), []);
 
@@ -46,7 +49,7 @@ export function BlurView({ reductionFactor, tint, target, ...props }: BlurViewPr
   );
 }
 
-/** Content that a `BlurView` can name as its target. In the browser a plain view. */
+/** Content that a `BlurView` can blur as its `target`. In the browser this is a plain view. */
 export function BlurTargetView(props: ViewProps & { ref: RefObject<View | null> }): ReactNode {
   return <ExpoBlurTargetView {...props} />;
 }

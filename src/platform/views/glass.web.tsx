@@ -6,7 +6,7 @@ export const needsBlurTarget: typeof Phones.needsBlurTarget = false;
 
 export const GlassView: typeof Phones.GlassView = () => null;
 
-/** White at full intensity, and a veil of dark grey: the colours that phones lay over the blur. */
+/** The colours that phones lay over the blur: white at full intensity, and a dark grey tint. */
 const TINT = {
   light: (intensity: number) => `rgba(255, 255, 255, ${intensity * 0.0097})`,
   dark: (intensity: number) => `rgba(25, 25, 25, ${intensity * 0.0069})`,

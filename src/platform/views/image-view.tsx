@@ -3,21 +3,22 @@ import type { ImageStyle, StyleProp } from 'react-native';
 import { viewableAddress } from '@/platform/storage/viewable-address';
 
 export interface ImageViewProps {
-  /** A file, or an address of the photo library. */
+  /** The address of a file or of a picture in the photo library. */
   uri: string;
-  /** Default "cover". */
+  /** "cover" by default. */
   fit?: 'cover' | 'contain';
   style?: StyleProp<ImageStyle>;
   /** The picture's own size in pixels. */
   onLoad?: (size: { width: number; height: number }) => void;
-  /** The picture is on the screen. */
+  /** Called when the picture is visible on the screen. */
   onDisplay?: () => void;
   onError?: () => void;
 }
 
 /**
- * Keeps pictures in memory only: they lie on this device already, and a copy on disk would outlast
- * deleted messages and identities. Also shows the browser's files, which its `img` can't.
+ * Caches pictures only in memory. They are already on this device, and a copy on disk would still
+ * exist after their message or identity was deleted. In browsers it also shows the app's own files,
+ * which an `img` can't load by their address.
  */
 export function ImageView({ uri, fit = 'cover', style, onLoad, ...events }: ImageViewProps) {
   return (

@@ -5,7 +5,7 @@ export const InertView: typeof Phones.InertView = (props) => (
   <View {...props} ref={makeInert} aria-hidden />
 );
 
-/** React Native would drop the attribute. */
+/** Sets `inert` on the element, because React Native drops the attribute. */
 const makeInert = (view: View | null): void => {
   if (view) (view as unknown as HTMLElement).inert = true;
 };

@@ -2,17 +2,17 @@ import type { ReactNode } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
 
 export interface MenuAreaProps {
-  /** The same as a long press. */
+  /** To be called for the same menu as a long press. */
   onMenu?: () => void;
-  /** Pressing does something else, and so does Enter. */
+  /** Whether pressing has a purpose of its own. Then Enter doesn't open the menu. */
   isPressable?: boolean;
   style?: StyleProp<ViewStyle>;
   children: ReactNode;
 }
 
 /**
- * Around what a long press opens a menu for. In the browser a right click, Enter and the keyboard's
- * menu key open it too: no key can be pressed long there.
+ * Wraps an element that opens a menu on a long press. In browsers a right click, Enter and the
+ * keyboard's menu key open it too, because keys can't be pressed long.
  */
 export const MenuArea = ({ style, children }: MenuAreaProps): ReactNode => (
   <View style={style}>{children}</View>

@@ -8,7 +8,8 @@ export const MenuArea: typeof Phones.MenuArea = ({ onMenu, isPressable, ...view 
     event.preventDefault();
     onMenu();
   };
-  // Many keyboards have no menu key. What can be pressed keeps the event for itself later.
+  // Enter opens the menu, because many keyboards have no menu key. This listens in the capture
+  // phase, as pressable elements stop the event.
   const onKeyDownCapture = ({ key, target }: KeyboardEvent) => {
     if (key !== 'Enter' || isPressable || (target as Element).matches(CONTROLS)) return;
     onMenu?.();
@@ -16,13 +17,13 @@ export const MenuArea: typeof Phones.MenuArea = ({ onMenu, isPressable, ...view 
   return <View {...view} {...{ onContextMenu, onKeyDownCapture }} />;
 };
 
-/** Within the area, with a purpose of their own. */
+/** Elements within the area for which Enter has another purpose. */
 const CONTROLS = 'a, button, [role="button"], [role="link"]';
 
-/** For selected text and for links the browser's own menu has more to offer. */
+/** The browser's own menu is more useful for links and selected text. */
 const wantsBrowserMenu = (target: Element): boolean =>
   target.closest('a') !== null || getSelection()?.isCollapsed === false;
 
-/** It presses long. */
+/** Touch screens open the menu by a long press instead. */
 const isByFinger = ({ nativeEvent }: MouseEvent): boolean =>
   (nativeEvent as PointerEvent).pointerType === 'touch';

@@ -2,13 +2,16 @@ import { useState } from 'react';
 import { type ModalProps, Platform, StyleSheet, View, Modal as Window } from 'react-native';
 
 interface Props extends Omit<ModalProps, 'onRequestClose'> {
-  /** The system's back button, Escape, or the gesture of an iPhone's screen reader. */
+  /**
+   * Called for the system's back button, Escape, or the closing gesture of an iPhone's screen
+   * reader.
+   */
   onRequestClose?: () => void;
 }
 
 /**
- * A window above all pages. While one fades out, an iPhone opens no other, and never makes up for it:
- * there each closes at once.
+ * A window above all pages. An iPhone can't open a window while another one fades out, and doesn't
+ * open it later either. So on iPhones windows close without an animation.
  */
 export function Modal({ animationType, onShow, onDismiss, children, ...modal }: Props) {
   const [closesAtOnce, setClosesAtOnce] = useState(false);
@@ -26,7 +29,8 @@ export function Modal({ animationType, onShow, onDismiss, children, ...modal }: 
       }}
     >
       {Platform.OS === 'ios' ? (
-        // Collapsed, as views are that draw nothing, it would hear of no gesture.
+        // React Native removes views that draw nothing. Without `collapsable` this one wouldn't get
+        // the gesture.
         <View collapsable={false} onAccessibilityEscape={modal.onRequestClose} style={styles.fill}>
           {children}
         </View>

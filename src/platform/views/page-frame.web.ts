@@ -1,9 +1,9 @@
 import type { PageWebViewProps } from './web-view';
 
 /**
- * What the frame begins with: a channel that belongs to this very document, so that whatever may take
- * its place hears nothing from the app. The page comes through it first, and then scripts to run. In
- * `srcdoc` a large page would take a second longer.
+ * The frame's first document. It opens a channel that belongs to this document only: if another
+ * page replaces it, that page gets nothing from the app. The app sends the page's content by the
+ * channel, and later scripts to run. A large page in `srcdoc` would take a second longer.
  */
 const CHANNEL = `<script>
 {
@@ -29,7 +29,10 @@ const CHANNEL = `<script>
 }
 </script>`;
 
-/** That of the channel, and that of the page. */
+/**
+ * The frame loads the document with the channel and then the page. Any further load means that the
+ * page has navigated away.
+ */
 const OWN_LOADS = 2;
 
 interface PageFrameOptions {
@@ -38,9 +41,9 @@ interface PageFrameOptions {
 }
 
 /**
- * Shows a page in a frame without an origin, so that it reaches nothing of the app. The app's own
- * policy forbids frames with an address: otherwise a script could take what it knows to a server, by
- * going there.
+ * Shows a page in a frame without an origin, so that it can't access the app's data. The frame has
+ * no address, because the app's security policy forbids such frames: a script could navigate to a
+ * server and send data in the address.
  */
 export function openPageFrame(
   place: HTMLElement,
@@ -62,7 +65,7 @@ export function openPageFrame(
     if (!port) return;
     port.onmessage = ({ data }) => (data === null ? pressEscape() : onMessage(String(data)));
     port.postMessage(page);
-    // Keys scroll it at once, unless somebody is writing.
+    // Gives the page the focus, so that keys scroll it, unless the user is typing.
     if (label && !(document.activeElement instanceof HTMLInputElement)) frame.focus();
   }
 
@@ -74,7 +77,7 @@ export function openPageFrame(
 
   const life = new AbortController();
   const { signal } = life;
-  // A drag that began beside the frame goes on above it, and is the app's.
+  // A drag that began outside of the frame belongs to the app, even if it moves over the frame.
   const letThrough = (pointerEvents: 'none' | 'auto') => () => {
     frame.style.pointerEvents = pointerEvents;
   };
@@ -93,6 +96,6 @@ export function openPageFrame(
   return { run: (script: string): void => port?.postMessage(script), close };
 }
 
-/** The app hears no keys while somebody reads in the frame. */
+/** While the frame has the focus, the app gets no key events. So the frame reports Escape. */
 const pressEscape = (): boolean =>
   document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' }));

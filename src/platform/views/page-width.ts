@@ -1,4 +1,6 @@
 import { Dimensions } from 'react-native';
 
-/** Width of the app's pages now. A wide browser window shows them in a column in its middle. */
+/**
+ * The current width of the app's pages. In a wide browser window they are a column in the middle.
+ */
 export const pageWidth = (): number => Dimensions.get('window').width;

@@ -6,7 +6,7 @@ export interface PdfViewProps {
   uri: string;
   password?: string;
   onLoad(): void;
-  /** It is damaged, or wants a password, or another one. */
+  /** "password" means that a password is missing or wrong. */
   onFailure(failure: 'damaged' | 'password'): void;
   style?: StyleProp<ViewStyle>;
 }
@@ -14,7 +14,7 @@ export interface PdfViewProps {
 /** Whether the system shows PDFs itself. */
 export const hasPdfView: boolean = true;
 
-/** Shows all pages as wide as the view. Links in them lead nowhere. */
+/** Shows all pages in the full width of the view. Links don't work. */
 export const PdfView = ({
   uri,
   password = '',
@@ -35,8 +35,9 @@ export const PdfView = ({
 );
 
 /**
- * The package decodes what it is given. iPhones do so once more, and there a file named "50%.pdf" would
- * end the app; Android takes a path with a colon for an address, so it gets a whole one.
+ * The package decodes the address, and on iPhones it is decoded a second time: a file named
+ * "50%.pdf" would crash the app. So "%" is encoded once more. On Android the package needs the
+ * "file://", because it takes a path with a colon for another kind of address.
  */
 function addressFor(uri: string): string {
   const encoded = uri.replaceAll('%', '%25');
@@ -45,8 +46,11 @@ function addressFor(uri: string): string {
 
 const FIT_WIDTH = 0;
 
-/** The package tells it only by this text. */
+/** The package's error has no code, only this message. */
 const PASSWORD_NEEDED = 'Password required or incorrect password.';
 
-/** With a capital the React Compiler would take it for a component, which the package may not call. */
+/**
+ * Lower case, because the React Compiler treats capitalised functions as components, which the
+ * package must not call directly.
+ */
 const nothing = () => <></>;

@@ -1,7 +1,10 @@
 import { type Insets, Pressable as PressableBase, StyleSheet, View } from 'react-native';
 import type * as Phones from './pressable';
 
-/** React Native ignores `hitSlop` in browsers, where an unseen child takes the finger beside the button. */
+/**
+ * React Native ignores `hitSlop` in browsers. Here an invisible child enlarges the area that can be
+ * pressed.
+ */
 export const Pressable: typeof Phones.Pressable = ({ hitSlop, children, ...props }) => (
   <PressableBase {...props}>
     {(state) => (

@@ -4,24 +4,24 @@ import Svg, { Image, Path, Rect } from 'react-native-svg';
 import { encode } from 'uqr';
 
 export interface QrCodeHandle {
-  /** PNG in base64, without the prefix of a data address. `null` while nothing is drawn. */
+  /** A PNG in base64, without the prefix of a data address. `null` before the code is drawn. */
   toPng(): Promise<string | null>;
 }
 
 export interface QrCodeProps {
   text: string;
-  /** Points, with the quiet zone. */
+  /** In points, including the quiet zone. */
   size: number;
-  /** Free border in points. Default 0. */
+  /** The width of the empty border in points. 0 by default. */
   quietZone?: number;
-  /** Default "M". */
+  /** "M" by default. */
   errorLevel?: 'L' | 'M' | 'Q' | 'H';
-  /** In the middle, on a square of its colour. */
+  /** A picture in the middle of the code, on a square with the background colour. */
   logo?: { source: ImageSourcePropType; size: number; backgroundColor: string };
   ref?: Ref<QrCodeHandle>;
 }
 
-/** Black on white. */
+/** Draws a QR code in black on white. */
 export function QrCode({
   text,
   size,
@@ -39,7 +39,7 @@ export function QrCode({
       }),
   }));
 
-  // Inside the drawing, one unit is one module of the code.
+  // The drawing's unit is one module of the code.
   const { data, size: modules } = encode(text, { ecc: errorLevel, border: 0 });
   const units = modules / (size - 2 * quietZone);
   const border = quietZone * units;
@@ -66,7 +66,9 @@ export function QrCode({
   );
 }
 
-/** One stroke for neighbours: between them a line could shine through. */
+/**
+ * Draws neighbouring modules as one line. With separate lines, gaps could be visible between them.
+ */
 const rowPath = (row: readonly boolean[], y: number): string[] =>
   [
     ...row

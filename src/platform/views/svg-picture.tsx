@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { SvgXml } from 'react-native-svg';
 
 export interface SvgPictureProps {
-  /** A whole SVG document. */
+  /** A complete SVG document. */
   xml: string;
   size: number;
 }

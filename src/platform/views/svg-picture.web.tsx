@@ -1,6 +1,9 @@
 import type * as Phones from './svg-picture';
 
-/** A document of its own: within the page, equal names in two drawings would stand for one thing. */
+/**
+ * Shown as an `img`, so that each drawing is a document of its own. If two drawings were part of
+ * the page, equal ids in them would clash.
+ */
 export const SvgPicture: typeof Phones.SvgPicture = ({ xml, size }) => (
   <img
     alt=""

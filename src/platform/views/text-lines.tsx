@@ -2,11 +2,11 @@ import type { ReactNode } from 'react';
 import { Text, type TextProps } from 'react-native';
 
 export interface CountedTextProps extends TextProps {
-  /** Called after each layout. */
+  /** Called with the number of lines after each layout. */
   onLines: (count: number) => void;
 }
 
-/** A text that tells how many lines it takes. Its style needs a `lineHeight`. */
+/** A text that reports its number of lines. Its style needs a `lineHeight`. */
 export function CountedText({ onLines, ...props }: CountedTextProps): ReactNode {
   return <Text {...props} onTextLayout={(event) => onLines(event.nativeEvent.lines.length)} />;
 }

@@ -2,29 +2,37 @@ import { type Ref, useImperativeHandle, useRef } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
 import { WebView } from 'react-native-webview';
 
-/** It couldn't be loaded, the server refused it, or the process that drew it has ended. */
+/**
+ * "load": the page couldn't be loaded. "http": the server refused it. "process": the process that
+ * drew the page has ended.
+ */
 export type PageFailure = 'load' | 'http' | 'process';
 
 export interface PageWebViewHandle {
-  /** Runs a script in the page. */
   run(script: string): void;
-  /** Ends the loading. What is there stays. */
+  /** Stops loading. What is already loaded stays visible. */
   stop(): void;
 }
 
 export interface PageWebViewProps {
   ref?: Ref<PageWebViewHandle>;
-  /** A page that has a file of its own, or its text. Another page needs another `key`. */
+  /** A page as a file or as text. To show another page, use another `key`. */
   page: { uri: string } | { text: string };
-  /** What the page gives to `ReactNativeWebView.postMessage`. */
+  /** Gets the texts that the page passes to `ReactNativeWebView.postMessage`. */
   onMessage(text: string): void;
   onFailure(failure: PageFailure, description: string): void;
-  /** What a screen reader calls it. A page without a name only works, and nobody gets there. */
+  /**
+   * The page's name for screen readers. A page without a name works in the background and can't be
+   * focused.
+   */
   'aria-label'?: string;
   style?: StyleProp<ViewStyle>;
 }
 
-/** Shows a page of our own around what a stranger sent: it reaches no other page, file or window. */
+/**
+ * Shows one of the app's own pages with content from strangers. The page can't access other pages,
+ * files or windows.
+ */
 export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebViewProps) {
   const view = useRef<WebView>(null);
   useImperativeHandle(ref, () => ({
@@ -32,7 +40,8 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
     stop: () => view.current?.stopLoading(),
   }));
   const uri = 'uri' in page ? page.uri : undefined;
-  // iPhones name the same folder in two ways, so of a file only the end counts, which is random.
+  // iPhones have two paths for the same folder. So only the end of the address is compared, which
+  // contains a random name.
   const end = uri?.split('/').slice(-2).join('/');
   const isOwn = (url: string) =>
     url === 'about:blank' ||
@@ -42,10 +51,12 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
       ref={view}
       source={'uri' in page ? page : { html: page.text, baseUrl: 'about:blank' }}
       style={style}
-      // The package hands any other address to the system's browser, unless every one is listed.
+      // If an address isn't listed here, the package opens it in the system's browser.
+      // `onShouldStartLoadWithRequest` refuses them instead.
       originWhitelist={['*']}
       onShouldStartLoadWithRequest={({ url }) => isOwn(url)}
-      // Android goes ahead when the app is too busy to answer in time.
+      // If the app is too busy to answer `onShouldStartLoadWithRequest` in time, Android loads the
+      // page anyway.
       onLoadStart={({ nativeEvent }) => {
         if (!isOwn(nativeEvent.url)) onFailure('load', 'The page has gone elsewhere');
       }}
@@ -63,7 +74,7 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
       domStorageEnabled={false}
       mixedContentMode="never"
       setSupportMultipleWindows={false}
-      // Texts that the system enlarges would leave their places on a drawn page.
+      // The system's larger text size would move texts away from their places on a drawn page.
       textZoom={100}
     />
   );

@@ -19,7 +19,7 @@ export const PageWebView: typeof Phones.PageWebView = ({
   const lasting = useLasting({ onMessage, onFailure });
   useImperativeHandle(ref, () => ({
     run: (script) => frame.current?.run(script),
-    // The page comes at once and as a whole.
+    // Nothing to stop: the page is loaded at once and as a whole.
     stop: () => {},
   }));
 
@@ -28,7 +28,7 @@ export const PageWebView: typeof Phones.PageWebView = ({
   useEffect(() => {
     try {
       const content = uri ? fileBlob(uri) : new Blob([text ?? '']);
-      // In the browser a view is its element.
+      // In the browser, a view's ref is its HTML element.
       frame.current = openPageFrame(place.current as unknown as HTMLElement, content, {
         label,
         handlers: lasting,

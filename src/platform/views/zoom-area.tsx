@@ -12,28 +12,33 @@ interface Size {
 
 export interface ZoomAreaProps {
   viewport: Size;
-  /** Of the content itself, which is fitted into the viewport. Without one nothing moves. */
+  /**
+   * The content's own size. It is fitted into the viewport. If the size is 0, nothing can be moved.
+   */
   content: Size;
-  /** When it turns false, the content is back at its place. */
+  /** When this becomes `false`, the zoom is reset. */
   active: boolean;
   zoomed: boolean;
-  /** Also true as soon as fingers begin. */
+  /** Called with `true` as soon as two fingers begin to zoom. */
   onZoomChange: (zoomed: boolean) => void;
-  /** Whether fingers move or zoom it just now. */
+  /** Called when fingers begin or stop moving or zooming the content. */
   onGesture?: (isMoving: boolean) => void;
   children: ReactNode;
 }
 
 const FILL = { flex: 1 };
 
-/** Fills a window of its own in which something can be zoomed. */
+/** Has to wrap the content of a modal window that contains a `ZoomArea`. */
 export const ZoomWindow = ({ children }: { children: ReactNode }) => (
   <GestureHandlerRootView style={FILL}>{children}</GestureHandlerRootView>
 );
 
 const ignore = () => {};
 
-/** Two fingers zoom the content, one moves what is zoomed. In the browser also the mouse. */
+/**
+ * Two fingers zoom the content, and one finger moves it while it is zoomed. In browsers the mouse
+ * works, too.
+ */
 export function ZoomArea(props: ZoomAreaProps): ReactNode {
   const { viewport, content, active, zoomed, onZoomChange, onGesture = ignore, children } = props;
   const scale = useSharedValue(1);
@@ -91,7 +96,7 @@ export function ZoomArea(props: ZoomAreaProps): ReactNode {
     return { transform: [{ translateX: x }, { translateY: y }, { scale: scale.get() }] };
   });
   return (
-    // Fingers are measured on what stays in its place.
+    // Gestures are detected on this view, which doesn't move, so that distances stay right.
     <GestureDetector gesture={Gesture.Simultaneous(pinch, pan)}>
       <View collapsable={false} style={viewport}>
         <Animated.View style={[StyleSheet.absoluteFill, moved]}>{children}</Animated.View>

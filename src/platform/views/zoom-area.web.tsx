@@ -16,7 +16,10 @@ interface Point {
 
 const AT_REST: Zoom = { scale: MIN_IMAGE_ZOOM, offset: { x: 0, y: 0 } };
 
-/** How far one unit of the wheel zooms. Two fingers on a touchpad come as a wheel with Ctrl. */
+/**
+ * The zoom per unit of the mouse wheel. Browsers report two fingers on a touchpad as a wheel with
+ * the Ctrl key.
+ */
 const WHEEL_ZOOM = 0.002;
 const TOUCHPAD_ZOOM = 0.01;
 
@@ -32,7 +35,7 @@ export const ZoomArea: typeof Phones.ZoomArea = (props) => {
   const moved = useRef<View>(null);
   const zoom = useRef(AT_REST);
 
-  // Past React: this happens at every movement.
+  // Changes the element directly, as rendering by React at every movement would be slow.
   function show(next: Zoom, transition = ''): void {
     zoom.current = next;
     const { style } = moved.current as unknown as HTMLElement;
@@ -73,7 +76,7 @@ export const ZoomArea: typeof Phones.ZoomArea = (props) => {
     [canZoom, width, height, content.width, content.height],
   );
 
-  // One finger turns the pages as long as nothing is zoomed.
+  // While nothing is zoomed, one finger moves sideways through the pages.
   const touchAction = { touchAction: zoomed ? 'none' : 'pan-x' } as ViewStyle;
   return (
     <View ref={area} style={[viewport, touchAction, zoomed && styles.movable]}>
@@ -92,7 +95,7 @@ interface Target {
   end(): void;
 }
 
-/** Gives how to stop. */
+/** Returns the function that removes the listeners. */
 function followGestures(element: HTMLElement, target: Target): () => void {
   const { signal, abort } = stoppable();
   const fingers = new Map<number, Point>();
@@ -146,7 +149,7 @@ function followGestures(element: HTMLElement, target: Target): () => void {
   }
 
   function onWheel(event: WheelEvent): void {
-    // Sideways it turns the pages.
+    // Sideways scrolling moves through the pages.
     if (!event.ctrlKey && Math.abs(event.deltaX) >= Math.abs(event.deltaY)) return;
     event.preventDefault();
     const zoom = target.zoom();
@@ -156,7 +159,7 @@ function followGestures(element: HTMLElement, target: Target): () => void {
     target.end();
   }
 
-  // Two fingers would else scroll or zoom the whole page.
+  // Otherwise two fingers would scroll or zoom the whole page.
   const keepFingers = (event: TouchEvent) => event.touches.length > 1 && event.preventDefault();
   const active = { passive: false, signal };
   element.addEventListener('touchstart', keepFingers, active);
@@ -164,7 +167,7 @@ function followGestures(element: HTMLElement, target: Target): () => void {
   element.addEventListener('wheel', onWheel, active);
   element.addEventListener('dragstart', (event) => event.preventDefault(), { signal });
   element.addEventListener('pointerdown', onDown, { signal });
-  // A mouse may leave the picture while it moves it.
+  // These listeners are on the window, because the mouse may leave the picture while dragging it.
   for (const [name, listener] of [
     ['pointermove', onMove],
     ['pointerup', onUp],

@@ -13,9 +13,9 @@ import { createWakuRelays } from './waku-relays';
 import { createWakuSubscriptions } from './waku-subscriptions';
 
 const KEEP_ALIVE_S = 20;
-/** So long may the former node take to end before the next one starts. */
+/** How long a new connection waits for the previous node to stop. */
 const STOP_MS = 5000;
-/** So long a stream waits for the payload that was announced. */
+/** How long a prepared stream waits for its message. */
 const PREPARED_MS = 3000;
 
 interface Relay {
@@ -25,21 +25,21 @@ interface Relay {
 interface WakuTransportPorts<R extends Relay> extends WakuLog {
   loadNode(): Promise<WakuNativeModule>;
   network(): { clusterId: number; shard: number; shards: readonly number[] };
-  /** Without one the node gets a new peer id at every start. */
+  /** If this resolves to an empty text, the node gets a new peer id at every start. */
   nodeKey(): Promise<string>;
   relays(): Promise<readonly R[]>;
   relaySelector: {
-    /** Empty when none is known to be better than the others. */
+    /** Empty if no relay is known to be better than the others. */
     preferredPeerId(relays: readonly R[]): string;
     reportFailure(peerId: string): void;
   };
-  /** Says why when relays will never take a payload. */
+  /** Returns the reason if relays will never accept the message, so that it isn't sent again. */
   refusedForGood(error: unknown): string | undefined;
   now?(): number;
   pause?(ms: number): Promise<void>;
 }
 
-/** Talks to one relay, and moves on to the next when it fails. */
+/** Connects to the relays, talks to one of them, and switches to the next one if it fails. */
 export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R>) {
   const { relaySelector, now = Date.now, pause = realPause } = ports;
   const { trace, logCall, logNoise } = ports;
@@ -48,7 +48,7 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
   const attempts = createSharedRuns<void>();
 
   let state: RelayTransport['state'] = 'idle';
-  /** From one connect to the next disconnect. */
+  /** Aborted by `disconnect`. Each `connect` creates a new one. */
   let life = new AbortController();
   let connection: ReturnType<typeof open> | undefined;
   let lastStop: Promise<unknown> = Promise.resolve();
@@ -179,7 +179,7 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
     publish: createWakuPublish({ ...ports, outlet: () => connection, now, pause }),
 
     preparePublish(): void {
-      // When it fails, the publishing opens its own stream, and tells what is wrong.
+      // If this fails, `publish` opens its own stream and reports the error.
       void connection?.node.lightpushPrepare(connection.relays.current, PREPARED_MS);
     },
 
@@ -198,5 +198,5 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
   } satisfies RelayTransport;
 }
 
-/** Ends the attempt to connect when a disconnect has come between. */
+/** Waits for a step of connecting. Rejects if `disconnect` was called meanwhile. */
 type Step = <T>(work: Promise<T>) => Promise<T>;

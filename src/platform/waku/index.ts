@@ -16,13 +16,16 @@ export { subscribeError } from './waku-native';
 
 export type NativeWakuTransport = ReturnType<typeof createNativeWakuTransport>;
 
-/** Relays know an installation again by it. */
+/** The key is the same at every start, so relays recognise the installation. */
 const ownNodeKey = async () => deriveWakuNodeKey(await getInstallDeviceId());
 
-/** For one beside another: a relay may drop one of two nodes with the same key. */
+/**
+ * An empty key gives the node a random peer id. An additional node needs this, because a relay may
+ * drop one of two nodes with the same key.
+ */
 export const newNodeKey = async () => '';
 
-/** One with a node of its own, for what can't use the account's. */
+/** Creates a transport with a node of its own, for callers that can't use the account's. */
 export const createNativeWakuTransport = (nodeKey = ownNodeKey) =>
   createWakuTransport({
     loadNode: loadWakuNative,
@@ -39,5 +42,5 @@ export const createNativeWakuTransport = (nodeKey = ownNodeKey) =>
     logNoise: (key, level, message, ctx) => pushCallNoise(key, level, message, ctx),
   });
 
-/** The one over which the signed-in account talks. */
+/** The transport of the signed-in account. */
 export const wakuTransport = createNativeWakuTransport();

@@ -1,13 +1,13 @@
 import { createListeners } from '@/lib/listeners';
 import { LISTENER_FAILED, reasonTag, type WakuLog } from './waku-log';
 
-/** Whether subscriptions deliver, as far as is known. It outlasts the connection. */
+/** Remembers whether subscriptions deliver messages, also between connections. */
 export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
   const health = createListeners<[isHealthy: boolean]>(LISTENER_FAILED);
   let isHealthy = true;
 
   return {
-    /** Whether that is news. */
+    /** Returns whether the state has changed. */
     set(next: boolean, why: string): boolean {
       if (next === isHealthy) return false;
       isHealthy = next;
@@ -21,7 +21,7 @@ export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
       return true;
     },
 
-    /** Tells at once, and at every change. */
+    /** Calls the listener at once and on every change. Returns the function that unsubscribes. */
     watch(listener: (isHealthy: boolean) => void): () => void {
       const end = health.add(listener);
       listener(isHealthy);

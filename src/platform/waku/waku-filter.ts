@@ -3,18 +3,20 @@ import { checkErr, subscribeError, type WakuNativeModule } from './waku-native';
 
 const TIMEOUT_MS = 10_000;
 
-/** A relay that says no may mean it; one that can't be asked may be gone. */
+/**
+ * "rejected" means that the relay has answered with a refusal, "threw" that it couldn't be asked.
+ */
 export interface Refusal {
   kind: 'rejected' | 'threw';
   reason: string;
 }
 
-/** Asks a relay for what comes on a topic. */
+/** Subscribes to topics at a relay, which then sends their messages. */
 export function createWakuFilter(node: WakuNativeModule, pubsubTopic: string) {
   const filterOf = (topic: string) => JSON.stringify({ pubsubTopic, contentTopics: [topic] });
 
   return {
-    /** Nothing when the relay took the topic. */
+    /** Resolves to `undefined` if the relay has accepted the subscription. */
     async subscribe(topic: string, relay: string): Promise<Refusal | undefined> {
       try {
         const answer = await node.filterSubscribe(filterOf(topic), relay, TIMEOUT_MS);

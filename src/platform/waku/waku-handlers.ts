@@ -3,7 +3,7 @@ import type { RelayEvents } from '@/platform/relay-node/relay-node';
 
 type Handler = (payload: Uint8Array) => void;
 
-/** Who wants what comes on each topic. */
+/** Keeps the handlers of each topic and passes messages to them. */
 export function createWakuHandlers() {
   const handlers = new Map<string, Set<Handler>>();
 
@@ -11,7 +11,9 @@ export function createWakuHandlers() {
     has: (topic: string): boolean => handlers.has(topic),
     topics: (): string[] => [...handlers.keys()],
 
-    /** The result takes the handler away, and says whether it was the last of its topic. */
+    /**
+     * The returned function removes the handler, and returns whether it was the topic's last one.
+     */
     add(topic: string, handler: Handler): () => boolean {
       const own = handlers.get(topic) ?? new Set();
       handlers.set(topic, own.add(handler));

@@ -5,17 +5,20 @@ export const LISTENER_FAILED = '[waku-native] 监听方抛错(忽略):';
 
 type Context = Record<string, unknown>;
 
-/** Where the relay connection leaves its traces. */
+/** The logs to which the relay connection writes. */
 export interface WakuLog {
-  /** The app log. */
+  /** Writes to the app's general log. */
   trace(event: string, fields: object): void;
-  /** The log in which people look for why a call or a message didn't come through. */
+  /** Writes to the log that explains why a call or message didn't arrive. */
   logCall(message: string, ctx: Context): void;
-  /** The same for what repeats; `key` says what is alike. */
+  /**
+   * Like `logCall`, for messages that repeat. Those with the same `key` are written at most every
+   * ten minutes, with the number of those left out.
+   */
   logNoise(key: string, level: 'info' | 'warn', message: string, ctx: Context): void;
 }
 
-/** Enough of a peer id to tell it from others. */
+/** The end of a peer id, enough to tell relays apart in the log. */
 export const peerTag = (peerId: string): string => peerId.slice(-8);
 
 export const topicTag = (topic: string): string => topic.slice(-12);

@@ -1,6 +1,6 @@
 import { NodeWebSocket } from '@/platform/node-web-socket';
 
-// The node dials as browsers do; Node 20 has nothing to dial with.
+// The node connects as browsers do, but Node 20 has no `WebSocket`.
 globalThis.WebSocket ??= NodeWebSocket as unknown as typeof globalThis.WebSocket;
 
 export * from './waku-native.ts';

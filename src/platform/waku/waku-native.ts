@@ -2,19 +2,19 @@ import type { WakuNativeModule } from '@/platform/relay-node/relay-node';
 
 export type { WakuNativeModule };
 
-/** A relay node, which is only loaded when somebody first needs it. Each call makes one of its own. */
+/** Creates a relay node. Its code is loaded with the first call. */
 export async function loadWakuNative(): Promise<WakuNativeModule> {
   const { RelayNode } = await import('@/platform/relay-node/relay-node');
   return new RelayNode();
 }
 
-/** Throws when an answer of the node is a failure. */
+/** Throws if the node's answer is an error. */
 export function checkErr(answer: string | null | undefined): void {
   const error = errorOf(parsed(answer));
   if (error) throw new Error(`waku-native: ${error}`);
 }
 
-/** Why a subscription was not taken, or nothing when it was. */
+/** Returns why a subscription was refused, or `undefined` if it was accepted. */
 export function subscribeError(answer: string | null | undefined): string | undefined {
   const whole = parsed(answer);
   const error = errorOf(whole);
@@ -26,7 +26,7 @@ export function subscribeError(answer: string | null | undefined): string | unde
   return errorOf(granted) ?? (isEmpty ? 'subscriptions 为空(未订上任何 peer)' : undefined);
 }
 
-// Older nodes answer a success with nothing, or with a text that isn't JSON.
+// Older nodes report success with an empty answer, or with a text that isn't JSON.
 function parsed(answer: string | null | undefined): unknown {
   try {
     return answer ? JSON.parse(answer) : undefined;

@@ -17,15 +17,18 @@ interface Outlet {
 }
 
 interface WakuPublishPorts extends Pick<WakuLog, 'trace'> {
-  /** Asked before each attempt, as the app may have connected anew. */
+  /**
+   * Called before each attempt, because the app may have connected again. `undefined` if there is
+   * no connection.
+   */
   outlet(): Outlet | undefined;
-  /** Says why when relays will never take the payload. */
+  /** Returns the reason if relays will never accept the message, so that it isn't sent again. */
   refusedForGood(error: unknown): string | undefined;
   now(): number;
   pause(ms: number): Promise<void>;
 }
 
-/** Publishes with several attempts, each over another relay if there is one. */
+/** Publishes a message with several attempts. Each one uses another relay if possible. */
 export function createWakuPublish({ outlet, refusedForGood, trace, now, pause }: WakuPublishPorts) {
   return async function publish(
     contentTopic: string,

@@ -1,13 +1,16 @@
 /**
- * Tells when subscriptions deliver again, so that what was missed can be fetched: at the first topic
- * of a burst of subscribing, and at its end when others have followed.
+ * Notifies the app when subscriptions deliver again, so that it can fetch missed messages. Several
+ * topics are usually subscribed together: the app is notified after the first one, and again at the
+ * end if more have followed.
  */
 export function createSubscriptionRecovery(notify: () => void) {
   let pending = 0;
   let confirmations = 0;
 
   return {
-    /** For each task of the burst. Call the result when the task is through. */
+    /**
+     * To be called when a subscription is queued. Call the returned function when it is finished.
+     */
     begin(): () => void {
       pending += 1;
       return () => {
@@ -18,7 +21,7 @@ export function createSubscriptionRecovery(notify: () => void) {
       };
     },
 
-    /** A topic delivers that didn't before. */
+    /** To be called when a topic delivers messages again. */
     confirmed(): void {
       confirmations += 1;
       if (confirmations === 1) notify();

@@ -4,25 +4,25 @@ import { checkErr, type WakuNativeModule } from './waku-native';
 
 const DIAL_MS = 12_000;
 
-/** A node from one connect to the next disconnect, which aborts the signal. */
+/** A node and its signal, which `disconnect` aborts. */
 export interface WakuLink {
   node: WakuNativeModule;
   signal: AbortSignal;
 }
 
 interface WakuRelaysPorts extends Pick<WakuLog, 'logCall'> {
-  /** Doesn't prefer those that failed for a while. */
+  /** Relays that are reported here aren't preferred for a while. */
   relaySelector: { reportFailure(peerId: string): void };
 }
 
-/** The relays of one connection. All are dialled at once, the first to answer is taken. */
+/** The relays of one connection. All are connected at once, and the first one to answer is used. */
 export function createWakuRelays(
   { node, signal }: WakuLink,
   { relaySelector, logCall }: WakuRelaysPorts,
 ) {
   const answered: string[] = [];
   const failures: string[] = [];
-  /** The addresses that didn't answer, and aren't being dialled. */
+  /** The addresses of relays that didn't answer and aren't being connected now. */
   const silent = new Set<string>();
   let isConnected = false;
   let current = '';
@@ -47,23 +47,30 @@ export function createWakuRelays(
   }
 
   return {
-    /** The peer id of the one to talk to; empty when there is none. */
+    /** The peer id of the relay in use. Empty if there is none. */
     get current(): string {
       return current;
     },
     failures,
 
-    /** Whether one has answered. The preferred one takes over when it answers later. */
+    /**
+     * Resolves to whether a relay has answered. If the preferred relay answers later, it replaces
+     * the first one.
+     */
     async dialAll(addresses: readonly string[], preferred: string): Promise<boolean> {
       await Promise.any(addresses.map((address) => dial(address, preferred))).catch(() => {});
       return isConnected;
     },
 
-    /** Moves on to the next, unless somebody else has already left the one that failed. */
+    /**
+     * Switches to the next relay, unless the failed one isn't in use any more. Returns whether the
+     * relay has changed.
+     */
     leave(failed: string, why: string): boolean {
       if (!failed || failed !== current) return false;
       relaySelector.reportFailure(failed);
-      // One that was away then may be back. The next failure moves on to it.
+      // Relays that didn't answer before may be available again. The next failure can switch to
+      // them.
       for (const address of [...silent]) void dial(address, '').catch(() => {});
       const next = answered[(answered.indexOf(failed) + 1) % answered.length];
       if (!next || next === failed) return false;

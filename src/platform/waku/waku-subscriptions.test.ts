@@ -7,7 +7,7 @@ import { createWakuSubscriptions } from './waku-subscriptions';
 
 const TOPICS = ['inbox', 'group 1', 'group 2', 'group 3'];
 
-/** Subscribed to all topics. */
+/** Returns subscriptions that the relay has accepted for all topics. */
 async function setUp() {
   vi.spyOn(console, 'log').mockReturnValue();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
@@ -39,7 +39,7 @@ async function setUp() {
   return { subscriptions, held, line, life, node, warn, leaveFirst, isAllHeld };
 }
 
-/** The line breaks, and comes back after so many requests. */
+/** The connection breaks and returns after the given number of requests. */
 async function breakLine({ requests }: { requests: number }) {
   const { subscriptions, held, line, isAllHeld } = await setUp();
   held.clear();

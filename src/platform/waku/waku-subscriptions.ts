@@ -11,35 +11,41 @@ import type { createWakuRelays, WakuLink } from './waku-relays';
 
 const ATTEMPTS = 4;
 const PAUSE_MS = 400;
-/** The wait before the second attempt; one such wait more before each further one. */
+/** The wait before the second attempt. Each further attempt waits this much longer. */
 const BACKOFF_MS = 1200;
-/** Relays forget subscriptions that aren't renewed. */
+/** Relays drop subscriptions that aren't renewed. */
 const REFRESH_MS = 120_000;
-/** So long may a relay take to say that it is still there, once the phone has another network. */
+/** How long a relay may take to answer a check after the phone has changed its network. */
 const ALIVE_MS = 5000;
-/** Otherwise, as for all else: over a slow line, what the user has missed comes at the same time. */
+/**
+ * How long a relay may take to answer any other check. On a slow connection the answer competes
+ * with the missed messages.
+ */
 const PATIENT_MS = 10_000;
 
-/** Passes with this reason follow a change of the relay, and never change it themselves. */
+/**
+ * The reason for subscribing again after a change of the relay. A failure then doesn't change the
+ * relay once more.
+ */
 const FAILOVER = 'relay-failover';
 
 interface WakuSubscriptionsPorts extends Pick<WakuLog, 'logCall' | 'logNoise'> {
   pubsubTopic: string;
   relays: ReturnType<typeof createWakuRelays>;
   health: ReturnType<typeof createFilterHealth>;
-  /** Whether what comes in matters now. A phone in the background wakes by pushes. */
+  /** Whether messages have to arrive at once. In the background, pushes wake the phone. */
   isRealtimeNeeded(): boolean;
   notifyRecovered(): void;
 }
 
-/** What one connection is subscribed to. Relays are asked for one topic after another. */
+/** The subscriptions of one connection. Topics are subscribed one after another. */
 export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuSubscriptionsPorts) {
   const { relays, health, logCall, logNoise } = ports;
   const handlers = createWakuHandlers();
   const filter = createWakuFilter(node, ports.pubsubTopic);
-  /** The relay that last took each topic. */
+  /** The relay that last accepted each topic. */
   const confirmed = new Map<string, string>();
-  /** Topics that are subscribed soon anyway. */
+  /** Topics that wait in the queue to be subscribed. */
   const inLine = new Set<string>();
   const inTurn = createQueue();
   const recovery = createSubscriptionRecovery(() => {
@@ -63,7 +69,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     const isNew = confirmed.get(topic) !== relay;
     confirmed.set(topic, relay);
     const isBack = health.set(true, `ct=${topic} ${why}`);
-    // With one subscription the relay's answers are good again, and nothing else would miss the others.
+    // The relay accepts subscriptions again, so topics that it had refused are tried again. Nothing
+    // else would do this soon.
     if (isBack && !isRefreshing) subscribeUnconfirmed();
     if (!isNew) return;
     logNoise('sub-recovered', 'info', 'filter subscription confirmed', { ct: topicTag(topic) });
@@ -118,7 +125,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     health.set(false, `ct=${topic} 重试 ${ATTEMPTS} 次仍失败`);
   }
 
-  /** A part of a pass, which doesn't try twice: the next relay may be better. */
+  /** Subscribes to a topic with a single attempt. If it fails, the next relay may be better. */
   async function subscribeOnce(topic: string, why: string): Promise<void> {
     if (!handlers.has(topic)) return;
     const relay = relays.current;
@@ -137,7 +144,10 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     if (hasMoved && handlers.topics().length > 0) void refresh(`${FAILOVER}:${why}`);
   }
 
-  /** Subscribes to everything again. One pass runs at a time; only a new relay calls for another. */
+  /**
+   * Subscribes to all topics again. If this is already running, it is repeated only if the relay
+   * has changed.
+   */
   async function refresh(why: string): Promise<void> {
     if (isRefreshing) {
       if (why.startsWith(FAILOVER)) nextRefresh = why;
@@ -153,12 +163,15 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       const next = nextRefresh;
       nextRefresh = '';
       if (next && !signal.aborted) void refresh(next);
-      // The relay came back in the middle. Nothing else would miss those that had failed by then.
+      // The relay recovered while the topics were being subscribed. Nothing else would soon repeat
+      // those that had failed before.
       else if (confirmed.size > 0) subscribeUnconfirmed();
     });
   }
 
-  /** The node asks the relay from time to time whether it still holds the subscriptions. */
+  /**
+   * Handles the result of the node's regular check whether the relay still holds the subscriptions.
+   */
   function noteHealth({ healthy, error = '' }: Partial<RelayEvents['filter_health']>): void {
     const ctx = { healthy, err: reasonTag(error) };
     logNoise('filter-native', healthy ? 'info' : 'warn', 'native filter ping', ctx);
@@ -178,7 +191,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     refresh,
     refreshIfLost: async (why: string): Promise<void> => {
       if (wasLostWhileIdle || confirmed.size === 0) await refresh(why);
-      // What was lost without a word, the node then tells.
+      // The subscriptions may have been lost unnoticed. If so, the check leads to a `filter_health`
+      // event.
       else await node.checkNow(why === 'network' ? ALIVE_MS : PATIENT_MS);
     },
 
@@ -191,14 +205,14 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
           confirmed.delete(topic);
           return filter.unsubscribe(topic, relays.current);
         }).catch(
-          // The end of the connection unsubscribes from everything.
+          // If the connection has ended, the relay has dropped all subscriptions anyway.
           (error) =>
             signal.aborted || logFailure('[waku-native] filter unsubscribe failed:')(error),
         );
       };
     },
 
-    /** Until the connection ends. */
+    /** Renews all subscriptions regularly until the connection ends. */
     async keepRefreshing(): Promise<void> {
       await wait(REFRESH_MS, signal);
       while (!signal.aborted) {
@@ -207,7 +221,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       }
     },
 
-    /** Takes an event of the node. A damaged one ends here. */
+    /** Handles an event of the node. Damaged events are dropped. */
     hear(json: string): void {
       try {
         const { type, event = {} } = JSON.parse(json) as { type?: string; event?: object };

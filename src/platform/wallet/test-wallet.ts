@@ -5,12 +5,12 @@ import { primitives } from '@/platform/primitives';
 import type { WalletProvider, WalletSession } from './wallet-kit-provider';
 import { walletRefusal } from './wallet-refusal';
 
-/** Everybody knows it, so nothing of worth may ever belong to it. */
+/** This key is public, so it must never own anything of value. */
 const KEY = new Uint8Array(32).fill(1);
 
 const ADDRESS = addressOf(KEY);
 
-/** For the local network: a wallet inside the app, which asks before it connects or signs. */
+/** A wallet inside the app, for the local network. It asks before it connects or signs. */
 export function createTestWallet(ask: typeof showAlert): WalletProvider {
   let session: WalletSession | null = null;
   const uriListeners = new Set<(uri: string) => void>();
@@ -56,7 +56,7 @@ export function createTestWallet(ask: typeof showAlert): WalletProvider {
   };
 }
 
-/** 65 bytes: the signature, and by its last one the key can be found. */
+/** Returns 65 bytes: the signature, and a last byte that allows computing the public key. */
 function personalSign(bytes: Uint8Array): string {
   const opening = utf8ToBytes(`\x19Ethereum Signed Message:\n${bytes.length}`);
   const digest = primitives.keccak256(concatBytes(opening, bytes));

@@ -4,7 +4,10 @@ import type { WalletProvider, WalletProviderOptions } from './wallet-kit-provide
 import { createWalletKitStorage } from './wallet-kit-storage';
 import { walletError } from './wallet-refusal';
 
-/** The way to wallets on this phone and on others. Load it only when it is needed: it is large. */
+/**
+ * Connects to wallets on this phone and on others. The package is large, so import this file only
+ * when it is needed.
+ */
 export async function openWalletConnect(options: WalletProviderOptions): Promise<WalletProvider> {
   const { name, projectId, metadata } = options;
   const provider = await UniversalProvider.init({
@@ -13,8 +16,8 @@ export async function openWalletConnect(options: WalletProviderOptions): Promise
     customStoragePrefix: name,
     storage: {
       ...createWalletKitStorage(keyValue),
-      // By these the package cleans up after its last session, and takes along what it has kept for
-      // another provider's, which then can't sign any more.
+      // The package uses these keys to clean up after its last session. It would also delete the
+      // data of other providers, which then couldn't sign any more.
       getKeys: async () => [],
     },
     telemetryEnabled: false,

@@ -1,10 +1,12 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import type { WalletKit, WalletKitSnapshot } from '@/services/wallet/wallet-kit';
 
-/** Given by `WalletKitBoundary`, so that screens needn't load the kit to name its hooks. */
+/**
+ * Provided by `WalletKitBoundary`. Screens can import these hooks without loading the wallet kit.
+ */
 export const WalletKitContext = createContext<WalletKit | null>(null);
 
-/** The kit itself, to open its list and wait for what comes of it. */
+/** Returns the wallet kit itself, to open its list of wallets and wait for the result. */
 export function useWalletKit(): WalletKit {
   const kit = useContext(WalletKitContext);
   if (!kit) throw new Error('The hooks of the wallet kit work inside WalletKitBoundary only.');
@@ -28,6 +30,6 @@ export const useAccount = (): WalletKitSnapshot['account'] => useKitSnapshot().a
 export const useProvider = (): WalletKitSnapshot['provider'] => useKitSnapshot().provider;
 export const useWalletInfo = (): WalletKitSnapshot['wallet'] => useKitSnapshot().wallet;
 
-/** All of it in one, for screens to hand on. */
+/** Everything that the hooks above return, for screens that pass it on as one value. */
 export type WalletKitState = Pick<WalletKitSnapshot, 'isOpen' | 'account' | 'provider' | 'wallet'> &
   Pick<WalletKit, 'open' | 'disconnect'>;

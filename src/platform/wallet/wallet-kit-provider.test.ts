@@ -10,7 +10,7 @@ const options = {
   metadata: { name: 'App', description: '', url: '', icons: [], redirect: { native: 'app://' } },
 };
 
-/** In the browser somebody has to agree; in Node nobody is there. */
+/** Presses a button of the test wallet in the browser. In Node the wallet agrees by itself. */
 async function press(label: string): Promise<void> {
   if (typeof document === 'undefined') return;
   const { page } = await import('vitest/browser');

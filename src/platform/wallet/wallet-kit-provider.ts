@@ -8,7 +8,7 @@ export interface WalletMetadata {
   description: string;
   url: string;
   icons: string[];
-  /** How wallets come back to this app. */
+  /** The addresses by which a wallet app returns to this app. */
   redirect: WalletRedirect & { native: string };
 }
 
@@ -17,7 +17,7 @@ interface WalletRedirect {
   universal?: string;
 }
 
-/** Chains are written "eip155:1". */
+/** Chains have the form "eip155:1". */
 export interface WalletNamespace {
   chains: string[];
   methods: string[];
@@ -25,25 +25,28 @@ export interface WalletNamespace {
 }
 
 export interface WalletSession {
-  /** "eip155:", the chain's number, ":" and the address. */
+  /** Accounts have the form "eip155:1:0x…", with the chain's number and the address. */
   accounts: string[];
-  /** Missing from some wallets. */
+  /** Some wallets don't send it. */
   chains?: string[];
   peerName: string;
-  /** How to open the wallet. */
+  /** The addresses that open the wallet app. */
   redirect?: WalletRedirect;
 }
 
-/** Also what other wallet connections offer. A refusal by the user has the code 4001. */
+/**
+ * The interface that all wallet connections share. If the user refuses a request, the error has the
+ * code 4001.
+ */
 export interface EthereumProvider {
   request(call: { method: string; params?: unknown[] }, chain?: string): Promise<unknown>;
 }
 
 export interface WalletProvider extends EthereumProvider {
   readonly session: WalletSession | null;
-  /** The address to hand to a wallet comes during `connect`. */
+  /** During `connect` the listener gets the address that has to be passed to the wallet. */
   onPairingUri(listener: (uri: string) => void): () => void;
-  /** The wallet ended the session. */
+  /** Called when the wallet ends the session. */
   onSessionEnd(listener: () => void): () => void;
   connect(namespaces: { required: WalletNamespace; optional: WalletNamespace }): Promise<void>;
   setDefaultChain(chain: string): void;
@@ -51,11 +54,11 @@ export interface WalletProvider extends EthereumProvider {
 }
 
 export interface WalletProviderOptions {
-  /** Providers of different names share nothing. */
+  /** Providers with different names don't share sessions. */
   name: string;
   projectId: string;
   metadata: WalletMetadata;
-  /** On the local network a test wallet in the app takes the place of every other. */
+  /** On the local network, a test wallet inside the app replaces all others. */
   isLocal: boolean;
 }
 
@@ -66,7 +69,7 @@ export async function createWalletProvider(
     const { createTestWallet } = await import('./test-wallet');
     return createTestWallet(showAlert);
   }
-  // Where the package looks for what phones have in place of a browser's objects.
+  // The package expects these globals on phones, in place of a browser's objects.
   Object.assign(globalThis, { Linking, Platform, NetInfo, Application: { applicationId } });
   const { openWalletConnect } = await import('./wallet-connect');
   return openWalletConnect(options);

@@ -1,6 +1,6 @@
 import type { KeyValueStore } from '@/platform/storage/key-value';
 
-/** Values are kept as JSON. Texts that aren't JSON come back as they are. */
+/** Stores values as JSON. Texts that aren't valid JSON are returned unchanged. */
 export interface WalletKitStorage {
   getKeys(): Promise<string[]>;
   getEntries<T = unknown>(): Promise<[key: string, value: T][]>;
@@ -9,7 +9,7 @@ export interface WalletKitStorage {
   removeItem(key: string): Promise<void>;
 }
 
-/** Sees the whole store. */
+/** `getKeys` and `getEntries` return everything in the store, not only the wallet kit's entries. */
 export function createWalletKitStorage(store: KeyValueStore): WalletKitStorage {
   async function getItem<T>(key: string): Promise<T | undefined> {
     const text = await store.getItem(key);

@@ -1,16 +1,21 @@
 import { CodedError } from '@/lib/errors';
 
 const REFUSED_BY_USER = 4001;
-/** Wallets also say it of the connection, its chains, its methods or its events. */
+/**
+ * The other codes mean that the user has refused the connection, its chains, its methods or its
+ * events.
+ */
 const REFUSALS = [REFUSED_BY_USER, 5000, 5001, 5002, 5003];
 
 export const walletRefusal = (message = 'The user refused.') =>
   Object.assign(new Error(message), { code: REFUSED_BY_USER });
 
-/** Whether the user said no in the wallet. */
 export const isWalletRefusal = (error: unknown): boolean => Object(error).code === REFUSED_BY_USER;
 
-/** Wallets throw what they like; callers get one code for a refusal, and one for all else. */
+/**
+ * Wallets throw values of any kind. This turns them into an error with one code for a refusal and
+ * another for everything else.
+ */
 export function walletError(thrown: unknown): Error {
   const { code, message } = Object(thrown) as { code?: unknown; message?: unknown };
   return REFUSALS.includes(Number(code))

@@ -1,16 +1,19 @@
-/** When the microphone and the audio session of a 1:1 call come up. */
+/** These settings say when the microphone and the audio session of a 1:1 call start. */
 
-/** The caller publishes its muted microphone before anybody answers. */
+/** The caller publishes the muted microphone before the call is answered. */
 export const CALLER_MIC_BEFORE_ANSWER: boolean = true;
-/** The callee joins the room while it still rings. */
+/** The callee joins the room while the call is still ringing. */
 export const CALLEE_STANDBY: boolean = true;
 /** The callee's microphone starts at the answer, before the room lets it publish. */
 export const CALLEE_MIC_WARMUP: boolean = true;
 
-/** For a platform whose own call audio has to be ready first. Gives a word for the log. */
+/**
+ * Waits for the call audio of platforms that manage it themselves. Resolves with a word for the
+ * log.
+ */
 export const awaitSystemAudio:
   | ((meetingId: string, signal: AbortSignal, limitMs: number) => Promise<string>)
   | undefined = undefined;
 
-/** For a platform on which others may be heard only after that. */
+/** Whether the others' sound has to wait for `awaitSystemAudio`. */
 export const holdsRemoteAudioForSystem: ((meetingId: string) => boolean) | undefined = undefined;

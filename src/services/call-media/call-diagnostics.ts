@@ -22,21 +22,21 @@ interface DiagnosticsPorts {
 
 type Log = (line: string) => void;
 
-/** What people agree on, outside the app, to meet in a room. */
+/** The data that testers exchange outside the app to meet in a room. */
 export interface TestRoom {
   meetingId: string;
-  /** The secret of the meeting, 32 bytes in hex. */
+  /** The meeting's secret, 32 bytes in hex. */
   mms: string;
 }
 
 export type CallDiagnostics = ReturnType<typeof createCallDiagnostics>;
 
-/** Enters a room without a call, to try servers and keys out. */
+/** Enters a media room without a call, to test servers and keys. */
 export function createCallDiagnostics(ports: DiagnosticsPorts) {
   let session: DeviceSession | null = null;
   let keyProvider: SfuKeyProvider | undefined;
 
-  /** Gives the room the keys of these senders. */
+  /** Sets the media keys of these senders in the room. */
   async function injectKeys(
     { meetingId, mms }: TestRoom,
     dids: readonly Did[],
@@ -61,11 +61,14 @@ export function createCallDiagnostics(ports: DiagnosticsPorts) {
 
     hasKeyProvider: (): boolean => keyProvider !== undefined,
 
-    /** Without keys the others are to see noise. */
+    /**
+     * Without keys, the others should see only noise. That tests whether the media are encrypted.
+     */
     async connect(room: TestRoom, withKeys: boolean, log: Log): Promise<SfuConnection> {
       if (!session) throw new Error('Device session unavailable');
       const { did } = session;
-      // Why it is no secret quotes it, and whatever fails later is logged on the way.
+      // An invalid secret has to fail here: the error message quotes it, and errors inside
+      // `connectToSfu` are logged.
       if (withKeys) secretOf(room.mms);
       return ports.connectToSfu({
         meetingId: room.meetingId,

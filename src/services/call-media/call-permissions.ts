@@ -7,7 +7,9 @@ import type { Permission } from '@/platform/permissions';
 import type { SystemUi } from '@/services/app-lock/create-system-ui';
 import * as systemUi from '@/services/app-lock/system-ui';
 
-/** Without a microphone there is no call; without a camera there is one without an own picture. */
+/**
+ * A call isn't possible without a microphone. Without a camera, it only lacks this user's video.
+ */
 export type CallPermissionResult =
   | { ok: false; blocked: 'microphone'; needsSettings: boolean; isMissing: boolean }
   | {
@@ -17,7 +19,7 @@ export type CallPermissionResult =
       isCameraMissing?: boolean;
     };
 
-/** The platform's modules are loaded when they are first needed. */
+/** The platform's modules are functions here, so that they are loaded only when first needed. */
 interface CallPermissionsPorts {
   systemUi: Pick<SystemUi, 'askMicPermission' | 'withPermissionDialog'>;
   permissions(): Promise<
@@ -28,7 +30,10 @@ interface CallPermissionsPorts {
   hasCamera(): Promise<boolean>;
 }
 
-/** Whether a call may use microphone and camera. Only the system asks here, and at most once. */
+/**
+ * Checks whether a call may use the microphone and camera. Only the system's own dialogs ask the
+ * user, and at most once.
+ */
 export function createCallPermissions({
   systemUi,
   permissions,
@@ -42,13 +47,17 @@ export function createCallPermissions({
   const askCamera = () =>
     systemUi.withPermissionDialog(async () => (await permissions()).requestPermission('camera'));
 
-  /** One question is enough for as long as the app runs. A refusal leaves the phone's own sound. */
+  /**
+   * The request to use Bluetooth headsets, which is made once while the app runs. If the user
+   * refuses, calls use the phone's own sound.
+   */
   let headsets: Promise<unknown> | undefined;
   function askForHeadsets(): Promise<unknown> {
     headsets ??= systemUi
       .withPermissionDialog(async () => (await permissions()).requestHeadsets())
       .catch((error) => {
-        // As without a screen, when a call was answered on its notification.
+        // The request fails without a screen, for example if a call was answered from its
+        // notification. The next call asks again.
         headsets = undefined;
         logFailure('[call-runtime] 取蓝牙耳机权限失败:')(error);
       });
@@ -83,7 +92,9 @@ export function createCallPermissions({
 
     cameraPermissionGranted: async (): Promise<boolean> => (await read('camera')).granted,
 
-    /** What was refused before isn't asked for again, even where the system would. */
+    /**
+     * A device that was refused before isn't asked for again, even if the system would allow it.
+     */
     async ensureCallPermissions(
       mediaType: 'audio' | 'video',
       skipMicrophone = false,
@@ -92,7 +103,7 @@ export function createCallPermissions({
         const microphone = await read('microphone');
         const needsSettings = onlySettingsHelp(microphone);
         const isAllowed = !needsSettings && (await ensureMicrophone());
-        // One that was allowed can be unplugged.
+        // A microphone that was allowed may have been unplugged since.
         const isMissing = !needsSettings && !(await hasMicrophone());
         if (!isAllowed || isMissing) {
           return { ok: false, blocked: 'microphone', needsSettings, isMissing };

@@ -17,7 +17,9 @@ export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPo
   let spans = 0;
   let last: { step: string; status: string; at: number } | undefined;
 
-  /** Gives the function that ends the step, such as with "done", "failed" or "canceled". */
+  /**
+   * Returns the function that ends the step with a status, such as "done", "failed" or "canceled".
+   */
   function beginCallStep(callId: string, step: string, extra: Fields = {}) {
     spans += 1;
     const context = { ...extra, mid: callTag(callId), callId, step, span: spans };
@@ -59,13 +61,14 @@ export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPo
       }
     },
 
-    /** What ran when the thread stalled. */
+    /** The step that was begun or ended last. It shows what was running when the thread stalled. */
     getLastCallStep: () => last,
   };
 }
 
 export const { beginCallStep, measureCallStep, getLastCallStep } = createCallStepTiming({
   nowMonotonic,
-  // Looked up when called: that module belongs to a load cycle.
+  // Called through a function because that module is part of an import cycle and may not be loaded
+  // yet.
   pushLog: (...entry) => pushLog(...entry),
 });

@@ -1,6 +1,9 @@
 export type CameraFacing = 'front' | 'back';
 
-/** A camera that already runs keeps its side when it is enabled again. */
+/**
+ * Whether the camera has to be restarted to change its side. A running camera keeps its side when
+ * it is enabled again.
+ */
 export const needsFacingRestart = (
   hadCamera: boolean,
   requested: CameraFacing | undefined,

@@ -28,18 +28,24 @@ export interface MediaStats {
 }
 
 const SIDES = { front: 'user', back: 'environment' } as const;
-/** That of a camera's start. When it is turned, browsers would choose a coarser one. */
+/**
+ * The resolution with which a camera starts. It has to be given again when the camera is turned, or
+ * browsers choose a lower one.
+ */
 const RESOLUTION = { width: 1280, height: 720, frameRate: 30 };
 
-/** This device's microphone and camera. */
+/** Publishes this device's microphone and camera in the room. */
 export function createLocalPublishing(ports: LocalPublishingPorts) {
   const { state, events, media, measureCallStep, pushLog, serverTimeNow } = ports;
-  /** A device that is turned off while it still starts has to be off in the end. */
+  /**
+   * Changes of the same device run one after the other. Otherwise a camera that is turned off while
+   * it starts could stay on.
+   */
   const turnsIn = oncePer((_room: SfuRoom) => createKeyedQueue());
 
   /**
-   * Sends a device that has just started. People hang up meanwhile; it must not stay on then, as it
-   * would for as long as the package waits for a room.
+   * Publishes a device that has just started. If the call has ended meanwhile, the device is
+   * stopped. Otherwise it would stay on for as long as the media library waits for a room.
    */
   async function send(room: SfuRoom, source: string, track: SfuLocalTrack): Promise<void> {
     state.starting.add(track);
@@ -61,7 +67,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     }
   }
 
-  /** A device that was only turned off is still in the room. */
+  /** Turns on a device whose track is still in the room, because the device was only turned off. */
   async function resume(room: SfuRoom, track: SfuLocalTrack, start: () => Promise<unknown>) {
     await start();
     if (!isLive(state, room)) track.stop();
@@ -104,7 +110,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
   async function turnCamera(room: SfuRoom, facing: CameraFacing): Promise<void> {
     const camera = room.localParticipant.getTrackPublication(Track.Source.Camera);
     const track = camera?.track;
-    // One that is off would start again.
+    // A restart would turn on a camera that is off.
     if (!isLive(state, room) || camera?.isMuted || !track?.restartTrack) {
       console.warn('[livekit] 取不到本地摄像头轨,前后置切换跳过');
       return;
@@ -151,7 +157,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
       events.emitParticipants();
     },
 
-    /** Of what this device sends. Empty where there is nothing to tell. */
+    /** Statistics of what this device sends. Empty if there are none. */
     async getStats(): Promise<MediaStats> {
       const stats: MediaStats = {};
       try {

@@ -14,7 +14,7 @@ const ALL = { canPublish: true, canSubscribe: true };
 const NONE = { canPublish: false, canSubscribe: false };
 const going = new AbortController().signal;
 
-/** A server, and clients that know nothing of each other but what it tells them. */
+/** A media server, and clients that know each other only through it. */
 async function setUp() {
   const tickets = createTickets(Date.now);
   const rooms = createMediaRooms({ tickets });
@@ -42,7 +42,7 @@ async function setUp() {
   const ticketOf = (identity: string, rights: Rights = ALL) =>
     tickets.write({ ...rights, room: CALL, identity }, Date.now() + 600_000);
 
-  /** In the room of the call, in which nobody hears anything yet. */
+  /** Joins the room of the call. The sound is still blocked. */
   async function join(identity: string, { rights = ALL, ...changes }: Joining = {}) {
     const phone = createPhone(changes);
     await phone.prepare();
@@ -166,7 +166,7 @@ test('a camera that is off stays off when it is turned round', async () => {
   const resolution = expect.objectContaining({ width: 1280, height: 720 });
   expect(restart).toHaveBeenCalledWith({ facingMode: 'environment', resolution });
 
-  // The second comes while the first is still under way.
+  // The second call comes while the first is still running.
   await Promise.all([ann.unpublishLocal('video'), ann.switchCamera('front')]);
   expect(restart).toHaveBeenCalledOnce();
   await ann.publishLocal('video', 'front');
@@ -222,7 +222,8 @@ test('a wait for the other side says what is missing, and ends with the call', a
 
 test('a room that is given up while it is made is never joined', async () => {
   const { rooms, url, createPhone, ticketOf } = await setUp();
-  // As in a page that was opened before its files were replaced on the server.
+  // The code never arrives, as in a page that was opened before its files were replaced on the
+  // server.
   const old = createPhone({ loadSfuMedia: () => new Promise(() => {}) });
   const prepared = old.prepare();
   await old.disconnect();

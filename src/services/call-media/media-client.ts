@@ -31,7 +31,7 @@ const QUALITIES = {
 } as const;
 
 export interface LiveKitClientPorts {
-  /** Why this build can't call, or null. */
+  /** The error because of which this build can't make calls, or null. */
   missing: unknown;
   media: typeof SfuMedia;
   measureCallStep: typeof measureCallStep;
@@ -79,7 +79,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
   });
   const standby = createStandbyAudio({ state, events, audioSession, warmAudio, pushLog });
 
-  /** Of the newest room that is being made. None is made after it was given up. */
+  /** Cancels the preparation of the newest room. */
   let making = new AbortController();
 
   const isAvailable = (): boolean => missing === null && media.hasPeerConnection();
@@ -103,7 +103,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       silence.silenceRoom(room);
     }
 
-    // From here on nothing that the room still says counts.
+    // From here on, events of the old room are ignored.
     state.room = null;
     state.audioGate = null;
     state.keyProvider = null;
@@ -131,7 +131,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       await audioSession.stop();
       mark('audio_session_stop_done');
     } finally {
-      // The next meeting may have its room already.
+      // The next meeting may already have a room, which must not be reported as idle.
       if (!state.room) events.emitState('idle');
       events.emitParticipants();
       mark('done');
@@ -156,19 +156,22 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
   return {
     isAvailable,
 
-    /** The current room, to draw its pictures and to look into it. */
+    /** The current room, for showing its videos and reading its state. */
     get raw(): SfuRoom | null {
       return state.room;
     },
-    /** Takes the keys of the current room. */
+    /** Accepts the media keys of the current room. */
     get rawKeyProvider(): SfuKeyProvider | null {
       return state.keyProvider;
     },
 
-    /** Fetches what `prepare` needs, for whoever knows earlier that there will be a room. */
+    /** Loads the code that `prepare` needs. Call this early if a call is likely. */
     load: media.loadSfuMedia,
 
-    /** Makes a room, and gives what takes its keys. A former room has to be left first. */
+    /**
+     * Creates a room, and returns the provider that accepts its media keys. A former room has to be
+     * left first.
+     */
     async prepare({ failureTolerance = 5 } = {}): Promise<SfuKeyProvider> {
       requireMedia();
       making.abort();
@@ -177,7 +180,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       const givenUp = new Promise<void>((resolve) => {
         signal.addEventListener('abort', () => resolve());
       });
-      // In browsers the package may never come, and a call has to end all the same.
+      // In browsers, loading may never finish, but the call must still be able to end.
       await Promise.race([media.loadSfuMedia(), givenUp]);
       if (signal.aborted) throw new Error('[livekit] 准备期间通话已结束');
 
@@ -190,8 +193,8 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     },
 
     /**
-     * On standby, the audio session starts only with the answer. A loud one begins with the loudspeaker,
-     * or with the user's headphones.
+     * On standby, the audio session starts only after the answer. With `isLoud`, the sound begins
+     * on the loudspeaker, or on the user's headphones.
      */
     async connect(
       wsUrl: string,
@@ -209,7 +212,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       if (!standby) await audioSession.start(meetingId, isLoud);
       try {
         await measureCallStep(meetingId, 'e2ee_enable', () => room.setE2EEEnabled(true));
-        // A room that has been left is never joined: nobody would leave it again.
+        // A room that was left meanwhile must not be joined, because nothing would leave it again.
         if (state.room !== room) throw new Error('canceled');
         await join(room, wsUrl, token, meetingId);
       } catch (error) {
@@ -249,7 +252,9 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
 
     hasHeadset: async (): Promise<boolean> => (await loadAudioSession()).hasHeadset(),
 
-    /** Hears of the whole identity, not the DID alone. */
+    /**
+     * `identity` is the participant's full identity, which may contain a device besides the DID.
+     */
     setVideoSubscription(
       identity: string,
       subscribed: boolean,
@@ -297,12 +302,13 @@ export const liveKitClient = createLiveKitClient({
   measureCallStep,
   observeLiveKitConnect,
   hangupTrace,
-  // Looked up when called: that module belongs to a load cycle.
+  // Called through a function because that module is part of an import cycle and may not be loaded
+  // yet.
   pushLog: (...entry) => pushLog(...entry),
   serverTimeNow,
 });
 
-/** Hands the wish to the phone, unless the meeting has given it up. */
+/** Asks the phone to switch the sound, unless the meeting has cancelled the request. */
 export const requestConferenceSpeaker = async (
   speakerOn: boolean,
   isActive: () => boolean,

@@ -14,17 +14,17 @@ import {
 import { didOfIdentity, isDeviceIdentity } from './participant-identity';
 
 /**
- * A meeting has a secret for each generation of its keys. From it every participant derives the same
- * key for each sender:
+ * How many generations of a meeting's keys are kept. Frames of an older generation may still arrive
+ * after a change.
+ *
+ * Each generation has one secret, from which all participants derive the same key for each sender:
  *
  *   secret, meeting id → base key ─ canonical DID → sender key
  *   generation → key index, which each frame names
- *
- * Frames of the last generation may still be under way when the next begins, so a few are kept.
  */
 export const MAX_ACTIVE_GENERATIONS = 16;
 
-/** Group meetings keep the secret that they began with. */
+/** Whether group meetings change their secret while they run. */
 export const MMS_ROTATION_ENABLED: boolean = false;
 
 export interface MeetingSecret {
@@ -37,9 +37,14 @@ export const meetingIdBytes = (meetingId: string): Uint8Array => decodeMeetingId
 
 export type MediaCrypto = ReturnType<typeof createMediaCrypto>;
 
-/** The keys of one call or meeting. It owns the secrets that it is given, and overwrites them. */
+/**
+ * Holds the media keys of one call or meeting. It may overwrite the secrets that are passed to it,
+ * so pass copies if you still need them.
+ */
 export function createMediaCrypto() {
-  /** By generation, the oldest first. */
+  /**
+   * The secrets of the last generations, the oldest first. The keys are the generations' numbers.
+   */
   const secrets = new Map<number, Uint8Array>();
 
   function remember(generation: number, mms: Uint8Array): void {
@@ -54,7 +59,7 @@ export function createMediaCrypto() {
     }
   }
 
-  /** By canonical DID. */
+  /** Returns the media key of each sender. The keys of the map are canonical DIDs. */
   function senderKeys(
     mms: Uint8Array,
     meetingId: Uint8Array,
@@ -70,7 +75,7 @@ export function createMediaCrypto() {
   }
 
   return {
-    /** Remembers nothing. */
+    /** Creates a secret without storing it. To store it, call `remember` or `rekey`. */
     newMeetingSecret(): MeetingSecret {
       const meetingId = generateMeetingId();
       return { mms: generateMeetingSecret(), meetingId, meetingIdStr: encodeMeetingId(meetingId) };
@@ -87,7 +92,7 @@ export function createMediaCrypto() {
 
     senderKeys,
 
-    /** Without an identity, the owner's key counts for the DID alone. */
+    /** If `identity` is missing, the key is set for the owner's DID without a device. */
     async inject(
       keyProvider: Pick<SfuKeyProvider, 'setKey'>,
       ownerDid: Did,
@@ -104,7 +109,7 @@ export function createMediaCrypto() {
       await keyProvider.setKey(participant, key, keyIndex);
     },
 
-    /** Moves everybody to a new secret. */
+    /** Stores a new secret, and sets the keys that all senders derive from it. */
     async rekey(
       keyProvider: Pick<SfuKeyProvider, 'setKey'>,
       mms: Uint8Array,
@@ -124,7 +129,7 @@ export function createMediaCrypto() {
 
     activeGenerations: (): number[] => [...secrets.keys()],
 
-    /** Its place in the window stays, so that it is still known as used. */
+    /** Overwrites the secret, but keeps the generation's number, which still counts as used. */
     retireGeneration(generation: number): void {
       const mms = secrets.get(generation);
       if (!mms) return;

@@ -25,7 +25,7 @@ const FAILURE = '[livekit] 订阅者抛错:';
 
 type Anyone = SfuParticipant<SfuPublication>;
 
-/** What the app is told of the current room. */
+/** Tells the app what happens in the current room. */
 export function createMediaEvents(state: MediaState) {
   const states = createListeners<[MediaConnState]>(FAILURE);
   const participants = createListeners<[MediaParticipant[]]>(FAILURE);
@@ -60,13 +60,13 @@ export function createMediaEvents(state: MediaState) {
   return {
     onConnectionState: states.add,
     onParticipantChange: participants.add,
-    /** Hears the identities of those who speak. */
+    /** The listener gets the identities of the participants who are speaking. */
     onActiveSpeakers: speakers.add,
     onConnectionQuality: qualities.add,
     onRoomMetadata: metadata.add,
 
     connectionStateSnapshot,
-    /** This device comes first. */
+    /** This device is the first participant. */
     participantsSnapshot,
     connectionQualitySnapshot: (): ConnectionQualityEvent[] =>
       connectionStateSnapshot() === 'connected' ? everybody().map(qualityOf) : [],

@@ -1,19 +1,22 @@
 import type { SfuKeyProvider, SfuLocalTrack, SfuRoom } from '@/platform/calls/sfu-media';
 import type { CameraFacing } from './facing-restart';
 
-/** What the parts of the media client share: the one room, and what holds in it. */
+/** The state that the parts of the media client share. */
 export interface MediaState {
   room: SfuRoom | null;
   keyProvider: SfuKeyProvider | null;
-  /** While it is set, nobody hears anybody. `isMuted` is what the user wants once it opens. */
+  /**
+   * While this is set, no sound is sent or played. `isMuted` tells whether the user wants to be
+   * muted afterwards.
+   */
   audioGate: { meetingId: string; room: SfuRoom; isMuted: boolean } | null;
-  /** Until it is released, nothing that others publish is received. */
+  /** Until this is released, no media of the others are received. */
   remoteHold: { meetingId: string; room: SfuRoom; isReleased: boolean } | null;
-  /** As last applied to the camera. */
+  /** The side that the camera was last set to. */
   cameraFacing: CameraFacing | null;
-  /** Rooms whose call has ended: whatever still comes from them stays silent. */
+  /** Rooms whose call has ended. Tracks that still arrive from them have to stay silent. */
   silenced: WeakSet<SfuRoom>;
-  /** Devices that run and aren't in the room yet. */
+  /** Devices that are running but aren't published yet. */
   starting: Set<SfuLocalTrack>;
 }
 
@@ -27,9 +30,9 @@ export const createMediaState = (): MediaState => ({
   starting: new Set(),
 });
 
-/** Whoever has waited asks again, for the call may have ended meanwhile. */
+/** Whether the room is still in use. Ask again after each wait, because the call may have ended. */
 export const isLive = ({ room, silenced }: MediaState, asked: SfuRoom): boolean =>
   room === asked && !silenced.has(asked);
 
-/** How the call diagnostics name a meeting. */
+/** The short form of a meeting's id for the call diagnostics. */
 export const meetingTag = (meetingId: string): string => meetingId.slice(0, 8);

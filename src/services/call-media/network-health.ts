@@ -1,8 +1,8 @@
-/** How often the channel and the media of a meeting are looked at. */
+/** How often the channel and the media of a meeting are checked. */
 export const CALL_HEARTBEAT_MS = 2000;
-/** How long either may be away before the meeting counts as lost. */
+/** How long the channel or the media may be lost before the meeting counts as lost. */
 export const CALL_LOSS_TIMEOUT_MS = 20_000;
-/** A quality counts only once it has lasted, because it flickers. */
+/** A poor quality counts only after it has lasted this long, because the quality flickers. */
 export const CALL_POOR_HOLD_MS = 5000;
 export const CALL_HEALTHY_HOLD_MS = 4001;
 
@@ -20,7 +20,10 @@ export const HEALTHY_CALL: CallNetworkHealth = {
 
 export type CallNetworkHealthFilter = ReturnType<typeof createCallNetworkHealthFilter>;
 
-/** Judges both ends of one call. All times come from one monotonic clock, in milliseconds. */
+/**
+ * Judges the connections of both sides of a call. `now` comes from a monotonic clock, in
+ * milliseconds.
+ */
 export function createCallNetworkHealthFilter() {
   const self = createQualityHold();
   const peer = createQualityHold();
@@ -40,7 +43,10 @@ export function createCallNetworkHealthFilter() {
       };
     },
 
-    /** After so many milliseconds `update` gives another answer, even if nothing new is heard. */
+    /**
+     * The milliseconds after which `update` will give another result without new data. Undefined if
+     * it won't.
+     */
     nextDelay(now: number): number | undefined {
       const next = Math.min(self.deadline(), peer.deadline());
       return next === Number.POSITIVE_INFINITY ? undefined : Math.max(1, Math.ceil(next - now));
@@ -48,7 +54,10 @@ export function createCallNetworkHealthFilter() {
   };
 }
 
-/** One end. "lost" counts at once; anything unknown ends what had begun to last. */
+/**
+ * Judges the connection of one side. "lost" counts at once. An unknown quality cancels a change
+ * that hasn't lasted long enough yet.
+ */
 function createQualityHold() {
   let weak = false;
   let candidate: { weak: boolean; dueAt: number } | null = null;

@@ -2,17 +2,18 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 
 /**
- * Rooms know everybody by a text: the DID alone, or "did#device", where the device is its id in hex.
+ * The identity of a participant in a media room is either the DID alone or "did#device", with the
+ * device's id in hex.
  */
 const SEPARATOR = '#';
 
-/** With it, the server of a 1:1 meeting gives each device an identity of its own. */
+/** From this client version on, the server of a 1:1 meeting gives each device its own identity. */
 export const ONE_TO_ONE_CLIENT_VERSION = '0.6.1';
 
 export const deviceParticipantIdentity = (did: Did, deviceId: Uint8Array): string =>
   `${did}${SEPARATOR}${bytesToHex(deviceId)}`;
 
-/** As the identity has it, not brought to its canonical form. */
+/** The DID as it stands in the identity, which may not be the canonical form. */
 export const didOfIdentity = (identity: string): Did => identity.split(SEPARATOR, 1)[0] ?? '';
 
 export const isDeviceIdentity = (identity: string): boolean => identity.includes(SEPARATOR);
@@ -20,7 +21,7 @@ export const isDeviceIdentity = (identity: string): boolean => identity.includes
 export const isOwnIdentity = (identity: string, did: Did, deviceId: Uint8Array): boolean =>
   identity === did || identity === deviceParticipantIdentity(did, deviceId);
 
-/** All devices of somebody who are in a room. */
+/** The participants that are devices of this person. */
 export const participantsOfDid = <Participant extends { readonly identity: string }>(
   participants: Iterable<Participant>,
   did: Did,

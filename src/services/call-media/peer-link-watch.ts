@@ -4,7 +4,7 @@ import { isLiveCall, type ObservedCall } from './peer-presence-watch';
 
 export const PEER_LINK_LOST_END_MS = 15_000;
 
-/** What the room says of somebody's connection. */
+/** What the media room reports about a participant's connection. */
 interface LinkQuality {
   meetingId: string;
   did: Did;
@@ -14,7 +14,7 @@ interface LinkQuality {
 
 interface PeerLinkPorts {
   onWeakChange(isWeak: boolean): void;
-  /** Once for each loss. */
+  /** Called once each time that the connection has been lost for too long. */
   onLost(meetingId: string): void;
   qualitySnapshot?(): readonly LinkQuality[];
 }
@@ -22,8 +22,8 @@ interface PeerLinkPorts {
 export type PeerLinkWatch = ReturnType<typeof createPeerLinkWatch>;
 
 /**
- * Tells when the other side's link is lost, and when it has been for long. Like the presence watch it
- * counts only while this device's own connection stands.
+ * Reports when the other side's connection is lost, and when that has lasted too long. Nothing is
+ * reported while this device's own connection is down.
  */
 export function createPeerLinkWatch(ports: PeerLinkPorts) {
   let call: ObservedCall | null = null;
@@ -68,7 +68,7 @@ export function createPeerLinkWatch(ports: PeerLinkPorts) {
     ports.onLost(call.meetingId);
   }
 
-  /** What is said of others, or of another call, is no news. */
+  /** Ignores this device, other participants and other calls. */
   function observeQuality(event: LinkQuality): void {
     if (!call || event.isLocal || event.meetingId !== call.meetingId || conn !== 'connected')
       return;

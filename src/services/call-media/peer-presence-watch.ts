@@ -2,7 +2,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import type { CallPhase } from '@/services/call/manager/call-manager-types';
 
-/** How long somebody may be away from the room before they count as gone. */
+/** How long the other side may be missing in the room before it counts as gone. */
 export const PEER_GONE_GRACE_MS = 3000;
 
 export interface ObservedCall {
@@ -17,13 +17,13 @@ interface PeerPresencePorts {
 
 export type PeerPresenceWatch = ReturnType<typeof createPeerPresenceWatch>;
 
-/** People talk, or would if the connection let them. */
+/** Whether the call was connected and hasn't ended. It may be interrupted at the moment. */
 export const isLiveCall = (call: ObservedCall | null): call is ObservedCall =>
   call?.phase === 'connected' || call?.phase === 'rekeying';
 
 /**
- * Tells when the other side of a call has left the room. It counts only while this device's own
- * connection stands, so a fault here is never put down to the other side.
+ * Reports when the other side of a call has left the room. Nothing is reported while this device's
+ * own connection is down, so that its own fault isn't mistaken for the other side's leaving.
  */
 export function createPeerPresenceWatch({ onPeerGone }: PeerPresencePorts) {
   let call: ObservedCall | null = null;
@@ -67,7 +67,7 @@ export function createPeerPresenceWatch({ onPeerGone }: PeerPresencePorts) {
       evaluate();
     },
 
-    /** Takes everybody else in the room. */
+    /** `dids` are all other participants in the room. */
     observePeers(dids: readonly Did[]): void {
       const peer = bodyOf(call?.peerDid ?? '');
       isInRoom = peer !== '' && dids.some((did) => bodyOf(did) === peer);
@@ -80,7 +80,7 @@ export function createPeerPresenceWatch({ onPeerGone }: PeerPresencePorts) {
       evaluate();
     },
 
-    /** For the next call. The connection stays as it was last seen. */
+    /** Prepares for the next call. The known state of the connection is kept. */
     reset(): void {
       call = null;
       forgetPeer();

@@ -17,7 +17,7 @@ test('a peer who leaves the room for three seconds is gone', () => {
   const watch = createPeerPresenceWatch({ onPeerGone });
   watch.observeConn('connected');
   watch.observeCall(CALL);
-  // Somebody who never came can't have left.
+  // A peer who hasn't joined yet can't have left.
   vi.advanceTimersByTime(60_000);
 
   watch.observePeers([BEN.toUpperCase()]);
@@ -26,7 +26,7 @@ test('a peer who leaves the room for three seconds is gone', () => {
   watch.observePeers([BEN]);
   watch.observePeers([]);
   vi.advanceTimersByTime(2000);
-  // A fault here says nothing of the peer.
+  // While this device is disconnected, it can't tell whether the peer is there.
   watch.observeConn('reconnecting');
   vi.advanceTimersByTime(10_000);
   watch.observeConn('connected');

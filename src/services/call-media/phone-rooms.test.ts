@@ -4,9 +4,9 @@ const phone = vi.hoisted(() => ({
   system: { OS: '' },
   outputs: ['earpiece', 'speaker'],
   chosen: [] as string[],
-  /** In a phone call, or while the last room still closes. */
+  /** Whether a phone call is running or the last room is still closing. */
   isBusy: false,
-  /** Voice notes and ringtones leave the sound as it is. */
+  /** Whether a call controls the sound, so that voice notes and ringtones must not change it. */
   isTaken: false,
   camera: { isSent: true },
 }));

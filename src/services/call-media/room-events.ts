@@ -22,14 +22,17 @@ interface RoomEventPorts {
   hangupTrace: typeof hangupTrace;
 }
 
-/** Once for each room. What a former room still says doesn't count. */
+/**
+ * Follows the events of a room. Call this once for each room. Events of a former room can't change
+ * the state of the current one.
+ */
 export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
   const { state, events, silence, gate, pushLog, hangupTrace } = ports;
   const isCurrent = () => state.room === room;
   const isSilenced = () => state.silenced.has(room);
   const emitParticipants = () => events.emitParticipants();
 
-  /** Answers whether it was one of those that come after the end. */
+  /** If the call has ended, silences the track and returns true. */
   function silenceLate({ track }: SfuPublication, isRemote: boolean): boolean {
     if (!isSilenced() || !track) return false;
     silence.silenceTrack(track, isRemote);
@@ -75,7 +78,7 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     console.log('[livekit] 加密状态', participant?.identity, isEncrypted);
   });
 
-  // The server has let this device in, and told who else is there.
+  // At this point the server has accepted this device and has sent the list of participants.
   room.on(RoomEvent.SignalConnected, emitParticipants);
   room.on(RoomEvent.ParticipantConnected, (participant) => {
     console.log('[livekit] 参会者加入', participant.identity);
@@ -94,7 +97,8 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       return;
     }
     if (!publication.isEncrypted) {
-      // Only the server could have made this, in somebody's name. It may go on sending, and unmute it.
+      // Only the server can have created an unencrypted track, in another participant's name.
+      // Stopping the track isn't enough, because the server could unmute it.
       console.warn('[livekit] 拒收未加密的媒体', track.kind, participant.identity);
       track.stop();
       publication.setSubscribed(false);
@@ -128,7 +132,7 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       hangupTrace(room.name, 'media')('late_local_track_silenced');
       return;
     }
-    // After a lost connection the room starts the microphone anew, and enabled.
+    // After a lost connection, the room starts the microphone again in an enabled state.
     if (state.audioGate?.room === room && publication.track) {
       silence.silenceTrack(publication.track, false);
     }

@@ -13,7 +13,7 @@ export interface RoomSilencePorts {
 }
 
 /**
- * A call falls silent the moment it ends. Leaving its room takes longer, and until then nothing may
+ * Silences a call at the moment it ends. Leaving its room takes longer, and until then nothing may
  * be heard or sent.
  */
 export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: RoomSilencePorts) {
@@ -44,7 +44,7 @@ export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: Roo
     silenceTrack,
     silenceRoom,
 
-    /** Leaves the room of any other meeting audible. */
+    /** Does nothing if the room belongs to another meeting. */
     silenceCallAudio(meetingId: string): void {
       const { room, audioGate } = state;
       if (room && (room.name === meetingId || audioGate?.meetingId === meetingId)) {
@@ -56,7 +56,7 @@ export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: Roo
 
 export type RoomSilence = ReturnType<typeof createRoomSilence>;
 
-/** Turns the microphone and the camera off, and ends what others send. */
+/** Turns off this device's microphone and camera, and stops the tracks of the others. */
 export function stopTracks(room: SfuRoom, { starting }: MediaState): void {
   for (const participant of [room.localParticipant, ...room.remoteParticipants.values()]) {
     for (const { track } of participant.trackPublications.values()) attempt(() => track?.stop());
@@ -64,7 +64,7 @@ export function stopTracks(room: SfuRoom, { starting }: MediaState): void {
   for (const track of starting) attempt(() => track.stop());
 }
 
-/** One track that fails doesn't keep the others running. */
+/** Logs a failure, so that the other tracks are still stopped. */
 function attempt(step: () => void): void {
   try {
     step();

@@ -6,7 +6,7 @@ import { onSfuTransports, sfuTransports } from '@/platform/calls/sfu-transports'
 
 const SAMPLE_INTERVAL_MS = 200;
 
-/** What is told of a connection's progress, and under which name. */
+/** The recorded steps of a connection, and the names of their times in the log. */
 const PC_MARK_FIELDS = {
   signal: 'signalMs',
   'sig_have-local-offer': 'offerSetMs',
@@ -34,7 +34,7 @@ interface TransportDiagnosticsPorts {
 export function createTransportDiagnostics(ports: TransportDiagnosticsPorts) {
   const { pushLog, nowMonotonic, transports } = ports;
 
-  /** Gives the function that ends the observation. */
+  /** Returns the function that ends the observation. */
   return function observeLiveKitConnect(room: SfuRoom, callId: string) {
     const startedAt = nowMonotonic();
     const sinceStart = () => Math.round(nowMonotonic() - startedAt);
@@ -105,7 +105,7 @@ export function createTransportDiagnostics(ports: TransportDiagnosticsPorts) {
       leaveTransports();
     }
 
-    /** Answers the round trip, if it is known. */
+    /** Returns the round-trip time if it is known. */
     async function writePath(
       direction: string,
       transport: SfuTransport | null,
@@ -145,13 +145,13 @@ export function createTransportDiagnostics(ports: TransportDiagnosticsPorts) {
     try {
       return transports.sfuTransports(room);
     } catch {
-      // That they can't be read has been written already.
+      // `sample` has already logged that the transports can't be read.
       return { publisher: null, subscriber: null };
     }
   }
 }
 
-/** Each mark keeps the time at which it came first. */
+/** Stores when each step was reached for the first time. */
 function createMarks(clock: () => number) {
   const times = new Map<string, number>();
   return {
@@ -198,7 +198,7 @@ interface SelectedPath {
   rttMs?: number;
 }
 
-/** Over which network path a connection runs. Says nothing of its addresses. */
+/** Describes the network path of a connection without its addresses. */
 export function summarizeSelectedTransport(report: ReadonlyMap<string, StatsEntry>): SelectedPath {
   const entries = [...report.values()];
   const selectedId = entries.find(

@@ -4,10 +4,10 @@ import type { PrivacyPrefs, PrivacyScope } from '@/services/account/privacy-requ
 interface Caller {
   isSelf?: boolean;
   blocked: boolean;
-  /** Who may call, as the callee has set it. */
+  /** Who may call the callee, as the callee has set it. */
   scope: PrivacyScope;
   isContact: boolean;
-  /** Canonical DIDs, like that of the caller. */
+  /** Canonical DIDs, so that the caller's canonical DID can be compared with them. */
   allowlist: readonly Did[];
   callerDid: Did;
 }
@@ -25,8 +25,8 @@ export interface CallGatePorts {
 }
 
 /**
- * What can't be judged rings. Relays apply the same rules to calls, but not to invitations to meetings:
- * for these see `state/may-call`.
+ * Whether an invite may ring. If the rules can't be read, it rings. Relays apply the same rules to
+ * calls, but not to invitations to meetings: `state/may-call` covers those.
  */
 export function mayRing(
   { contacts, privacyPrefs }: CallGatePorts,
@@ -51,7 +51,10 @@ export function mayRing(
   return verdict === 'allowed';
 }
 
-/** Relays apply the same rules before they take an invite. Null for a scope of a later version. */
+/**
+ * Relays apply the same rules before they accept an invite. Null if a later version of the app has
+ * set a scope that is unknown here.
+ */
 export function callGateVerdict(caller: Caller): 'allowed' | 'denied' | null {
   if (caller.isSelf) return 'allowed';
   if (caller.blocked) return 'denied';

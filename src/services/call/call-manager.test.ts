@@ -230,7 +230,7 @@ test('nobody answers', async () => {
   const caller = setUpManager();
   void caller.manager.startCall(PEER, 'audio');
   await caller.flush(60_500);
-  // The server may still take an answer that was given in time.
+  // The caller waits a little longer, because the server may still accept an answer given in time.
   expect(caller.manager.getState().phase).toBe('calling');
   await caller.flush(5000);
   expect(caller.records).toMatchObject([{ result: 'missed' }]);
@@ -444,7 +444,7 @@ test('a call is declined', async () => {
 
 test('messages tell of calls that this device missed, once each', async () => {
   const call = setUpManager();
-  // The app was closed for an hour.
+  // The invite was sent an hour ago, while the app was closed.
   const ts = START - 3_600_000;
   const invite = inviteOf(MEETING, { ts });
   const missed = { ...invite, type: 'call.missed', notificationRef: 'ref' } as const;

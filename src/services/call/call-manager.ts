@@ -19,11 +19,11 @@ import type { CallTerminalRecovery } from './runtime/call-terminal-recovery';
 import type { SignalingClient } from './signals/signaling-client';
 import { createStallMonitor } from './stall-monitor';
 
-/** Everything that the runtime of an account puts together for its calls. */
+/** What the call manager needs from the runtime of the signed-in account. */
 export interface CallManagerPorts {
-  /** Canonical. */
+  /** The signed-in user's DID in canonical form. */
   selfDid: Did;
-  /** 16 bytes. */
+  /** The id of this device, 16 bytes. */
   deviceId: Uint8Array;
   meetings: Pick<
     OneToOneMeetings,
@@ -31,19 +31,22 @@ export interface CallManagerPorts {
   >;
   signaling: Pick<SignalingClient, 'warmInvite' | 'invite'>;
   media: CallMediaPort;
-  /** Keeps how the call ended until the other side and the chats have it. */
+  /** Keeps how a call ended until the peer and the chat history have it. */
   recovery: Pick<CallTerminalRecovery, 'track' | 'participate' | 'local'>;
   /** Turns on microphone, camera and loudspeaker. */
   startDevices(state: CallState): Promise<void>;
   notify(text: string): void;
   onRecord(record: CallEndRecord): void;
-  /** Whether that person may call. */
+  /** Whether this person may call the user. */
   shouldRing(peer: Did): boolean;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
-  /** Whether this device is in that group meeting, or invited to it. */
+  /** Whether this device has joined that group meeting, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
-  /** Whether the user has accepted somebody else's call, whose invite is still on its way. */
+  /**
+   * Whether the user has already accepted a call from somebody else, whose invite hasn't arrived
+   * yet.
+   */
   hasAcceptedAnother(caller: Did): boolean;
 }
 
@@ -55,17 +58,18 @@ export type CallManager = ReturnType<typeof createCallManager>;
  *   idle ─ startCall → calling ─ the meeting names who answered ─┐
  *     └─── invite ───→ ringing ─ accept ──────────────────────────┴→ connecting ─ sound → connected
  *
- *   any of them ─ hang-up, end of the meeting, time over, failure → ending → ended → idle
+ *   any of them ─ hang-up, end of the meeting, timeout, failure → ending → ended → idle
  *
- * The meeting on the media server decides who answered and when the call is over; messages only invite
- * and tell of what was missed. What happens to the call takes its turn in a queue.
+ * The meeting on the media server decides who answered and when the call is over. Messages only
+ * invite people and report missed calls. Events that change the call are handled one after another
+ * in a queue.
  */
 export function createCallManager(ports: CallManagerPorts) {
   const { selfDid, deviceId, meetings, signaling, media, recovery } = ports;
   const { startDevices, notify, shouldRing, isInMeeting } = ports;
   const crypto = createMediaCrypto();
   const call = createCurrentCall({ stallMonitor: createStallMonitor() });
-  // Whatever goes wrong on the way ends the call, and its end needs what is on the way.
+  // `finishCall` is created further down, because it needs the parts that call `finish`.
   const finish: FinishCall = (end) => finishCall(end);
 
   const queue = createCallQueue({ onFailure: endAfterFailure });
@@ -169,7 +173,10 @@ export function createCallManager(ports: CallManagerPorts) {
     giveWay: localEnd.giveWay,
     hangup: localEnd.hangup,
 
-    /** No signal takes new keys to the others, so the call stays as it is. */
+    /**
+     * Only checks and logs: there is no signal that could send new media keys to the other
+     * participants.
+     */
     async addParticipant(meetingId: string, did: Did): Promise<void> {
       const { phase, isCaller, mmsRecipients } = call.get();
       if (!call.isIn(meetingId, 'connected')) {
@@ -185,11 +192,11 @@ export function createCallManager(ports: CallManagerPorts) {
 
     onSignal: events.onSignal,
 
-    /** For an account that goes: the call ends without a trace. */
+    /** Drops the call without a record, because the account is being signed out. */
     reset(): void {
       const { meetingId } = call.get();
       if (meetingId) {
-        // Leaving the meeting takes as long as its server does.
+        // The sound stops now, because leaving the meeting has to wait for its server.
         callMedia.silence(meetingId);
         meetings.close(meetingId).catch(logFailure('[call] meeting reset failed'));
       }

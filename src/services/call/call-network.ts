@@ -1,6 +1,6 @@
 import { watchNetwork } from '@/platform/network';
 
-/** Tells after each report which network the phone is in: the same text means the same one. */
+/** Reports which network the phone is in. Two reports with the same text mean the same network. */
 export const observeCallNetwork = (
   listener: (network: string, isConnected: boolean) => void,
 ): (() => void) =>

@@ -1,18 +1,20 @@
 import { useSyncExternalStore } from 'react';
 import { createSnapshot } from '@/lib/snapshot';
 
-/** "canceled": the call went on without the user, or there is a newer question. */
+/** "canceled": the call changed before the user answered, or a newer question replaced this one. */
 export type CallPermissionAnswer = 'settings' | 'decline' | 'canceled';
 
 export interface CallPermissionRequest {
-  /** "mic": no microphone. "video": no camera. */
+  /** "mic": the microphone was refused. "video": the camera was refused. */
   scene: 'mic' | 'video';
   resolve(answer: CallPermissionAnswer): void;
 }
 
 const request = createSnapshot<CallPermissionRequest | null>(null);
 
-/** Offers the system's settings, where alone a refused permission can be given. */
+/**
+ * Offers to open the system's settings, the only place where a refused permission can be granted.
+ */
 export function askCallPermissionSettings(
   scene: CallPermissionRequest['scene'],
 ): Promise<CallPermissionAnswer> {

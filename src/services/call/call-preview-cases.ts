@@ -63,7 +63,9 @@ type PreviewCase = keyof typeof CASES;
 
 export const CALL_PREVIEW_CASES = Object.keys(CASES) as PreviewCase[];
 
-/** What the call store says in a situation that is hard to bring about. Show it with `showCall`. */
+/**
+ * The state of the call store in a situation that is hard to reproduce. Show it with `showCall`.
+ */
 export const previewOf = (name: PreviewCase): Partial<CallStoreView> => ({
   call: noCall(),
   devices: { ...INITIAL_DEVICES, micOn: true },

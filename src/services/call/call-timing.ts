@@ -7,7 +7,7 @@ interface CallTimingPorts {
   now(): number;
 }
 
-/** Shows in the call diagnostics where the time goes when people call and hang up. */
+/** Writes to the call diagnostics how long each step of placing and ending a call takes. */
 export function createCallTiming({ pushLog, now }: CallTimingPorts) {
   let traces = 0;
 
@@ -30,7 +30,7 @@ export function createCallTiming({ pushLog, now }: CallTimingPorts) {
 }
 
 export const { hangupTrace, inviteTrace } = createCallTiming({
-  // Looked up when called: that module belongs to a load cycle.
+  // `pushLog` is looked up at each call, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
   now: serverTimeNow,
 });

@@ -1,6 +1,6 @@
 import { wait } from '@/lib/wait';
 
-/** Networks change several times in a row. */
+/** Waits until the network settles, because it often changes several times in a row. */
 const DELAY_MS = 300;
 
 interface PrewarmPorts {
@@ -8,9 +8,12 @@ interface PrewarmPorts {
   loadNetwork(): Promise<Pick<typeof import('./call-network'), 'observeCallNetwork'>>;
 }
 
-/** Keeps the way to a call open while a conversation is on the screen. */
+/**
+ * Keeps the connection to the media server warm while a conversation is open, so that a call starts
+ * faster.
+ */
 export function createChatCallPrewarm({ loadConnection, loadNetwork }: PrewarmPorts) {
-  /** Outlives the conversations: the network may have changed between two of them. */
+  /** Kept between conversations, because the network may change while none is open. */
   let lastNetwork: string | undefined;
 
   async function prewarm(network: string, isConnected: boolean, signal: AbortSignal) {
@@ -23,7 +26,7 @@ export function createChatCallPrewarm({ loadConnection, loadNetwork }: PrewarmPo
     if (!signal.aborted) connection.prewarmSfu();
   }
 
-  /** Returns how to stop. */
+  /** Returns the function that stops it. */
   function startChatCallPrewarm(): () => void {
     const start = new AbortController();
     let latest = new AbortController();

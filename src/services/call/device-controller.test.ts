@@ -23,7 +23,7 @@ function setUp() {
   return { devices, media, permissions, notices };
 }
 
-/** Answers later, so that something can happen meanwhile. */
+/** Delays the mock's answer, so that a test can do something in the meantime. */
 function heldBack(mock: ReturnType<typeof setUp>['permissions']['ensureMicrophone']) {
   let answer = (_granted: boolean) => {};
   mock.mockReturnValueOnce(
@@ -67,7 +67,7 @@ test('whoever turns a camera on hears the call out loud, but for headphones', as
   expect(devices.getState().audioOutput).toBe('earpiece');
   await devices.leaveEar();
   expect(devices.getState().audioOutput).toBe('speaker');
-  // An iPhone doesn't tell that there are headphones, so nothing is forced.
+  // iPhones don't report headphones, so the loudspeaker isn't forced.
   expect(media.setSpeakerphone).toHaveBeenLastCalledWith(true, false);
 });
 

@@ -3,7 +3,9 @@ import { createListeners } from '@/lib/listeners';
 import type { CameraFacing } from '@/services/call-media/facing-restart';
 import type { CallMediaType } from './manager/call-manager-types';
 
-/** So many poor reports in a row turn the camera off. Only the user turns it on again. */
+/**
+ * The camera turns off after this many poor reports in a row. Only the user can turn it on again.
+ */
 export const DEGRADE_AFTER_POOR = 2;
 
 export type AudioOutput = 'earpiece' | 'speaker';
@@ -14,7 +16,7 @@ export interface CallDeviceState {
   readonly facing: CameraFacing;
   readonly audioOutput: AudioOutput;
   readonly quality: 'video' | 'audio-only';
-  /** The camera was turned off because the network is weak. */
+  /** Whether the camera was turned off because of a weak network. */
   readonly degraded: boolean;
   readonly permissionDenied?: 'microphone' | 'camera';
 }
@@ -28,9 +30,9 @@ export interface DeviceControllerPorts {
     hasHeadset(): Promise<boolean>;
     getStats(): Promise<object>;
   };
-  /** Each asks the user if it must, and answers whether the device may be used. */
+  /** Each function asks the user if necessary, and resolves to whether the device may be used. */
   permissions: { ensureMicrophone(): Promise<boolean>; ensureCamera(): Promise<boolean> };
-  /** Takes a Chinese text, and translates it. */
+  /** Takes a Chinese text and translates it before it is shown. */
   notify(text: string): void;
 }
 
@@ -46,15 +48,20 @@ export const INITIAL_DEVICES: CallDeviceState = {
 };
 
 /**
- * Microphone, camera and loudspeaker of one call. What the user chooses shows at once, and is taken
- * back when the device refuses.
+ * Microphone, camera and loudspeaker of one call. The user's choice shows at once, and is reverted
+ * if the device refuses.
  */
 export function createDeviceController({ media, permissions, notify }: DeviceControllerPorts) {
   let state = INITIAL_DEVICES;
   const listeners = createListeners<[state: CallDeviceState]>('[device] 状态订阅者抛错:');
-  /** A new one for each start and stop: what an older call began changes nothing any more. */
+  /**
+   * Replaced at each start and stop, so that steps still running for an earlier call change
+   * nothing.
+   */
   let run = {};
-  /** A new one for each wish about the microphone: only the latest counts. */
+  /**
+   * Replaced whenever the microphone is to change, so that only the latest request takes effect.
+   */
   let micWish = {};
   let poorReports = 0;
 
@@ -132,7 +139,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     const wish = micWish;
     const inRun = run;
     const granted = await permissions.ensureMicrophone();
-    // What the user has chosen meanwhile stays.
+    // If the user has switched the microphone in the meantime, that choice wins.
     if (run !== inRun || micWish !== wish) return;
     if (!granted) return patch({ micOn: false, permissionDenied: 'microphone' });
 
@@ -142,7 +149,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
 
   const hasHeadset = () => media.hasHeadset().catch(logFailure('[device] 查找耳机失败:'));
 
-  /** Whoever wears headphones hears a video call there, and nobody else does. */
+  /** Video calls use the loudspeaker, unless the user wears headphones. */
   async function preferHeadset(): Promise<void> {
     const inRun = run;
     if ((await hasHeadset()) && run === inRun) patch({ audioOutput: 'earpiece' });
@@ -182,7 +189,10 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
       if (run === inRun && mediaType === 'video' && !deferCamera) await setCamera(true);
     },
 
-    /** Also for the next call. Devices go off even if the call never got as far as using them. */
+    /**
+     * Also resets the state for the next call. Devices are turned off even if the call never used
+     * them.
+     */
     async stop(): Promise<void> {
       run = {};
       micWish = {};
@@ -204,14 +214,17 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     toggleCamera: () => setCamera(!state.cameraOn),
     noteCameraDenied,
 
-    /** Whoever shows a picture doesn't hold the phone to the ear. Headphones stay. */
+    /**
+     * Switches from the earpiece to the loudspeaker, because nobody holds the phone to the ear
+     * while filming. Headphones stay in use.
+     */
     async leaveEar(): Promise<void> {
       const inRun = run;
       if (state.audioOutput === 'speaker' || (await hasHeadset())) return;
       if (run === inRun && state.cameraOn) await setAudioOutput('speaker', false);
     },
 
-    /** With the camera off this only chooses for later. */
+    /** While the camera is off, this only chooses which one will be used later. */
     async switchCamera(): Promise<void> {
       const { facing } = state;
       const next = facing === 'front' ? 'back' : 'front';
@@ -225,7 +238,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     toggleAudioOutput: () =>
       setAudioOutput(state.audioOutput === 'speaker' ? 'earpiece' : 'speaker'),
 
-    /** "excellent", "good", "poor", "lost" or "unknown". */
+    /** Takes "excellent", "good", "poor", "lost" or "unknown". */
     async onQuality(quality: string): Promise<void> {
       if (quality === 'unknown') return;
       poorReports = quality === 'poor' ? poorReports + 1 : 0;

@@ -1,6 +1,6 @@
 import { messageOf } from '@/lib/errors';
 
-/** Relays put a code into their message. The first that is found counts, and one holds another. */
+/** Codes that relays put into their error messages, with the failure that each code stands for. */
 const CLASSES = [
   ['ERR_CONN_RATE_LIMITED', 'conn-rate-limited'],
   ['ERR_RATE_LIMITED', 'rate-limited'],
@@ -11,12 +11,12 @@ const CLASSES = [
 
 export type LightPushFailure = (typeof CLASSES)[number][1] | 'unknown';
 
-/** Why a relay has not taken a message. */
+/** Why a relay refused a message. */
 export function classifyLightPushFailure(error: unknown): LightPushFailure {
   const message = messageOf(error);
   return CLASSES.find(([code]) => message.includes(code))?.[1] ?? 'unknown';
 }
 
-/** Whether there is no use in trying again. */
+/** Whether sending again would fail in the same way. */
 export const isPermanentLightPushFailure = (failure: LightPushFailure): boolean =>
   failure === 'call-not-allowed';

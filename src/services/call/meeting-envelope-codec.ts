@@ -25,20 +25,20 @@ import type {
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { decodeBundle } from '@/services/wire/relay-codec';
 
-/** Requests of one meeting that are remembered, in each direction. */
+/** How many requests of one meeting are remembered, in each direction. */
 const CAPACITY = 2048;
 
 interface MeetingEnvelopeOptions {
   meetingId: string;
   instanceId: Uint8Array;
   self: MeetingIdentity['self'];
-  /** Seals for all devices of the recipient, or for the given one alone. */
+  /** Encrypts for all devices of the recipient, or only for the given device. */
   prepare: SideWires['prepareMeetingEnvelope'];
   /** The keys and sessions of this device. */
   decryptor: DecryptorDeps;
 }
 
-/** A signal that the meeting's server has passed on. */
+/** A signal that was received through the meeting's server. */
 interface Arrival {
   from: DeviceIdentity;
   operation: Operation;
@@ -50,9 +50,10 @@ interface Arrival {
 export type MeetingEnvelopeCodec = ReturnType<typeof createMeetingEnvelopeCodec>;
 
 /**
- * Seals what people signal to each other in a meeting, whose server passes it on without being able to
- * read it. The sealed text repeats the frame around it: meeting, instance, request, type and device.
- * So a signal that was relabelled, moved or sent again with other content is found out.
+ * Encrypts the signals that people in a meeting send each other through its server, which can't
+ * read them. The encrypted text repeats the fields of the frame around it: meeting, instance,
+ * request, type and device. So the recipient notices if the server changed the frame, or sent it
+ * again with other content.
  */
 export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
   const { meetingId, instanceId, self, prepare, decryptor } = options;
@@ -67,7 +68,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
   const isValid = (operation: Operation): boolean =>
     equals(operation.instanceId, instanceId) && isRequestId(operation.requestId);
 
-  /** Null for what came before. Runs within the session lock. */
+  /** Returns null for a repeat. Must run within the session lock. */
   async function openNew(arrival: Arrival): Promise<CallSignalBody | null> {
     assertInUse();
     const { from, operation, payload, envelope } = arrival;
@@ -83,7 +84,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
     if (!plaintext) throw failure(`not opened, ${batch.failReason(envelope)}`);
     const opened = decodeCallSignal(CALL_MSG_TYPE.RINGING, plaintext)?.signal;
     if (!opened || !isBound(opened, arrival)) throw failure('plaintext binding mismatch');
-    // Only now does the session move on.
+    // The session state is saved only now, after all checks have passed.
     await batch.flush();
     await passOpened(envelope, bytesToHex(self.deviceId));
     assertInUse();
@@ -99,7 +100,10 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
     isSame(opened.deviceId, from.deviceId);
 
   return {
-    /** The same request gives the same envelope again. `device` is 16 bytes. */
+    /**
+     * Repeating a request returns the same envelope. `device` is the recipient's device id, 16
+     * bytes.
+     */
     async seal(
       recipient: Did,
       operation: Operation,
@@ -129,7 +133,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
       return Uint8Array.from(await request.envelope);
     },
 
-    /** Null for what is meant for other devices, or came before. */
+    /** Returns null if the signal is for another device, or a repeat. */
     async open(event: SignalEvent, payload: Uint8Array): Promise<CallSignalBody | null> {
       assertInUse();
       const { from, signal } = event;
@@ -155,7 +159,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
       });
     },
 
-    /** For good, also for what is under way. */
+    /** Stops the codec for good. Operations that are still running fail. */
     dispose(): void {
       isDisposed = true;
       for (const { plaintext } of sent.values()) plaintext.fill(0);

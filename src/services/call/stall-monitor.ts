@@ -6,7 +6,7 @@ import { getLastCallStep } from '@/services/call-media/call-step-timing';
 
 const TICK_MS = 250;
 const STALL_MS = 800;
-/** More are only counted. */
+/** Further stalls are counted, but not logged one by one. */
 const MAX_LOGS_PER_CALL = 20;
 
 interface StallMonitorPorts {
@@ -20,8 +20,8 @@ type ReadCall = () => { meetingId: string; phase: string };
 export type StallMonitor = ReturnType<typeof createStallMonitor>;
 
 /**
- * Shows in the call diagnostics when something held the thread during a call, which delays every timer
- * and every answer of a server.
+ * Writes to the call diagnostics when something blocked the thread during a call. This delays all
+ * timers and all replies from servers.
  */
 export function createStallMonitor({ nowMonotonic, pushLog, steps }: StallMonitorPorts = live) {
   let timer: ReturnType<typeof setInterval> | undefined;
@@ -65,7 +65,7 @@ export function createStallMonitor({ nowMonotonic, pushLog, steps }: StallMonito
       timer = setInterval(tick, TICK_MS);
     },
 
-    /** Logs the sum of it. */
+    /** Stops the monitor and logs a summary. */
     stop(): void {
       if (timer === undefined) return;
       clearInterval(timer);
@@ -81,7 +81,7 @@ export function createStallMonitor({ nowMonotonic, pushLog, steps }: StallMonito
 
 const live: StallMonitorPorts = {
   nowMonotonic,
-  // Looked up when called: that module belongs to a load cycle.
+  // `pushLog` is looked up at each call, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
   steps: { getLastCallStep },
 };

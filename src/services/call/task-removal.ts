@@ -10,7 +10,7 @@ interface TaskRemovalPorts {
   loadMeetings(): Promise<Pick<typeof conferenceActions, 'leave'>>;
 }
 
-/** What becomes of a call whose user swipes the app away. */
+/** What happens to the call when the user swipes the app away. */
 export function taskRemovalAction({
   phase,
   meetingId,
@@ -19,7 +19,10 @@ export function taskRemovalAction({
   return phase === 'ringing' ? 'reject' : 'hangup';
 }
 
-/** Nobody is heard any more once there is no screen on which to hang up. Never fails. */
+/**
+ * Ends calls and meetings when the user swipes the app away, because without a screen they couldn't
+ * hang up. Never rejects.
+ */
 export function createTaskRemoval({ calls, conferenceState, loadMeetings }: TaskRemovalPorts) {
   async function end(): Promise<void> {
     const call = calls.currentCallState();
@@ -30,7 +33,7 @@ export function createTaskRemoval({ calls, conferenceState, loadMeetings }: Task
       return calls.callActions[action](call.meetingId);
     }
     const { meetingId, seededFromInvite } = conferenceState();
-    // An invite alone goes on ringing at the user's other devices.
+    // A meeting that only rings isn't left, so the user's other devices can still answer it.
     if (meetingId && !seededFromInvite) await (await loadMeetings()).leave('app-task-removed');
   }
 

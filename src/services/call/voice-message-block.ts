@@ -13,11 +13,14 @@ type Call = Pick<CallState, 'phase' | 'connectedAt'>;
 
 type Meeting = Pick<ConferenceState, 'meetingId' | 'seededFromInvite' | 'conn'>;
 
-/** While a call or a meeting has the microphone, no voice message can be recorded or sent. */
+/** No voice message can be recorded while a call or a meeting uses the microphone. */
 export const voiceMessageBlocked = (call: Call, meeting: Meeting): boolean =>
   hasSound(call) || isInMeeting(meeting);
 
-/** A call that ends unanswered never had any: it mustn't cost somebody the voice note they record. */
+/**
+ * Whether the call uses the microphone. A call that ends unanswered doesn't, and must not cancel a
+ * voice message that is being recorded.
+ */
 const hasSound = ({ phase, connectedAt }: Call): boolean =>
   PHASES_WITH_SOUND.has(phase) || (phase === 'ending' && connectedAt !== undefined);
 

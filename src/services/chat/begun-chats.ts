@@ -3,8 +3,8 @@ import { insertLoaded } from './message-order';
 import { withUnread } from './unread';
 
 /**
- * The stored conversations, with what began while they were read: a quick user may have opened one,
- * and a push, a call or the relay may have brought something.
+ * Joins the stored conversations with those that began while the database was read: the user may
+ * have opened one, and a push, a call or the relay may have brought messages.
  */
 export function joinBegun(
   stored: readonly Conversation[],

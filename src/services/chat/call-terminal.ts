@@ -1,7 +1,7 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import { CallResult, CallTerminal, TerminalSource } from '@/services/wire/gen/signal-v1-meeting';
 
-/** How a call ended, as one of its witnesses tells it. */
+/** How a call ended, as reported by one source. */
 export interface TerminalObservation {
   origin: 'local' | 'peer' | 'sidecar';
   terminal: CallTerminal;
@@ -12,7 +12,10 @@ type Decision = 'replace' | 'keep' | 'conflict';
 const INSTANCE_ID_BYTES = 16;
 const RANK = { local: 0, peer: 1, sidecar: 2 };
 
-/** Of two accounts of the same call, the better one. A conflict leaves everything as it is. */
+/**
+ * Keeps the more reliable of two reports about the same call. If they contradict each other, the
+ * existing one stays.
+ */
 export function mergeTerminal(
   existing: TerminalObservation | null | undefined,
   incoming: TerminalObservation,
@@ -34,7 +37,7 @@ function decide(existing: TerminalObservation, incoming: TerminalObservation): D
   return equalBytes(encode(known), encode(told)) ? 'keep' : 'conflict';
 }
 
-/** What one of them doesn't say is no contradiction. */
+/** A field that is missing in one of the reports is no contradiction. */
 const isSameCall = (a: CallTerminal, b: CallTerminal): boolean =>
   a.meetingId === b.meetingId &&
   (!a.instanceId.length || !b.instanceId.length || equalBytes(a.instanceId, b.instanceId)) &&
@@ -43,7 +46,9 @@ const isSameCall = (a: CallTerminal, b: CallTerminal): boolean =>
 
 const encode = (terminal: CallTerminal): Uint8Array => CallTerminal.encode(terminal).finish();
 
-/** A call that was called off before it was connected matters to the peer only while it rings. */
+/**
+ * If a call was cancelled before it connected, the peer needs to know only while the phone rings.
+ */
 export const shouldSendTerminal = (
   { result, connectedAtMs }: CallTerminal,
   deadlineMs: number,
@@ -53,7 +58,7 @@ export const shouldSendTerminal = (
   connectedAtMs > 0n ||
   (Number.isFinite(deadlineMs) && deadlineMs > 0 && nowMs <= deadlineMs);
 
-/** Whether all that it says can be true. */
+/** Whether the report's fields are plausible and fit together. */
 export const validTerminal = (terminal: CallTerminal): boolean =>
   /^[\w-]{22}$/.test(terminal.meetingId) &&
   [0, INSTANCE_ID_BYTES].includes(terminal.instanceId.length) &&

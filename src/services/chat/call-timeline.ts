@@ -16,7 +16,7 @@ export interface CallRecordEntry
   extends Pick<CallRecord, 'result' | 'mediaType' | 'durationMs' | 'handled'> {
   meetingId?: string;
   observation?: TerminalObservation;
-  /** Whose call it was. */
+  /** The identity that took part in the call. */
   accountDid?: Did;
   ts?: number;
   notificationRef?: string;
@@ -40,7 +40,7 @@ export interface CallTimelinePorts
     | 'hasMessage'
     | 'updateCallRecordPreview'
   > {
-  /** Null while nothing can be written. */
+  /** Null while the database can't be written. */
   persistable(): AccountDb | null;
   persistMsg(conversationId: string, message: ChatMessage): void;
   mergeTerminal: typeof mergeTerminal;
@@ -55,7 +55,10 @@ interface KnownRecord {
   message: ChatMessage;
 }
 
-/** One record for each call, which improves as better accounts of its end come in. */
+/**
+ * Keeps one record for each call, and corrects it when a more reliable report of the call's end
+ * arrives.
+ */
 export function createCallTimeline(state: MessageState, ports: CallTimelinePorts) {
   const inTurn = createQueue();
 
@@ -170,7 +173,7 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
   }
 
   return {
-    /** Fails when the record can't be written or belongs to somebody else. */
+    /** Fails if the record can't be written or belongs to another identity. */
     appendCallRecord(peer: Did, entry: CallRecordEntry): Promise<void> {
       const owner = state.ownerDid;
       const isCurrent = () => state.ownerDid === owner;
@@ -196,7 +199,7 @@ function observationOf({ call }: ChatMessage): TerminalObservation | null {
   return { origin, terminal: CallTerminal.fromJSON(value) };
 }
 
-/** What was read or dealt with stays so, whatever the call turns out to have been. */
+/** A call record that was read or handled stays so, even if the call's result changes later. */
 function withEntry(message: ChatMessage, entry: CallRecordEntry, isRead: boolean): ChatMessage {
   const ts = entry.ts ?? message.ts;
   const order = { c: 0, dev: MADE_HERE, seq: 0, ...message.order, l: ts };

@@ -232,7 +232,7 @@ test.each([
   ['"hi" OR', []],
   ['你好吗', ['你好吗?']],
   ['🎉a', ['🎉a🎉b']],
-  // Some systems write such letters in pieces.
+  // Some systems store such letters as several characters.
   ['한글', [HANGUL_IN_PIECES]],
   ['한글.p', [HANGUL_IN_PIECES]],
 ])('searching for %j', async (query, found) => {

@@ -20,13 +20,16 @@ import { CALL_RESULTS_NOT_UNREAD } from './unread';
 
 export { decodeBody, encodeBody } from '@/state/db/body-codec';
 
-/** Messages read at once. */
+/** The number of messages in a page. */
 export const PAGE = 30;
 
-/** With the oldest message in memory, the page before it. */
+/** The position of the oldest message in memory. The page before it is loaded from there. */
 export const cursorOf = orderOf;
 
-/** The order of messages as `cmpMessage` has it. The index is used only for these very words. */
+/**
+ * Sorts messages like `cmpMessage`. The database uses the index only if queries repeat these
+ * expressions exactly.
+ */
 const ORDER_KEY = [
   'COALESCE(order_l, ts)',
   'COALESCE(order_c, 0)',
@@ -37,10 +40,12 @@ const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
 
 const NOT_UNREAD = Array.from(CALL_RESULTS_NOT_UNREAD, (result) => `'${result}'`).join(', ');
 
-/** How the body of one begins that mentions somebody, up to the quote that ends it. */
+/** The beginning of every stored text that mentions somebody, without the closing quote. */
 const MENTION_BODY = encodeBody(MENTION).slice(0, -1);
 
-/** Unread messages before one in the order. Says the same as `countsAsUnread`. */
+/**
+ * Counts the unread messages before a given position. The conditions must match `countsAsUnread`.
+ */
 const UNREAD_BEFORE = `FROM message
   WHERE conv_id = ? AND ts > ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)
     AND NOT from_me AND type <> 'system'
@@ -49,10 +54,13 @@ const UNREAD_BEFORE = `FROM message
       AND COALESCE(json_extract(payload, '$.call.result'), '') NOT IN (${NOT_UNREAD})
     ELSE TRUE END`;
 
-/** Conversations whose pages are read at once. */
+/** The number of conversations whose newest pages are read in one query. */
 const BATCH = 100;
 
-/** A text for each: reading so many messages column by column takes several times as long. */
+/**
+ * Gives each page as one JSON text, because reading so many messages column by column takes several
+ * times as long.
+ */
 const NEWEST_PAGES = `SELECT (
     SELECT json_group_array(json_array(${MESSAGE_COLUMNS}))
     FROM (SELECT ${MESSAGE_COLUMNS} FROM message WHERE conv_id = wanted.value
@@ -75,13 +83,13 @@ type Page = Pick<Conversation, 'messages' | 'hasMore'>;
 export type ChatDao = ReturnType<typeof createChatDao>;
 
 interface ChatDaoPorts {
-  /** Tasks under a key that is boosted come first. */
+  /** Writes one after another. Tasks whose key is boosted come first. */
   dbWrite<T>(task: () => Promise<T>, key?: string): Promise<T>;
 }
 
 /**
- * The conversations and messages in an identity's database. Reads take their turn too, so they see
- * every write that was asked for before.
+ * The conversations and messages in an identity's database. Reads wait for the writes that were
+ * requested before them, and see their results.
  */
 export function createChatDao(ports: ChatDaoPorts) {
   return {
@@ -100,7 +108,7 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
     );
 
   return {
-    /** Each with its newest page. The app's start waits for it. */
+    /** Each conversation comes with its newest page. The app's start waits for this call. */
     loadChats: (db: AccountDb): Promise<Conversation[]> =>
       dbWrite(async () => {
         await ensurePageIndex(db);
@@ -108,7 +116,8 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         const batches = Array.from({ length: Math.ceil(rows.length / BATCH) }, (_, batch) =>
           rows.slice(batch * BATCH, (batch + 1) * BATCH),
         );
-        // Asked for all at once: the database reads the next one while this one is unpacked.
+        // All batches are requested at once, so the database reads the next one while this one is
+        // parsed.
         return (await Promise.all(batches.map((batch) => withPages(db, batch)))).flat();
       }),
 
@@ -126,7 +135,7 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         return row?.count ?? 0;
       }, conversationId),
 
-    /** The newest of those that mention anybody, in ascending order. */
+    /** The newest unread messages that mention somebody, oldest first. */
     unreadMentionsBefore: (
       db: AccountDb,
       conversationId: string,
@@ -142,7 +151,7 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         return rows.map(messageOfRow).reverse();
       }, conversationId),
 
-    /** `muted` is only written by `setConversationMutedRow`. */
+    /** Leaves the column `muted` alone, which only `setConversationMutedRow` writes. */
     upsertConversation: (
       db: AccountDb,
       conversation: Conversation,
@@ -187,8 +196,8 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
       }),
 
     /**
-     * Its messages go with it, also where nothing has turned foreign keys on. With `since` it stays, as
-     * do those from then on.
+     * Also deletes the conversation's messages, even where foreign keys are turned off. With
+     * `since`, the conversation and its messages from that time on stay.
      */
     deleteConversation: (db: AccountDb, id: string, since?: number): Promise<void> =>
       dbWrite(async () => {
@@ -202,7 +211,10 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
 
 function createMessageTable({ dbWrite }: ChatDaoPorts) {
   return {
-    /** A page. With `until` all back to that message, and a page beyond it. */
+    /**
+     * Loads the page before a position. With `until`, loads everything back to that message and one
+     * more page.
+     */
     loadOlderMessages: (
       db: AccountDb,
       conversationId: string,
@@ -211,10 +223,11 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
     ) => dbWrite(() => readOlderPage(db, conversationId, before, until)),
 
     /**
-     * A row never moves to another conversation, nor takes a text from there: the ids of received
-     * messages are of the sender's making, and could name any message. With `isNew`, only a message
-     * that couldn't be opened gives way: what arrives again must not undo edits and reactions.
-     * Gives the id of its row, which is another one when somebody has used its own before.
+     * A row never moves to another conversation and never takes a text from there: senders choose
+     * the ids of their messages, and could name any message. With `isNew`, an existing row is only
+     * replaced if it couldn't be decrypted, because a message that arrives twice must not undo
+     * edits and reactions. Returns the id of the written row, which differs from the message's if
+     * another message already had that id.
      */
     upsertMessage: (
       db: AccountDb,
@@ -228,7 +241,10 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         return message.id;
       }, conversationId),
 
-    /** Those that changed together. All or none, which is much faster than one by one. */
+    /**
+     * Writes messages that changed together, all or none. One transaction is much faster than
+     * single writes.
+     */
     updateMessages: (
       db: AccountDb,
       conversationId: string,
@@ -242,7 +258,7 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         conversationId,
       ),
 
-    /** As with `isNew`. All or none, too. */
+    /** Writes new messages like `upsertMessage` with `isNew`, all or none. */
     async insertMessages(
       db: AccountDb,
       conversationId: string,
@@ -258,8 +274,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
     },
 
     /**
-     * Gives a message its final id. Wherever it is cut off, there is one row of the two. Gives the id
-     * of that row, as `upsertMessage` does.
+     * Gives a message its final id. If the app is killed on the way, exactly one of the two rows
+     * remains. Returns the id of the written row, like `upsertMessage`.
      */
     replaceMessageRow: (
       db: AccountDb,
@@ -270,7 +286,7 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(async () => {
         const id = await freeIdOf(db, conversationId, message);
         await db.withTransactionAsync(async () => {
-          // A row that is only renamed keeps its entries in the search index.
+          // Renaming the row keeps its entries in the search index.
           const { changes } = await db.runAsync(
             'UPDATE OR IGNORE message SET id = ? WHERE id = ? AND conv_id = ?',
             [id, formerId, conversationId],
@@ -292,11 +308,15 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         return (await db.getFirstAsync('SELECT 1 FROM message WHERE id = ?', [id])) !== null;
       }, key),
 
-    /** Senders choose ids, so another conversation may have a message of the same. */
+    /**
+     * The conversation is needed because senders choose ids: another one may hold a message with
+     * the same id.
+     */
     deleteMessage: (db: AccountDb, conversationId: string, id: MessageRowId): Promise<void> =>
       dbWrite(async () => {
         await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', [id, conversationId]);
-        // The journal may still have it, and would bring it back. It has nothing of groups.
+        // The journal of received messages may still hold this one, and would restore it. Group
+        // messages aren't in that journal.
         await db.runAsync(
           `DELETE FROM pending_inbound WHERE id = ? AND plaintext IS NOT NULL
            AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ? AND group_id IS NOT NULL)`,
@@ -317,7 +337,7 @@ async function writeNew(
   return id;
 }
 
-/** The message's own id, unless another message has it. */
+/** Returns the message's own id, or a new one if another message has it. */
 async function freeIdOf(
   db: AccountDb,
   conversationId: string,
@@ -330,7 +350,7 @@ async function freeIdOf(
   return isHere ? freeRowId(message, messageOfRow(row)) : besideTaken(message);
 }
 
-/** Whether anything was written. */
+/** Returns whether a row was written. */
 async function writeRow(
   db: AccountDb,
   conversationId: string,
@@ -365,7 +385,7 @@ function createCallRecords({ dbWrite }: ChatDaoPorts) {
         );
       }, key),
 
-    /** Only while the call is the last message. */
+    /** Changes the preview only if the call is the conversation's last message. */
     updateCallRecordPreview: (
       db: AccountDb,
       conversationId: string,
@@ -380,7 +400,10 @@ function createCallRecords({ dbWrite }: ChatDaoPorts) {
   };
 }
 
-/** Finds a page at once, however long the conversation. It holds no data, so it is no migration. */
+/**
+ * Makes pages fast to find in long conversations. An index holds no data of its own, so it needs no
+ * migration.
+ */
 const ensurePageIndex = (db: AccountDb): Promise<void> =>
   db.execAsync(
     `CREATE INDEX IF NOT EXISTS idx_msg_conv_order ON message (conv_id, ${ORDER_KEY.join(', ')})`,
@@ -402,7 +425,8 @@ async function readOlderPage(
   until?: MessageRowId,
 ): Promise<Page> {
   const key = ORDER_KEY.join(', ');
-  // The first condition on the order says nothing new, but lets the index lead straight to the place.
+  // The first condition on the order is redundant, but lets the index jump straight to the
+  // position.
   const older = `FROM message WHERE conv_id = ? AND ${ORDER_KEY[0]} <= ? AND (${key}) < (?, ?, ?, ?)`;
   const place = [conversationId, l, l, c, dev, seq];
   const between =
@@ -420,7 +444,7 @@ async function readOlderPage(
   return pageOf(rows, size);
 }
 
-/** From the newest rows, of which there is one more than the page has if older ones follow. */
+/** Expects the newest rows, and one more than the page holds if there are older messages. */
 function pageOf(rows: MessageRow[], size = PAGE): Page {
   const messages = rows.map(messageOfRow).reverse().sort(cmpMessage);
   return { messages: messages.slice(-size), hasMore: rows.length > size };

@@ -1,21 +1,29 @@
 import type { Did } from '@/lib/did';
 import type { LinkPreview } from './link-preview';
 
-/** Where a message stands among the others: compared member by member, in this order. */
+/**
+ * A message's position among the others. The fields are compared one after another, in this order.
+ */
 export interface MessageOrder {
   /**
-   * Milliseconds of the sender's clock. For records made here, the time they were made, and for texts
-   * that wait to be sent, one behind all others.
+   * Milliseconds of the sender's clock. Records made on this device have their time of creation,
+   * and texts that wait to be sent have a value that sorts behind all others.
    */
   l: number;
-  /** The counter of that clock. */
+  /** The counter of the sender's clock, for messages within the same millisecond. */
   c: number;
-  /** The sending device in hex; "~~", behind all devices, for records made here. */
+  /**
+   * The sending device in hex. Records made on this device have "~~", which sorts behind all
+   * devices.
+   */
   dev: string;
   seq: number;
 }
 
-/** Of own messages. Receipts only lead forward, from "sent" to "delivered" to "read". */
+/**
+ * The status of an own message. Receipts only move it forward, from "sent" to "delivered" to
+ * "read".
+ */
 export type MessageStatus =
   'translating' | 'translateFailed' | 'sending' | 'sent' | 'delivered' | 'read' | 'failed';
 
@@ -40,18 +48,20 @@ export interface CallRecord {
     | 'answered_elsewhere'
     | 'failed';
   mediaType: MediaType;
-  /** Time talked. */
+  /** How long the people talked. */
   durationMs: number;
-  /** Dealt with on this device, so it never counts as unread. */
+  /** The call was handled on this device, so it never counts as unread. */
   handled?: boolean;
-  /** How the call ended, as its last witness told it. `value` is a `CallTerminal` in JSON. */
+  /**
+   * How the call ended, according to the most reliable report. `value` is a `CallTerminal` in JSON.
+   */
   terminal?: { origin: 'local' | 'peer' | 'sidecar'; value: unknown };
 }
 
 export interface MeetingRecord {
   kind: 'started' | 'ended';
   hostDid: Did;
-  /** 0 when it started, like `participants`. */
+  /** 0 in the record of a meeting's start, like `participants`. */
   durationSec: number;
   participants: number;
   mediaType?: MediaType;
@@ -59,71 +69,83 @@ export interface MeetingRecord {
 
 export interface ChatMessage {
   id: MessageRowId;
-  /** The id that it had until it was sent: see `lastingIdOf`. In memory only. */
+  /** The id that the message had before it was sent: see `lastingIdOf`. Not stored. */
   begunAs?: MessageRowId;
-  /** Written by this identity, on any of its devices. */
+  /** Whether this identity wrote the message, on any of its devices. */
   fromMe: boolean;
-  /** Plain or framed; empty while the message can't be decrypted. */
+  /** Plain text or a frame. Empty while the message can't be decrypted. */
   text: string;
   ts: number;
   order?: MessageOrder;
   status?: MessageStatus;
-  /** The number and device that an own message went out under; receipts refer to them. */
+  /** The sequence number and device that an own message was sent with. Receipts refer to them. */
   sentSeq?: number;
   sentDev?: string;
-  /** The author in a group. */
+  /** The author of a message in a group. */
   senderDid?: Did;
-  /** The author in a private group: signing key in hex, and pseudonym. */
+  /** The author of a message in a private group: signing key in hex, and pseudonym. */
   senderSignPub?: string;
   pseudonym?: string;
   /** A line that the app wrote, such as "joined". */
   system?: boolean;
   undecryptable?: boolean;
-  /** Why sending failed. */
+  /** Why sending the message failed. */
   error?: string;
-  /** Emoji by who reacted: "me", a DID, or a signing key. */
+  /** The emojis of each person. The keys are "me", DIDs, or signing keys. */
   reactions?: Record<string, string[]>;
   call?: CallRecord;
   meeting?: MeetingRecord;
   editedAt?: number;
-  /** The text before the first edit, then the text of each edit. */
+  /** The original text, followed by the text of each edit. */
   edits?: { text: string; ts: number }[];
   linkPreview?: LinkPreview;
-  /** Of an own message that was translated before it went out. */
+  /** What the user typed, if an own message was translated before sending. */
   originalText?: string;
   translatedFrom?: string;
-  /** Local copies of the media: the first, and all of an album. */
+  /** Local copies of the media: of the first item, and of all items of an album. */
   mediaUri?: string;
   mediaUris?: string[];
-  /** What is uploaded, kept until then, so that it can be sent again after the app has ended. */
+  /**
+   * The files to upload. They are kept until the upload is done, so that it can be repeated after a
+   * restart.
+   */
   pendingMediaUris?: string[];
-  /** The sequence number that sending media took, or a text that a group refused, to be used again. */
+  /**
+   * The sequence number that was reserved for this message, for media or for a text that a group
+   * refused. The next attempt uses it again.
+   */
   mediaSendSeq?: number;
-  /** Of the upload, from 0 to 0.99. */
+  /** The progress of the upload, from 0 to 0.99. */
   progress?: number;
 }
 
 export interface Conversation {
   id: string;
-  /** The id that it had until the chats were read, and is still asked for by. In memory only. */
+  /**
+   * The id that the conversation had before the stored ones were loaded. Screens may still ask for
+   * it. Not stored.
+   */
   begunAs?: string;
-  /** Direct when missing. */
+  /** A missing kind means "direct". */
   kind?: 'direct' | 'group' | 'privacy';
-  /** The peer; empty for groups. */
+  /** The peer's DID; empty for groups. */
   did: Did;
   groupId?: string;
-  /** The peer's remark or the group's name. */
+  /** The peer's remark, or the group's name. */
   name?: string;
   unread: number;
-  /** Those of them that lie before the messages in memory. In memory only. */
+  /** The number of unread messages older than those in memory. Not stored. */
   unreadBefore?: number;
-  /** The newest of those in which a group's members mention somebody. */
+  /** The newest of those older unread messages that mention somebody, in groups. */
   mentionsBefore?: ChatMessage[];
-  /** Later messages can be unread. */
+  /** Only messages after this time can be unread. */
   lastReadTs?: number;
-  /** Only read to take an old setting over; muting lies in the conversation's preferences. */
+  /**
+   * A setting of former versions, which is only read to migrate it. The conversation's preferences
+   * say whether it is muted.
+   */
   muted: boolean;
-  /** In ascending order. Older ones may still lie in the database: see `hasMore`. */
+  /** Oldest first. Older messages may still lie in the database: see `hasMore`. */
   messages: ChatMessage[];
   hasMore: boolean;
 }
@@ -131,7 +153,7 @@ export interface Conversation {
 export interface MessageSearchHit {
   id: MessageRowId;
   convId: string;
-  /** Empty for groups. */
+  /** The peer's DID; empty for groups. */
   peerDid: Did;
   convName?: string;
   text: string;
@@ -146,7 +168,7 @@ export interface MessageSearchHit {
 
 export interface SentFile {
   msgId: MessageRowId;
-  /** The message's text, a media frame. */
+  /** The text of the message, which is a media frame. */
   payload: string;
   name: string;
   size: number;
@@ -156,30 +178,33 @@ export interface SentFile {
 
 type Clock = Pick<MessageOrder, 'l' | 'c'>;
 
-/** Lets every attempt to send a text give it the same id and place, so that it can't come twice. */
+/**
+ * Gives each attempt to send a text the same id and position, so that the text can't arrive twice.
+ */
 export interface TextAttempt {
-  /** The number that an earlier one took. */
+  /** The sequence number that an earlier attempt reserved. */
   reuseSeq?: number;
-  /** The order that an earlier one kept. */
+  /** The position that an earlier attempt saved. */
   order?: MessageOrder;
   /**
-   * Gives the text its clock while it is sealed, from `next`: that of the conversation, which never
-   * gives one twice. What was written earlier and still waits gets one first.
+   * Called while the text is encrypted. Chooses the text's clock, where `next` gives the
+   * conversation's next unused clock. Texts that were written earlier and still wait get theirs
+   * first.
    */
   takeClock?(next: () => Promise<Clock>): Promise<Clock>;
-  /** Saves the order before anybody can receive the text. Whoever seals it waits for the end. */
+  /** Saves the position before anybody can receive the text. Encryption waits until it is saved. */
   keepOrder?(order: MessageOrder): Promise<void>;
 }
 
-/** What a sender answers once the relay took the message. */
+/** The result of a send that the relay has accepted. */
 export interface SendConfirmation {
   seq: number;
   deviceHex: string;
-  /** A ready row id, which senders of private groups may give. */
+  /** The final row id, which senders of private groups may already know. */
   canonicalId?: MessageRowId;
-  /** As the message has it on the wire, and so on every other device. */
+  /** The message's position as sent, and so the same on every device. */
   order?: MessageOrder;
 }
 
-/** The conversation that an edit or a reaction goes to. */
+/** The conversation that an edit or a reaction is sent to. */
 export type SendTarget = { peerDid: Did } | { groupId: string } | { privacyGroupId: string };

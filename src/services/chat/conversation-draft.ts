@@ -6,7 +6,7 @@ interface DraftDetails extends Pick<ConversationDraft, 'mentions' | 'replyToMess
   now: number;
 }
 
-/** Undefined when nothing was written; a reply without a text is no draft. */
+/** Returns undefined if nothing was typed: a reply without a text is no draft. */
 export function makeDraft(
   text: string,
   { mentions, replyToMessageId, now }: DraftDetails,
@@ -20,7 +20,7 @@ export function makeDraft(
   };
 }
 
-/** With what the composer begins. */
+/** The initial content of the message field. */
 export const restoreDraft = (draft?: ConversationDraft) => ({
   text: draft?.text ?? '',
   mentions: draft?.mentions ?? [],

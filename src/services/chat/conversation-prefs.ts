@@ -30,7 +30,7 @@ export interface ConversationPrefsPorts extends Pick<ChatDao, 'setConversationMu
     | 'loadConvPrefsForDid'
     | 'syncConvPrefs'
   >;
-  /** Null while nothing can be written. */
+  /** Null while the database can't be written. */
   persistable(): AccountDb | null;
   allMyGroups(): readonly GroupMute[];
 }
@@ -40,7 +40,10 @@ interface Sessions {
   isBeingRemoved(sessionId: string): boolean;
 }
 
-/** What the devices of an identity share about its conversations: mutes, and what has been read. */
+/**
+ * The settings that an identity's devices share about its conversations: mutes, and how far each
+ * was read.
+ */
 export function createConversationPrefs(
   state: MessageState,
   ports: ConversationPrefsPorts,
@@ -53,7 +56,7 @@ export function createConversationPrefs(
     return conversation ? sessionIdOf(conversation) : null;
   };
 
-  /** Another device has read further. */
+  /** Takes over the read position if another device has read further. */
   function adopt({ sessionId, readWatermark }: ConversationPref): void {
     const conversation = state.conversations.find((entry) => sessionIdOf(entry) === sessionId);
     if (!conversation || readWatermark <= (conversation.lastReadTs ?? 0)) return;
@@ -61,7 +64,7 @@ export function createConversationPrefs(
     state.persistConversation(conversation.id);
   }
 
-  /** Whoever closes the app right after sending leaves the text as a draft, too. */
+  /** If the app is closed right after sending, the sent text is still stored as a draft. */
   function dropSentDrafts(): void {
     for (const conversation of state.conversations) {
       const sessionId = sessionIdOf(conversation);
@@ -76,7 +79,8 @@ export function createConversationPrefs(
   }
 
   async function refreshAccountConvPrefs(did: Did): Promise<void> {
-    // What was read elsewhere is told once, and has to find its conversation.
+    // Changes from other devices are delivered only once, so the conversations must be loaded
+    // before.
     await loaded;
     if (did !== state.ownerDid) return;
     await ports.prefs.syncConvPrefs((pref) => {
@@ -84,7 +88,10 @@ export function createConversationPrefs(
     });
   }
 
-  /** Mutes and watermarks from before the devices shared them. Never takes any back. */
+  /**
+   * Shares mutes and read positions that were stored before devices shared them. Never unmutes or
+   * moves a position back.
+   */
   async function migrateLegacyPrefs(groups: readonly GroupMute[]): Promise<void> {
     try {
       migrateMutes(groups);
@@ -124,7 +131,7 @@ export function createConversationPrefs(
     refreshAccountConvPrefs,
     migrateLegacyPrefs,
 
-    /** Once the identity's data is there. Never fails. */
+    /** To be called when an identity is loaded. Never fails. */
     async afterAccountLoaded(
       did: Did,
       chats: Promise<unknown>,
@@ -158,7 +165,10 @@ export function createConversationPrefs(
       if (db) ports.setConversationMutedRow(db, id, false).catch(logFailure('[chat] 写库失败:'));
     },
 
-    /** Brings a hidden conversation back, but for what still arrives while it is being removed. */
+    /**
+     * Shows a hidden conversation again, unless it is just being removed and a late message
+     * arrives.
+     */
     reviveConv(id: string): void {
       const sessionId = sessionOf(id);
       if (sessionId && !isBeingRemoved(sessionId)) ports.prefs.reviveConversation(sessionId);

@@ -14,18 +14,21 @@ import { withUnread } from './unread';
 export interface ConversationRemovalPorts
   extends Pick<ChatDao, 'conversationHasMessages' | 'deleteConversation'>,
     Pick<ConversationPrefsPorts, 'prefs' | 'allMyGroups'> {
-  /** Null while nothing can be written. */
+  /** Null while the database can't be written. */
   persistable(): AccountDb | null;
-  /** Deletes the local copies of what was to be sent. */
+  /** Deletes the local copies of media that were still to be sent. */
   discardMediaSources(id: string, messages: readonly ChatMessage[], owner: Did | null): void;
-  /** Deletes whatever deleted messages have left on this device. */
+  /** Deletes the files that deleted messages have left on this device. */
   removeDeletedCopies(db: AccountDb, owner: Did): Promise<void>;
   stopConversationFileSends(owner: Did | null, id: string): void;
-  /** For when the app ends before the cursor has passed what is here. */
+  /**
+   * Remembers deleted group messages, because the next pull would bring them back if the app ends
+   * before the cursor has passed them.
+   */
   noteDeleted(messages: readonly ChatMessage[]): void;
-  /** Takes away what tells of its messages outside the app. */
+  /** Withdraws the conversation's notifications. */
   clearNotifications(sessionId: string): Promise<void>;
-  /** Also of an identity that is not the current one any more. */
+  /** Works for any identity on this device, not only the current one. */
   withOtherAccountDb(did: Did, use: (db: AccountDb) => Promise<void>): Promise<unknown>;
 }
 
@@ -36,16 +39,19 @@ export function createConversationRemoval(
   ports: ConversationRemovalPorts,
   sessionIdOf: (conversation: Conversation) => string | null,
 ) {
-  /** By session id. */
+  /** The session ids of the conversations that are being removed. */
   const beingRemoved = new Set<string | null>();
   let catchUp: CatchUp | null = null;
 
-  /** Otherwise the stored messages would all come back with the next pull. */
+  /** Without this step, the next pull would bring all deleted messages back. */
   const advanceCursorPastLatest = async (conversation: Conversation): Promise<void> => {
     await catchUp?.(conversation);
   };
 
-  /** Without a connection the removal takes its time, and somebody may have begun to write again. */
+  /**
+   * Removing takes a while without a connection, and new messages may have been written since.
+   * Returns the time from which the conversation continues, or undefined if it ends.
+   */
   function newBeginning(conversation: Conversation, removedAt: number): number | undefined {
     const written = conversation.messages.filter(
       ({ system, meeting, ts }) => !system && !meeting && ts >= removedAt,
@@ -55,13 +61,14 @@ export function createConversationRemoval(
       ports.prefs.reviveConversation(sessionId);
     }
     if (written.length > 0) return Math.min(...written.map(({ ts }) => ts));
-    // Nothing else has its name, or leads into it. Whoever leaves a group is no member any more.
+    // The conversation of a group stays while the user is a member, because nothing else shows the
+    // group's name or leads to it.
     const isMember = ports.allMyGroups().some(({ groupId }) => groupId === conversation.groupId);
     const isOpen = state.activeConversationId === conversation.id;
     return isMember || isOpen ? serverTimeNow() : undefined;
   }
 
-  /** With `since` the conversation goes on from then. */
+  /** With `since`, only older messages are removed and the conversation stays. */
   function removeFromMemory({ id, messages }: Conversation, owner: Did | null, since?: number) {
     const isOver = ({ ts }: ChatMessage) => since === undefined || ts < since;
     ports.discardMediaSources(id, messages.filter(isOver), owner);
@@ -72,7 +79,7 @@ export function createConversationRemoval(
       return withUnread({ ...entry, messages: left, hasMore: false, unreadBefore: 0 });
     });
     state.emit();
-    // Its row has the last text, too.
+    // The conversation's row also holds the preview of its last message.
     if (since !== undefined) state.persistConversation(id);
   }
 
@@ -88,11 +95,14 @@ export function createConversationRemoval(
       });
   }
 
-  /** What is here goes at once, as the app may end before the pull does; then what that has brought. */
+  /**
+   * Deletes the present messages at once, because the app may end before the pull is done. Messages
+   * that the pull brings are deleted afterwards.
+   */
   async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
     const { id } = conversation;
     const removedAt = serverTimeNow();
-    // Beyond all that is here, also if a clock was set back.
+    // This time lies after all present messages, even if the clock was set back.
     const end = Math.max(removedAt, ...conversation.messages.map(({ ts }) => ts + 1));
     removeFromMemory(conversation, owner, end);
     if (db && owner) keepPageFor(removeFromDatabase(id, owner, end));
@@ -131,7 +141,7 @@ export function createConversationRemoval(
       catchUp = hook;
     },
 
-    /** Whether it was empty, also in the database. */
+    /** Returns whether the conversation was empty, also in the database, and so was removed. */
     async removeGroupConversationIfEmpty(groupId: string): Promise<boolean> {
       const findEmpty = () =>
         state.conversations.find(

@@ -22,7 +22,10 @@ const BEN = `did:zq:${'b'.repeat(32)}`;
 let identities = 0;
 const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
 
-/** Signed in, over the real database and the real preferences. `remote`: what other devices changed. */
+/**
+ * A signed-in identity with a real database and real preferences. `remote` holds changes from other
+ * devices.
+ */
 async function setUp(remote: ConversationPref[] = []) {
   const state = new MessageState();
   const did = newDid();
@@ -145,7 +148,7 @@ test.each([
       return { row, texts: chat?.messages.map(({ text }) => text) };
     };
     const id = timeline.addConversation(BEN);
-    // Written while the phone's clock was ahead.
+    // This message was written while the phone's clock was ahead.
     add(id, { ts: serverTimeNow() + 3_600_000, fromMe: true });
     add(id, { ts: 1, text: 'secret' });
     state.persistConversation(id);
@@ -153,7 +156,7 @@ test.each([
     timeline.setCatchUpBeforeDelete(() => online.promise);
     prefs.setDeleted(BEN, true);
     timeline.removeConversation(id);
-    // The app may end any time now.
+    // The messages must be gone at once, because the app may end at any time.
     expect(await stored()).toEqual({ texts: [], row: { last_preview: null, unread: 0 } });
 
     add(id, { ts: 3, text: 'comes late' });
@@ -239,7 +242,7 @@ test('what other devices have read is read here, and old settings move to the pr
   const before = prefs.getSnapshot();
   await timeline.migrateLegacyPrefs([{ groupId: 'g', muted: true }]);
   expect(prefs.getSnapshot()).toBe(before);
-  // Marked as unread, which a pin from another device doesn't undo.
+  // The conversation was marked as unread, and a pin from another device must not undo that.
   state.replace(direct, (entry) => ({ ...entry, lastReadTs: 3 }));
   remote[0] = { ...defaultPref(BEN), pinned: true, readWatermark: 5, version: 2 };
   remote[1] = { ...defaultPref('h'), readWatermark: 5, version: 1 };

@@ -8,16 +8,16 @@ import { type ConversationRemovalPorts, createConversationRemoval } from './conv
 export interface ConversationTimelinePorts
   extends ConversationPrefsPorts,
     ConversationRemovalPorts {
-  /** Whether the database holds just this. */
+  /** Whether the database already holds exactly this conversation. */
   hasConversationWrite(conversation: Conversation): boolean;
   boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void;
-  /** The key of the conversation's preferences; null while its owner or its peer is missing. */
+  /** The key of the conversation's preferences. Null if the owner or the peer is missing. */
   sessionIdOf(conversation: Conversation, owner: Did | null): string | null;
 }
 
 export type ConversationTimeline = ReturnType<typeof createConversationTimeline>;
 
-/** The life of conversations, from the first word to their removal. */
+/** Creates, changes and removes conversations. */
 export function createConversationTimeline(state: MessageState, ports: ConversationTimelinePorts) {
   const sessionIdOf = rememberSessionIds(state, ports.sessionIdOf);
   const removal = createConversationRemoval(state, ports, sessionIdOf);
@@ -28,7 +28,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     const id = state.nextLocalId('c');
     const empty = { unread: 0, muted: false, messages: [], hasMore: false };
     const begun = { id, ...conversation, ...empty };
-    // Another device may have read what is still to come here.
+    // Another device may already have read the messages that are about to arrive.
     const sessionId = sessionIdOf(begun);
     const lastReadTs = sessionId ? ports.prefs.getPref(sessionId).readWatermark : 0;
     state.conversations = [{ ...begun, lastReadTs }, ...state.conversations];
@@ -44,7 +44,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     }),
 
     addConversation(peer: Did, name?: string): string {
-      // Relay messages name their sender in just one spelling.
+      // Relay messages always use the canonical spelling of a DID.
       const did = isValidDid(peer) ? canonicalDid(peer) : peer;
       const known = state.conversations.find((conversation) => conversation.did === did);
       if (known) return known.id;
@@ -55,7 +55,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
       return id;
     },
 
-    /** A group can turn out to be private, but never the other way round. */
+    /** A known group can become private, but a private one never becomes an ordinary group. */
     addGroupConversation(
       groupId: string,
       name: string,
@@ -70,7 +70,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
       return id;
     },
 
-    /** Also makes up for an earlier write that failed. */
+    /** Stores the name again even if it is unchanged but an earlier write has failed. */
     updateRemark(id: string, remark: string): void {
       const conversation = conversationById(state, id);
       if (!conversation) return;
@@ -95,7 +95,10 @@ const nameOf = (text: string | undefined): { name?: string } => {
   return name ? { name } : {};
 };
 
-/** Lists ask for the ids of all conversations at every change, and each takes a hash. */
+/**
+ * Remembers the ids, because lists ask for all of them at every change and computing one takes a
+ * hash.
+ */
 function rememberSessionIds(
   state: MessageState,
   compute: ConversationTimelinePorts['sessionIdOf'],

@@ -5,7 +5,7 @@ import { searchableText } from '@/services/chat/codecs/searchable-text';
 import { parseOgTags } from '@/services/chat/link-preview';
 import { normalizeWsUrl } from '@/services/sfu/ws-url';
 
-/** So long that whatever takes the square of it practically never ends. */
+/** With a text this long, code that takes quadratic time practically never ends. */
 const LENGTH = 3_000_000;
 
 test.each<[string, string, (text: string) => unknown]>([

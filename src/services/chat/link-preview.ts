@@ -4,15 +4,17 @@ import { receivedInteger, receivedText } from '@/lib/received-values';
 import { type FrameMediaRef, validThumbnail } from './codecs/media-items';
 
 export const FETCH_TIMEOUT_MS = 5000;
-/** Of a page, in characters. What a preview needs stands at its beginning. */
+/**
+ * The part of a page that is read, in characters. The tags for a preview stand at its beginning.
+ */
 export const FETCH_MAX_BYTES = 65_536;
-/** Of an address. */
+/** The longest address that is accepted. */
 const URL_MAX = 8000;
 export const TITLE_MAX = 100;
 export const DESC_MAX = 200;
 export const IMAGE_MAX_BYTES = 300 * 1024;
 
-/** The card of a message's first link. */
+/** The card that shows the first link of a message. */
 export interface LinkPreview {
   url: string;
   title?: string;
@@ -23,7 +25,10 @@ export interface LinkPreview {
   h?: number;
 }
 
-/** Senders only preview web pages. Opening any other address could run a stranger's script. */
+/**
+ * Checks a preview from a message. Only web addresses are accepted, because opening any other could
+ * run a stranger's script.
+ */
 export function receivedPreview(value: unknown): LinkPreview | undefined {
   const { url, image, ...details } = Object(value) as Record<string, unknown>;
   if (typeof url !== 'string' || !/^https?:\/\//i.test(url) || url.length > URL_MAX)
@@ -37,7 +42,7 @@ export function receivedPreview(value: unknown): LinkPreview | undefined {
     ...(title && { title }),
     ...(desc && { desc }),
     ...(siteName && { siteName }),
-    // It is fetched by everybody who sees the message.
+    // Everybody who sees the message downloads this picture.
     ...(validThumbnail(image) && { image }),
     ...(w && { w }),
     ...(h && { h }),
@@ -47,11 +52,11 @@ export function receivedPreview(value: unknown): LinkPreview | undefined {
 export const firstUrl = (text: string): string | null =>
   linkifySegments(text).find(({ url }) => url)?.url ?? null;
 
-/** For people: without "www.". Empty when this is no address. */
+/** The host name as shown to people, without "www.". Empty if the text is no address. */
 export const displayHost = (url: string): string =>
   (parseUrl(url)?.host ?? '').replace(/^www\./i, '');
 
-/** What a page says about itself. */
+/** Reads the title, description and site name that a page declares. */
 export function parseOgTags(html: string, url: string): LinkPreview {
   const meta = readMetaTags(html);
   const title = readable(meta('og:title') || titleOf(html));
@@ -65,7 +70,7 @@ export function parseOgTags(html: string, url: string): LinkPreview {
   };
 }
 
-/** Empty for what was written in a way that the app can't read. */
+/** Gives an empty text if the page's character encoding couldn't be decoded. */
 const readable = (text: string): string => (text.includes('\ufffd') ? '' : text);
 
 /** The address of the page's picture. */
@@ -81,7 +86,10 @@ export const isPreviewWorthSending = ({ title, desc, image }: LinkPreview): bool
 const META_TAG = /<meta\s((?:[^<>"']|"[^"]*"|'[^']*')*)>/gi;
 const ATTRIBUTE = /(?<![^\s"'=/])([^\s"'=/]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
 
-/** The content that the page gives for a property. Tags that name the property first count first. */
+/**
+ * Returns a function that gives the content of a property. Tags that begin with the property's name
+ * take precedence.
+ */
 function readMetaTags(html: string): (property: string) => string {
   const tags = [...html.matchAll(META_TAG)].map(([, inner = '']) => {
     const attributes = [...inner.matchAll(ATTRIBUTE)].map(
@@ -123,7 +131,7 @@ const ENTITIES: readonly [RegExp, string][] = [
   [/&nbsp;/g, ' '],
 ];
 
-/** "&" comes last: "&amp;lt;" was written to be read as "&lt;". */
+/** "&amp;" must be replaced last: "&amp;lt;" stands for the text "&lt;". */
 const decodeEntities = (text: string): string =>
   ENTITIES.reduce((decoded, [entity, character]) => decoded.replace(entity, character), text)
     .replace(/&#(x[\da-f]+|\d+);/gi, (entity, digits) => {

@@ -4,10 +4,10 @@ import { isMediaPayload } from './codecs/media-frame';
 import { ambiguousPrivacyAnchor, anchorFromLocalId, canonicalIdOf } from './messages/message-ids';
 import { isForwardable } from './view/is-forwardable';
 
-/** What the menu of a message offers. */
+/** The actions in a message's menu. */
 export type MessageMenuKey = 'reply' | 'copy' | 'fwd' | 'translate' | 'edit' | 'del' | 'sel';
 
-/** In the order of the menu. */
+/** The actions that the menu offers for a message, in the order shown. */
 export function messageMenuKeys(
   message: ChatMessage,
   conversation?: Conversation,
@@ -18,19 +18,22 @@ export function messageMenuKeys(
 }
 
 /**
- * Not to what shows no reactions, nor where several messages go by one id and nobody could be told
- * which one is meant.
+ * Whether people can react to the message. They can't if it shows no reactions, or if several
+ * messages share its id, because the others couldn't tell which one is meant.
  */
 export const canReactTo = (
   { id, call, undecryptable }: ChatMessage,
   conversation?: Conversation,
 ): boolean => !call && !undecryptable && canonicalIdOf(id) === id && !hasTwin(id, conversation);
 
-/** Two phones of a member, writing in the same moment, give their texts the same number. */
+/** If two phones of a group member send at the same moment, their texts get the same number. */
 const hasTwin = (id: MessageRowId, conversation: Conversation | undefined): boolean =>
   conversation !== undefined && ambiguousPrivacyAnchor(conversation, id);
 
-/** Only own texts, and only once they are sent: an edit names the message by its final id. */
+/**
+ * Only own texts can be edited, and only after they were sent, because an edit names the message by
+ * its final id.
+ */
 export function canEditMessage(message: ChatMessage, conversation?: Conversation): boolean {
   const { id, text, fromMe, system, undecryptable, call, meeting } = message;
   if (!fromMe || system || undecryptable || call || meeting) return false;

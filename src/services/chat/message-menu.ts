@@ -3,7 +3,7 @@ import type { MessageMenuKey } from './message-menu-keys';
 export { canEditMessage, type MessageMenuKey, messageMenuKeys } from './message-menu-keys';
 
 interface Presentation {
-  /** A source text. */
+  /** The Chinese source text, which screens translate. */
   label: string;
   danger?: boolean;
 }

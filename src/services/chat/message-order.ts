@@ -3,36 +3,45 @@ import { latestTime } from './display-time';
 
 type Ordered = Pick<ChatMessage, 'order' | 'ts'>;
 
-/** Stands for the device in the order of what was made here and has no number yet. */
+/**
+ * Replaces the device in the order of messages that were made on this device and have no number
+ * yet.
+ */
 export const MADE_HERE = '~~';
 
-/** Stands for the clock of own texts that wait to be sent. They are behind all else, also in the database. */
+/**
+ * The clock of own texts that wait to be sent. It sorts them behind all other messages, also in the
+ * database.
+ */
 const AT_THE_END = 2 ** 52;
 
 export const isWaiting = ({ order }: Ordered): boolean =>
   order?.l === AT_THE_END && order.dev === MADE_HERE;
 
-/** Behind whatever waits there already. Numbers begin anew with each start of the app, times don't. */
+/**
+ * The position behind all texts that already wait. It contains the time because `seq` restarts at
+ * every start of the app.
+ */
 export function orderAtTheEnd(messages: readonly Ordered[], ts: number, seq: number): MessageOrder {
   const last = messages.at(-1)?.order;
   const c = last?.l === AT_THE_END ? Math.max(ts, last.c + 1) : ts;
   return { l: AT_THE_END, c, dev: MADE_HERE, seq };
 }
 
-/** Also the key at which the next older page begins. */
+/** Also the position from which the next older page is loaded. */
 export const orderOf = ({ order, ts }: Ordered): MessageOrder =>
   order ?? { l: ts, c: 0, dev: MADE_HERE, seq: 0 };
 
-/** The oldest message first. The database sorts in the same way. */
+/** Sorts the oldest message first. The database must sort in the same way. */
 export function cmpMessage(a: Ordered, b: Ordered): number {
   const [x, y] = [orderOf(a), orderOf(b)];
   return x.l - y.l || x.c - y.c || compareTexts(x.dev, y.dev) || x.seq - y.seq;
 }
 
 /**
- * As lists of chats show it, which tell what happened last: own messages that wait stand behind those
- * that came since, and one that was overtaken before what is long read. A time that is yet to come, from
- * a clock that was ahead, says nothing.
+ * The message that the list of chats shows. It is chosen by time rather than by position, because
+ * texts that wait to be sent stand last although newer messages may have arrived, and a late
+ * message can stand above older ones. Times in the future come from a wrong clock and are ignored.
  */
 export function newestMessage(messages: readonly ChatMessage[]): ChatMessage | undefined {
   const latest = latestTime();
@@ -43,15 +52,16 @@ export function newestMessage(messages: readonly ChatMessage[]): ChatMessage | u
   );
 }
 
-/** Behind those with the same order. */
+/** Inserts the message behind others with the same order. */
 export const insertSorted = (
   messages: readonly ChatMessage[],
   message: ChatMessage,
 ): ChatMessage[] => [...messages, message].sort(cmpMessage);
 
 /**
- * Scrolling back loads what lies before the oldest message here. Were a new one the oldest, all that
- * lies between would be left out, so it waits in the database for its page.
+ * Adds a message to those in memory. One that is older than all of them is left out: scrolling back
+ * continues from the oldest message in memory, and would skip everything in between. The database
+ * has it for its page.
  */
 export function insertLoaded(
   { messages, hasMore }: Pick<Conversation, 'messages' | 'hasMore'>,
@@ -60,7 +70,8 @@ export function insertLoaded(
   const [oldest] = messages;
   const isOfOlderPage = hasMore && oldest && cmpMessage(message, oldest) < 0;
   if (isOfOlderPage) return messages;
-  // A conversation is in order, and thousands may come in, nearly all of them behind the others.
+  // Appending is checked first because thousands of messages can arrive in a row, nearly all of
+  // them newest.
   const newest = messages.at(-1);
   const isNewest = newest && cmpMessage(newest, message) <= 0;
   return isNewest ? [...messages, message] : insertSorted(messages, message);

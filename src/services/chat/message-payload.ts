@@ -6,7 +6,7 @@ import { receivedCall, receivedMeeting } from './received-records';
 
 const MAX_SOURCES = 9;
 
-/** What few messages have. It shares one column, as JSON. */
+/** Fields that few messages have. They are stored as JSON in one column. */
 const MEMBERS = [
   'pendingMediaUris',
   'mediaUri',
@@ -22,14 +22,14 @@ const MEMBERS = [
 
 export type MessagePayload = Pick<ChatMessage, (typeof MEMBERS)[number]>;
 
-/** Null for an ordinary message. */
+/** Returns null if the message has none of these fields. */
 export function packPayload(payload: MessagePayload): string | null {
   const members = MEMBERS.filter((name) => !isMissing(payload[name]));
   if (members.length === 0) return null;
   return JSON.stringify(Object.fromEntries(members.map((name) => [name, payload[name]])));
 }
 
-/** What is damaged is left out; the rest of the message is shown all the same. */
+/** Leaves out damaged fields, so that the rest of the message can still be shown. */
 export function unpackPayload(stored: string | null | undefined): MessagePayload {
   if (!stored) return {};
   try {
@@ -67,19 +67,22 @@ const isMissing = (value: unknown): boolean =>
 export const isSequenceNumber = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 0;
 
-/** One bad address drops them all, for an album must not lose a picture unnoticed. */
+/**
+ * A single bad address makes the whole list invalid, because an album must not lose a picture
+ * unnoticed.
+ */
 const isSourceList = (value: unknown): value is string[] =>
   Array.isArray(value) &&
   value.length > 0 &&
   value.length <= MAX_SOURCES &&
   value.every((uri) => typeof uri === 'string' && isOwnFile(uri));
 
-/** Relative addresses must not lead out of the app's own folders. */
+/** A relative address must not lead out of the app's own folders. */
 const isOwnFile = (uri: string): boolean =>
   uri.startsWith('file://') ||
   (/^pending-(video|media)\//.test(uri) && !uri.split('/').includes('..'));
 
-/** No date can be made of what lies beyond. */
+/** JavaScript can't make a date of times beyond this limit. */
 const isTime = (value: unknown): value is number =>
   typeof value === 'number' && Math.abs(value) <= 8.64e15;
 

@@ -23,7 +23,7 @@ afterEach(() => {
 let identities = 0;
 const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
 
-/** As after the app's start, over the real database. */
+/** The storage right after the app's start, with a real database. */
 function start(replaced: Partial<MessageStoragePorts> = {}) {
   const state = new MessageState();
   const ports = {
@@ -52,7 +52,7 @@ const text = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMess
   ...rest,
 });
 
-/** Like the flows do it: first memory, then the writes. */
+/** Changes memory first and then writes, like the code that receives messages. */
 function add({ state, persistMsg }: ReturnType<typeof start>, id: string, message: ChatMessage) {
   if (!state.conversations.some((entry) => entry.id === id)) {
     state.conversations = [chat(id), ...state.conversations];
@@ -191,7 +191,7 @@ test('what comes in while the database is read joins the stored talk', async () 
 
   const storage = start();
   const { state, loadChatForDid } = storage;
-  // A push wakes the app, and somebody opens it at once.
+  // A push wakes the app, and the user opens it at the same moment.
   void loadChatForDid(did);
   add(storage, 'begun', text('2', 2));
   const loading = loadChatForDid(did);
@@ -199,7 +199,7 @@ test('what comes in while the database is read joins the stored talk', async () 
   add(storage, 'begun', text('4', 4));
   await loading;
   expect(state.conversations).toMatchObject([{ id: 'stored', unread: 4 }]);
-  // Whoever began it goes on.
+  // The code that began the conversation still uses its former id.
   state.replace('begun', (entry) => ({ ...entry, messages: [...entry.messages, text('5', 5)] }));
   void storage.persistMsg('begun', text('5', 5));
   const all = ['1', '2', '3', '4', '5'].map((id, index) => text(id, index + 1));
@@ -232,7 +232,7 @@ test('unread messages count that are not in memory', async () => {
   await expect.poll(unread).toBe(46);
   const mentions = () => storage.state.conversations[0]?.mentionsBefore;
   await expect.poll(mentions).toMatchObject([{ id: 'mention', text: mention }]);
-  // An old one comes late: it waits in the database for its page.
+  // An old message arrives late. It stays in the database until its page is loaded.
   void storage.persistMsg('a', text('late', 3), true);
   storage.persistConv('a');
   await expect.poll(unread).toBe(47);
@@ -241,7 +241,7 @@ test('unread messages count that are not in memory', async () => {
   expect(storage.state.conversations[0]?.messages).toHaveLength(52);
 });
 
-/** As after a change of the conversation itself. */
+/** Changes a conversation without changing its messages. */
 function state({ state, persistConv }: ReturnType<typeof start>, change: Partial<Conversation>) {
   state.replace('a', (entry) => ({ ...entry, ...change }));
   persistConv('a');
@@ -331,7 +331,7 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
   insertMessages
     .mockImplementationOnce(dao.insertMessages)
     .mockRejectedValueOnce(new Error('full'));
-  // A call rings: its peer's messages are written at once, while the batch goes on.
+  // During a call, the caller's messages are written at once while the batch continues.
   state.flushMergeBatch(peers.map((id): Did => `did:zq:${id}`));
   for (const id of peers) take(id, 300, 600);
   expect(await dao.hasMessage(db, 'going on 0')).toBe(true);
@@ -422,7 +422,7 @@ test('a number that was used before costs no text, however long ago that was', a
 
   const before = start();
   await before.loadChatForDid(did);
-  // A second device of the member begins at 1, and somebody else has taken the next number.
+  // The member's second device also numbers from 1, and another member has taken the next number.
   add(before, 'a', text(`${key}:1`, 50, { text: 'from my new phone' }));
   add(before, 'a', text(`${key}:41`, 51, { text: 'next' }));
   const newest = ({ state }: typeof before) =>

@@ -31,7 +31,7 @@ export interface MessageStoragePorts extends MessageWritePorts, Pick<ChatDao, 'l
 
 export type MessageStorage = ReturnType<typeof createMessageStorage>;
 
-/** Ties the conversations in memory to the database of the identity whose they are. */
+/** Connects the conversations in memory with their identity's database. */
 export function createMessageStorage(state: MessageState, ports: MessageStoragePorts) {
   const { noteStored, ...writes } = createMessageWrites(state, ports);
   const { loadDeleted, ...deleted } = createDeletedMessages(writes.persistable);
@@ -47,7 +47,10 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     return whole.map(withStoredUnread).map(withoutTranslating);
   }
 
-  /** Own texts that wait to be sent get their places in turn, so all of them have to be here. */
+  /**
+   * Loads all own texts that wait to be sent, because they get their final positions one after
+   * another.
+   */
   async function withAllWaiting(db: AccountDb, conversation: Conversation): Promise<Conversation> {
     const [oldest] = conversation.messages;
     if (!conversation.hasMore || !oldest || !isWaiting(oldest)) return conversation;
@@ -55,7 +58,10 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     return withAllWaiting(db, { ...prepend(page, conversation), unread: conversation.unread });
   }
 
-  /** What began while the database was read couldn't be written. */
+  /**
+   * Writes conversations that began while the database was read, because they couldn't be written
+   * until now.
+   */
   function takeOver(stored: readonly Conversation[]): void {
     const begun = state.conversations;
     noteStored(stored);
@@ -74,13 +80,13 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     if (!hasMore || !oldest || !db) return;
 
     const page = await ports.daoLoadOlder(db, conversationId, oldest, until);
-    // What the page leads up to may have left memory meanwhile.
+    // The message before which the page belongs may have been dropped from memory in the meantime.
     if (!messageById(find(), oldest.id)) return readOlder(conversationId, until);
-    // Whoever shows the page may ask for the next one at once.
+    // A screen that shows the new page may request the next one at once.
     olderLoads.forget(conversationId);
     state.replace(conversationId, (conversation) => prepend(page, conversation));
     writes.recountUnread(conversationId);
-    // Of those, the outbox knows whether anybody still does it.
+    // Only the outbox knows whether these messages are still being sent.
     if (page.messages.some(({ status }) => status === 'sending')) {
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
     }
@@ -93,7 +99,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     isPersistReady: (): boolean =>
       state.ownerDid !== null && !state.loading && ports.getAccountDb(state.ownerDid) !== null,
 
-    /** Never fails. Lasts until the database can be read, or another identity comes. */
+    /** Never fails. Tries until the database can be read or another identity is loaded. */
     async loadChatForDid(did: Did): Promise<void> {
       const load = ++lastLoad;
       const isCurrent = () => load === lastLoad && state.ownerDid === did;
@@ -115,7 +121,10 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
     },
 
-    /** One page, which reaches back to `until`. Never fails. */
+    /**
+     * Loads the page before the oldest message in memory, or everything back to `until`. Never
+     * fails.
+     */
     loadOlderMessages: (conversationId: string, until?: MessageRowId): Promise<void> =>
       olderLoads.run(conversationId, () =>
         readOlder(conversationId, until).catch(logFailure('[chat] 加载更早失败:')),
@@ -138,13 +147,16 @@ function prepend(
   });
 }
 
-/** Until the database has counted those that aren't loaded, they are as many as last time. */
+/**
+ * Uses the stored number of unread messages until the database has counted those that aren't
+ * loaded.
+ */
 function withStoredUnread(conversation: Conversation): Conversation {
   const loaded = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0);
   return withUnread({ ...conversation, unreadBefore: conversation.unread - loaded });
 }
 
-/** Whoever was translating when the app ended is not coming back. */
+/** A translation that was running when the app ended will never finish. */
 function withoutTranslating<T extends Pick<Conversation, 'messages'>>(page: T): T {
   if (page.messages.every(({ status }) => status !== 'translating')) return page;
   const messages = page.messages.map((message) =>

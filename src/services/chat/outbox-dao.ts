@@ -16,7 +16,7 @@ export interface OutboxRow extends OutboxHoldInfo {
 interface OutboxHoldInfo {
   retry: number;
   createdAt: number;
-  /** The sequence number that a failed attempt took, and that every later one uses again. */
+  /** The sequence number that a failed attempt has used. Later attempts use it again. */
   sentSeq?: number;
 }
 
@@ -35,7 +35,7 @@ interface OutboxDaoPorts {
   serverTimeNow(): number;
 }
 
-/** Own texts that no relay has taken yet. */
+/** The table of own texts that no relay has accepted yet. */
 export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
   const run = (db: AccountDb, sql: string, params: (string | number)[]): Promise<void> =>
     dbWrite(async () => {
@@ -43,7 +43,10 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
     });
 
   return {
-    /** A text that waits already keeps its count, its age and its sequence number. */
+    /**
+     * Adds a text. If it is already in the outbox, it keeps its number of attempts, its age and its
+     * sequence number.
+     */
     enqueueOutbox: (
       db: AccountDb,
       row: { id: MessageRowId; convId: string; payload: string; nextAt: number },
@@ -60,14 +63,14 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
     removeOutbox: (db: AccountDb, id: MessageRowId): Promise<void> =>
       run(db, 'DELETE FROM outbox WHERE id = ?', [id]),
 
-    /** Counts a failed attempt. */
+    /** Counts a failed attempt and sets the time of the next one. */
     bumpOutbox: (db: AccountDb, id: MessageRowId, nextAt: number): Promise<void> =>
       run(db, 'UPDATE outbox SET retry = retry + 1, next_at = ? WHERE id = ?', [nextAt, id]),
 
     holdOutbox: (db: AccountDb, id: MessageRowId, nextAt: number): Promise<void> =>
       run(db, 'UPDATE outbox SET next_at = ? WHERE id = ?', [nextAt, id]),
 
-    /** The first number stays. */
+    /** Stores the sequence number unless there already is one. */
     rememberOutboxSeq: (db: AccountDb, id: MessageRowId, seq: number): Promise<void> =>
       run(db, 'UPDATE outbox SET sent_seq = ? WHERE id = ? AND sent_seq IS NULL', [seq, id]),
 
@@ -83,7 +86,7 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
       return new Set(rows.map(({ id }) => id));
     },
 
-    /** The oldest first. Without a time, all of them. */
+    /** The texts whose next attempt is due, oldest first. Without a time, all texts. */
     dueOutbox: (db: AccountDb, now = Number.MAX_SAFE_INTEGER, limit = -1): Promise<OutboxRow[]> =>
       dbWrite(async () => {
         const stored = await db.getAllAsync<StoredRow>(

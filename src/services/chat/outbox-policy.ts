@@ -1,6 +1,6 @@
 import type { MessageRowId } from './chat-records';
 
-/** After the first attempt. */
+/** The number of further attempts after the first one. */
 export const OUTBOX_MAX_RETRY = 5;
 export const OUTBOX_TICK_MS = 10_000;
 export const KEY_WAIT_POLL_MS = 10_000;
@@ -18,30 +18,36 @@ export const backoffMs = (retries: number): number =>
 
 export const canRetry = (retries: number): boolean => retries < OUTBOX_MAX_RETRY;
 
-/** Sending to a group fails with one of these texts until its key has come. */
+/** Whether sending to a group failed because its key hasn't arrived yet. */
 export const isAwaitingGroupKey = (reason: string): boolean => /群钥未就绪|无群钥/.test(reason);
 
-/** The relay service is still starting, so this was no attempt. */
+/** Whether the relay service was still starting. This doesn't count as an attempt. */
 export const isTooEarly = (reason: string): boolean =>
   reason.startsWith('ERR_SEND_HANDLER_MISSING');
 
-/** A sender mostly comes within seconds. Without one, a text mustn't keep the phone busy. */
+/**
+ * The wait while the relay service has no sender yet. It usually has one within seconds. Later the
+ * wait grows, so that a waiting text doesn't keep the phone busy.
+ */
 export const senderWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs / 2, BACKOFF_MS[0]), OUTBOX_TICK_MS);
 
-/** Tries without a network cost none. The first are soon: some phones wrongly say that they have none. */
+/**
+ * The wait without a network. Such attempts aren't counted. The first ones come soon, because some
+ * phones wrongly report that they have no network.
+ */
 export const offlineWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs, BACKOFF_MS[0]), BACKOFF_MS[4]);
 
-/** A group's store hasn't taken it, so that nobody has it. */
+/** Whether the group's store has refused the text, so that no member has it. */
 export const isRefusedByGroup = (reason: string): boolean =>
   /ERR_GROUP_MUTED|ERR_NOT_MEMBER/i.test(reason);
 
-/** No further attempt could end better. */
+/** Whether another attempt would fail in the same way. */
 export const isPermanentFailure = (reason: string): boolean =>
   isRefusedByGroup(reason) || /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);
 
-/** A message that is on its way must not go out a second time. */
+/** A message that is just being sent must not be sent a second time. */
 export const mayRetryWhileInFlight = ({ startedAt }: { startedAt?: number }): boolean =>
   startedAt === undefined;
 

@@ -2,7 +2,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import type { MessageRowId } from './chat-records';
 
-/** One timer for the earliest of many deadlines. */
+/** Keeps many deadlines with a single timer, which is set to the earliest one. */
 export class OutboxWakeups {
   private readonly deadlines = new Map<MessageRowId, number>();
   private timer: ReturnType<typeof setTimeout> | undefined;

@@ -22,7 +22,9 @@ let identities = 0;
 
 type Outcome = { failure: string; sentSeq?: number } | 'sent' | 'silence';
 
-/** One conversation "c" of the group "g". Whatever is sent meets `outcome`. */
+/**
+ * An outbox with one conversation "c" of the group "g". Every attempt to send ends with `outcome`.
+ */
 async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[] = []) {
   const db = await openAccountDb(`did:zq:${String(++identities).padStart(32, '0')}`);
   vi.useFakeTimers();
@@ -128,7 +130,7 @@ test('a text that was written in a plane waits for its end, and then has all its
   const { sent, send, pass, chat, outbox, markFailed } = await setUp({ failure: 'ERR_NETWORK' });
   chat.isOffline = true;
   send('m');
-  // Some phones wrongly say that they have no network.
+  // Some phones wrongly report that they have no network.
   await pass(10_000);
   expect(sent.map(([seconds]) => seconds)).toEqual([0, 1, 2, 4, 8]);
   await pass(600 * MINUTE);

@@ -27,7 +27,7 @@ const MAX_ROWS_A_TICK = 50;
 const INTERRUPTED = '上次未发送完成,点按重发';
 
 export interface OutboxStore {
-  /** Null while nothing can be written. */
+  /** Null while the database can't be written. */
   current(): AccountDb | null;
   enqueue: OutboxDao['enqueueOutbox'];
   remove: OutboxDao['removeOutbox'];
@@ -42,14 +42,17 @@ export interface OutboxStore {
 export interface OutboxChat {
   conversations(): readonly Conversation[];
   conversationIdForGroup(groupId: string): string | undefined;
-  /** Whether the phone itself has no network. */
+  /** Whether the phone reports that it has no network. */
   isOffline(): boolean;
   markFailed(conversationId: string, id: MessageRowId, reason: string): void;
-  /** Answers with `done` or `fail`. */
+  /** Sends the text again. The sender must call `done` or `fail` afterwards. */
   resend(conversationId: string, id: MessageRowId, seq?: number): void;
 }
 
-/** Messages with media are sent elsewhere; the outbox only gives back what it holds of them. */
+/**
+ * Messages with media are sent by other code. The outbox only returns sequence numbers that it
+ * still holds for them.
+ */
 export interface OutboxMedia {
   message(conversationId: string, id: MessageRowId): ChatMessage | undefined;
   persistSequence(
@@ -66,23 +69,27 @@ export interface OutboxMedia {
 export type Outbox = ReturnType<typeof createOutbox>;
 
 /**
- * Sends own texts again until a relay has taken them, or there is no point in it any more:
+ * Sends own texts again until a relay accepts them or another attempt makes no sense:
  *
  *   first try ──fails──> 1 s ──> 4 s ──> 15 s ──> 60 s ──> 300 s ──fails──> given up
  *
- * Whoever comes back to the app, gets a connection or a key, or writes on, has all of them tried at once.
- * Such a try costs none, nor does any without a network.
+ * All waiting texts are tried at once if the user returns to the app or sends another text, or if a
+ * connection or a group's key arrives. These early tries aren't counted, nor are tries without a
+ * network.
  */
 export function createOutbox(store: OutboxStore, chat: OutboxChat, media: OutboxMedia) {
-  /** Since when. Whoever sends a message answers with `done` or `fail`. */
+  /**
+   * Messages that are being sent, with the time of the start. Each one stays until `done` or `fail`
+   * is called.
+   */
   const inFlight = new Map<MessageRowId, number>();
-  /** When the next try counts, for texts that are tried before that. */
+  /** When the next counted attempt is due, for texts that are tried earlier than planned. */
   const scheduled = new Map<MessageRowId, number>();
   const wakeups = new OutboxWakeups(tick);
   let generation = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
 
-  /** The database, and whether it is still the one to use after a wait. */
+  /** Returns the database, and a test whether it is still the current one after a wait. */
   function begin() {
     const begun = generation;
     const db = store.current();
@@ -123,7 +130,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     if (isAwaitingGroupKey(reason)) return waitForGroupKey(db, conversationId, id, reason);
 
     const info = await store.holdInfo(db, id).catch(logWriteFailure);
-    // It couldn't be read. The text is still in there, and its turn comes.
+    // Reading the outbox failed. The text is still in there and will be tried later.
     if (info === undefined) return;
     const countsAt = scheduled.get(id);
     const isTry = !isTooEarly(reason);
@@ -152,7 +159,10 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     return sendRows((db) => store.due(db, serverTimeNow(), MAX_ROWS_A_TICK));
   }
 
-  /** Sends what waits, due or not, in all conversations or in one. */
+  /**
+   * Sends all waiting texts, also those that aren't due yet. With an id, only those of one
+   * conversation.
+   */
   const flush = (conversationId?: string): Promise<void> =>
     sendRows(async (db) => {
       const rows = await store.due(db);
@@ -213,7 +223,10 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
   const isUntried = ({ id, status, order }: ChatMessage): boolean =>
     status === 'sending' && order?.dev === MADE_HERE && !inFlight.has(id);
 
-  /** The app ended right after the text was written. Nobody has got it, as it has no number yet. */
+  /**
+   * Adds a text that is missing in the outbox because the app ended right after it was written. It
+   * has no sequence number yet, so nobody has received it.
+   */
   async function takeUp(db: AccountDb, convId: string, { id, text }: ChatMessage): Promise<void> {
     const payload = encodeOutboxPayload({ msgId: id, text });
     await store
@@ -221,7 +234,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       .catch(logWriteFailure);
   }
 
-  /** Whether nobody sends the message any more, although it says so. */
+  /** Marks a message as failed if its status is "sending" although nothing sends it any more. */
   function failInterrupted(conversationId: string, { id, status }: ChatMessage): void {
     if (status !== 'sending' || inFlight.has(id) || media.inFlight(conversationId, id)) return;
     console.warn('[outbox] 上次退出时卡在发送中,落失败:', id);
@@ -229,7 +242,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
   }
 
   return {
-    /** Belongs before the first attempt, so that a text survives the end of the app. */
+    /** To be called before the first attempt, so that the text isn't lost if the app ends. */
     enqueue(conversationId: string, id: MessageRowId, text: string): void {
       const now = serverTimeNow();
       inFlight.set(id, now);
@@ -249,7 +262,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       if (db) store.remove(db, id).catch(logWriteFailure);
     },
 
-    /** A failed attempt may have taken a sequence number. Call before `fail`. */
+    /** Stores the sequence number that a failed attempt has used. To be called before `fail`. */
     rememberSeq(id: MessageRowId, error: unknown): void {
       const { sentSeq } = Object(error) as { sentSeq?: unknown };
       const db = store.current();
@@ -264,19 +277,19 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     flush,
     isUnderWay: (id: MessageRowId): boolean => inFlight.has(id),
 
-    /** The group's key has come. */
+    /** To be called when the group's key has arrived. */
     async flushForGroup(groupId: string): Promise<void> {
       const conversationId = chat.conversationIdForGroup(groupId);
       if (conversationId) await flush(conversationId);
     },
 
-    /** Picks up what the app left behind when it ended, and goes on until `stop`. */
+    /** Continues with the texts that were waiting when the app ended, and sends until `stop`. */
     async resume(): Promise<void> {
       const { db, isCurrent } = begin();
       if (!db) return;
       const ids = await store.ids(db).catch(logWriteFailure);
       if (!isCurrent()) return;
-      // Where they couldn't be read, nobody can tell what was interrupted.
+      // If the outbox couldn't be read, it is unknown which messages were interrupted.
       for (const { id: conversationId, messages } of ids ? chat.conversations() : []) {
         for (const message of messages) {
           const isMedia = isMediaPayload(message.text);
@@ -299,7 +312,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       ticker = undefined;
     },
 
-    /** Rises with every stop. */
+    /** Increases with every stop. */
     get generation(): number {
       return generation;
     },

@@ -13,19 +13,19 @@ import { FILE_MAX_BYTES, FILE_TRANSFER_MAX_BYTES } from './codecs/media-limits';
 interface PickedMedia {
   uri: string;
   mime: string;
-  /** Of a picture, in pixels. */
+  /** The width of a picture, in pixels. */
   width?: number;
   height?: number;
-  /** Of a document. */
+  /** The name and size of a document. */
   meta?: { kind: 'file'; name: string; size: number };
 }
 
 interface Refusal {
   ok: false;
   reason: 'canceled' | 'no-permission' | 'too-large' | 'unavailable';
-  /** For people. None when they cancelled. */
+  /** An error text for the user. Missing if the user cancelled. */
   message?: string;
-  /** The permission to explain. */
+  /** The permission that a screen should explain to the user. */
   scene?: 'camera';
 }
 
@@ -33,7 +33,7 @@ export type MediaPickResult = { ok: true; media: PickedMedia } | Refusal;
 
 const CANCELED: Refusal = { ok: false, reason: 'canceled' };
 
-/** Takes a picture. In the browser this is a file dialog. */
+/** Takes a picture. In a browser this opens a file dialog instead. */
 export async function pickFromCamera(): Promise<MediaPickResult> {
   const { mayTakePictures } = await import('@/platform/media/image-picker');
   if (!(await systemUi.withSystemUI(mayTakePictures))) {
@@ -52,7 +52,7 @@ export async function pickFromCamera(): Promise<MediaPickResult> {
   return { ok: true, media: { uri, mime: mimeType || 'image/jpeg', width, height } };
 }
 
-/** Lets any one file be chosen. */
+/** Lets the user choose one file of any type. */
 export async function pickDocument(): Promise<MediaPickResult> {
   const picker = await import('@/platform/media/document-picker');
   const document = await systemUi.withSystemUI(picker.pickDocument);

@@ -1,6 +1,6 @@
 /**
- * The order in which the reactions of a message stand: first those that the message menu offers.
- * Written as the menu sends them, with or without a variation selector.
+ * The order in which a message's reactions are shown, beginning with those in the message menu.
+ * Each emoji is spelled as the menu sends it, with or without a variation selector.
  */
 export const REACTION_EMOJIS: readonly string[] = [
   '❤️',

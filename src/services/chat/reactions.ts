@@ -7,15 +7,15 @@ export { REACTION_EMOJIS } from './reaction-emojis';
 export interface ReactionSummary {
   emoji: string;
   count: number;
-  /** One's own is among them. */
+  /** Whether the user's own reaction is among them. */
   mine: boolean;
-  /** The others: DIDs, or signing keys in a private group. */
+  /** The other people: DIDs, or signing keys in a private group. */
   reactors: string[];
 }
 
 const UNKNOWN_RANK = 99;
 
-/** In the order in which they are shown. */
+/** Groups the reactions by emoji, in the order in which they are shown. */
 export function aggregateReactions(reactions: ChatMessage['reactions'] = {}): ReactionSummary[] {
   const summaries = new Map<string, ReactionSummary>();
   for (const [reactor, emojis] of Object.entries(reactions)) {

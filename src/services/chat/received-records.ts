@@ -1,12 +1,12 @@
 import { receivedDid, receivedInteger } from '@/lib/received-values';
 import type { CallRecord, MeetingRecord } from './chat-records';
 
-// What others say of calls and meetings, as chats can show it.
+// Checks records of calls and meetings that come from other people.
 
-/** A week. */
+/** One week. */
 const LONGEST_SEC = 7 * 24 * 3600;
 
-/** Null when it doesn't say who called. */
+/** Returns null if the record doesn't say who started the meeting. */
 export function receivedMeeting(value: unknown): MeetingRecord | null {
   const { kind, hostDid, durationSec, participants, mediaType } = Object(value);
   const host = receivedDid(hostDid);

@@ -1,6 +1,6 @@
 import { relayService } from '@/services/relay/relay-service';
 
-/** Fetches the reactions that came to these messages while nobody listened. */
+/** Fetches reactions to these messages that arrived while the app wasn't connected. */
 export const reconcileVisibleReactions: typeof relayService.reconcileReactions = (
   target,
   messageIds,

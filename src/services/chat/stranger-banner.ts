@@ -1,7 +1,7 @@
 import { type Did, didHex } from '@/lib/did';
 import { kvGet, kvSet } from '@/state/persist';
 
-/** Remembers for each pair of people that the offer to add a contact was turned down. */
+/** The key under which the app remembers that the user declined to add this peer as a contact. */
 export const strangerBannerKey = (selfDid: Did, peerDid: Did): string =>
   `stranger-banner.${didHex(selfDid)}.${didHex(peerDid)}`;
 

@@ -9,7 +9,7 @@ interface SystemRecordPorts {
   meetingRecordPreview(meeting: MeetingRecord): string;
 }
 
-/** Lines that the app itself writes into a conversation. */
+/** Writes the app's own lines and records into conversations. */
 export function createSystemRecords(state: MessageState, ports: SystemRecordPorts) {
   function append(
     conversationId: string,

@@ -7,13 +7,19 @@ import { orderOf } from './message-order';
 import { mayHideUnread, withUnread } from './unread';
 
 interface UnreadRecountPorts extends Pick<ChatDao, 'countUnreadBefore' | 'unreadMentionsBefore'> {
-  /** Null while nothing can be read or written. */
+  /** Null while the database can't be used. */
   persistable(): AccountDb | null;
 }
 
-/** Memory counts the unread messages that it holds; the database those before them. */
+/**
+ * Keeps the number of unread messages correct. Those in memory are counted there, and older ones by
+ * the database.
+ */
 export function createUnreadRecount(state: MessageState, ports: UnreadRecountPorts) {
-  /** By conversation: the oldest message in memory and the watermark at the last count. */
+  /**
+   * What the last count of each conversation was based on: its oldest message in memory and the
+   * read position.
+   */
   const counted = new Map<string, string>();
 
   async function recount(id: string): Promise<void> {
@@ -31,7 +37,7 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
     const isGroup = !conversation.did && unreadBefore > 0;
     const mentionsBefore = isGroup ? await ports.unreadMentionsBefore(...place) : [];
     const current = conversationById(state, id);
-    // Whoever has changed either meanwhile had it counted again.
+    // If one of the two has changed in the meantime, another count is already running.
     if (!current || counted.get(id) !== subject) return;
     const isSame = (current.unreadBefore ?? 0) === unreadBefore;
     if (isSame && mentionsBefore.length === 0 && !current.mentionsBefore?.length) return;
@@ -40,14 +46,17 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
   }
 
   return {
-    /** After every change of a conversation. Asks the database only when the answer may differ. */
+    /**
+     * To be called after every change of a conversation. Asks the database only if the number may
+     * have changed.
+     */
     recountUnread: (id: string): void =>
       void recount(id).catch((error) => {
         counted.delete(id);
         logFailure('[chat] 未读数没能重算:')(error);
       }),
 
-    /** A message is written that memory doesn't hold. */
+    /** To be called when a message is written that isn't in memory. */
     forgetCount: (id: string): void => void counted.delete(id),
   };
 }

@@ -3,9 +3,9 @@ import type { RecordingFormat } from '@/platform/media/audio-recorder';
 
 interface VoiceFormat {
   options: RecordingFormat;
-  /** What others are told. */
+  /** The type that is sent along with the file. */
   mime: 'audio/aac' | 'audio/m4a';
-  /** Whether one can listen to it and then go on recording. */
+  /** Whether the user can listen to a paused recording and then continue it. */
   canPreviewWhilePaused: boolean;
 }
 

@@ -12,22 +12,22 @@ const TICK_MS = 120;
 
 export interface VoiceRecordingState {
   phase: 'preparing' | 'recording' | 'paused';
-  /** Whole ones. */
+  /** Full seconds. */
   seconds: number;
-  /** One for each tick of the recording. */
+  /** One level for each tick of the recording. */
   levels: readonly number[];
-  /** The file is complete: one can listen to it, but not go on. */
+  /** Whether the file is finished: the user can listen to it, but not continue recording. */
   isComplete: boolean;
   isPlaying: boolean;
 }
 
-/** What was said until the app lock took the page away. */
+/** A recording that was interrupted by the app lock, and is kept until the app is unlocked. */
 export interface HeldClip extends Pick<VoiceRecordingState, 'seconds' | 'levels'> {
   file: Promise<string | null>;
 }
 
 export interface VoiceRecordingPorts {
-  /** It can be heard and sent, but not go on. */
+  /** An earlier recording. It can be played and sent, but not continued. */
   held?: HeldClip;
   askMicPermission(): Promise<Permission>;
   prepareRecorder(): Promise<AudioRecorder>;
@@ -36,7 +36,10 @@ export interface VoiceRecordingPorts {
   removeFile(uri: string): void;
   now(): number;
   onSend(fileUri: string, durationMs: number): void;
-  /** There is no clip, be it because the microphone or the file failed. */
+  /**
+   * Called if there is nothing to send. `hasFailed` says that the microphone or the file has
+   * failed.
+   */
   onCancel(hasFailed: boolean): void;
   onNoPermission(): void;
 }
@@ -44,11 +47,11 @@ export interface VoiceRecordingPorts {
 /**
  * One voice note, from the microphone to its file:
  *
- *   preparing ──> recording <──> paused ──> listening ends it where the file can't be played before
- *       │             │             │       and so does a call: the note waits until it is over
- *       └─────────────┴─────────────┴──> send, discard, leave or hold: whichever comes first
+ *   preparing ──> recording <──> paused ──> listening ends the recording, where unfinished files
+ *       │             │             │       can't be played. A call ends it and keeps the note.
+ *       └─────────────┴─────────────┴──> send, discard, leave or hold: the first one counts
  *
- * Each end frees the microphone, and only sending and holding keep the file.
+ * Each of these ends frees the microphone, and only sending and holding keep the file.
  */
 export function createVoiceRecording(ports: VoiceRecordingPorts) {
   const { held } = ports;
@@ -65,7 +68,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   let isClosing = false;
   let isAway = false;
   const openedAt = ports.now();
-  /** Of the stretches before the one that began at `since`. */
+  /** The length of all earlier stretches, without the one that began at `since`. */
   let recordedMs = held ? held.seconds * 1000 : 0;
   let since: number | undefined;
 
@@ -117,7 +120,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     since = undefined;
   }
 
-  /** Ends the recording for good. */
+  /** Finishes the file. Recording can't continue afterwards. */
   function complete(): Promise<string | null> {
     if (!recorder) return completion ?? Promise.resolve(null);
     endStretch();
@@ -163,7 +166,8 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     const { isComplete } = state.get();
     const isPlayable = ports.canPreviewWhilePaused && !isComplete;
     const uri = isPlayable ? recorder?.uri : await complete();
-    // Meanwhile it may have been sent, or somebody pressed twice.
+    // While the file was finished, the note may have been sent, or the button pressed a second
+    // time.
     if (isClosing || player) return;
     if (!uri) {
       const { canPreviewWhilePaused } = ports;
@@ -190,7 +194,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     attempt('player.remove 失败', () => old?.release());
   }
 
-  /** Null when the end has begun already. */
+  /** Returns null if the recording is already being closed. */
   async function close(): Promise<{ uri: string | null } | null> {
     if (isClosing) return null;
     isClosing = true;
@@ -204,9 +208,9 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   }
 
   async function send(): Promise<void> {
-    // What is shown counts, not how long the recorder takes to stop.
+    // The note is as long as the screen shows, without the time that the recorder takes to stop.
     const durationMs = Math.max(state.get().seconds, elapsedSeconds()) * 1000;
-    // On a slow line its code may still be on the way, while somebody speaks already.
+    // On a slow connection the recorder's code may still be loading while the user already speaks.
     const wasInVain = state.get().phase === 'preparing' && ports.now() - openedAt >= SHORTEST_MS;
     const clip = await close();
     if (!clip) return;
@@ -223,7 +227,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     ports.onCancel(hasFailed);
   }
 
-  /** Whoever records has gone elsewhere. */
+  /** Drops the recording because the user has left the page. */
   async function leave(): Promise<void> {
     const clip = await close();
     if (clip) forget(clip);
@@ -234,7 +238,10 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     ...{ start, togglePause, togglePreview, send },
     discard: () => cancel(false),
 
-    /** A call takes the microphone. What was said until then can still be heard and sent. */
+    /**
+     * Finishes the recording because a call needs the microphone. The recorded part can still be
+     * played and sent.
+     */
     async interrupt(): Promise<void> {
       if (isClosing) return;
       if (elapsedMs() < SHORTEST_MS) return cancel(false);
@@ -243,8 +250,8 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     },
 
     /**
-     * Nothing is recorded while its user is away. Phones would then go on by themselves, even with
-     * what was paused.
+     * Pauses while the app is in the background. When it comes back, the recorder is paused again,
+     * because phones resume recordings by themselves.
      */
     follow(app: AppState): void {
       const { phase, isComplete } = state.get();
@@ -256,7 +263,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
 
     leave,
 
-    /** The app was locked. Gives what waits until it is open again. */
+    /** Keeps the recording when the app is locked, and returns it for the time after unlocking. */
     hold(): HeldClip | undefined {
       if (isClosing || elapsedMs() < SHORTEST_MS) {
         void leave();

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createAudioRouteController } from './audio-route-controller';
 
-/** `routes` are what the platform answers, one after the other; the last one stays. */
+/** `routes` are the platform's answers in order. The last one is repeated. */
 function setUp(...routes: string[]) {
   vi.useFakeTimers();
   const controller = createAudioRouteController();

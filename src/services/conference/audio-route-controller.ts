@@ -6,15 +6,18 @@ import { pause } from '@/lib/wait';
 const API_TIMEOUT_MS = 2000;
 const POLLS = 20;
 const POLL_PAUSE_MS = 100;
-/** A route may show for a moment and then fall back. */
+/**
+ * A switch needs this many equal readings, because the platform may report the new route and then
+ * fall back.
+ */
 const POLLS_TO_CONFIRM = 2;
 
 export interface AudioRouteSnapshot {
-  /** "speaker", "earpiece", another output, or "unknown". */
+  /** "speaker", "earpiece", the name of another output, or "unknown". */
   route: string;
-  /** A switch is under way. */
+  /** Whether a switch is in progress. */
   busy: boolean;
-  /** The route is known. */
+  /** Whether the route is known, so that the user may switch. */
   ready: boolean;
 }
 
@@ -22,21 +25,22 @@ const STOPPED: AudioRouteSnapshot = { route: 'unknown', busy: false, ready: fals
 
 export interface AudioRoutePort {
   read(): Promise<string>;
-  /** Gives the function that ends it. */
+  /** Returns the function that stops watching. */
   watch(listener: (route: string) => void): () => void;
-  /** Asks for the loudspeaker or the earpiece. The platform may be slow, or not follow. */
+  /** Asks for the loudspeaker or the earpiece. The platform may react late or not at all. */
   request(speakerOn: boolean, isActive: () => boolean): Promise<unknown>;
   log(event: string, context: Record<string, unknown>): void;
 }
 
 /**
- * Switches between loudspeaker and earpiece, and believes only what it observes:
+ * Switches the sound between loudspeaker and earpiece. A switch counts only once the platform
+ * reports the new route:
  *
  *   stopped ── start ──► unknown ── first route ──► ready ── select ──► busy ──► ready
  *      ▲                                              any state ── stop ──┐
  *      └──────────────────────────────────────────────────────────────────┘
  *
- * Each start and stop begins a new generation. What an older one still waits for changes nothing.
+ * Each start and stop begins a new generation, and results of an older one are ignored.
  */
 export function createAudioRouteController({ sleep = pause } = {}) {
   const snapshot = createSnapshot(STOPPED);
@@ -55,7 +59,7 @@ export function createAudioRouteController({ sleep = pause } = {}) {
     const observed = observations;
     const read = ++lastRead;
     const route = await bounded(to.read());
-    // Something newer is known by now.
+    // A newer observation or reading must not be overwritten.
     if (own === generation && observed === observations && read === lastRead) showRoute(route);
   }
 
@@ -76,7 +80,7 @@ export function createAudioRouteController({ sleep = pause } = {}) {
     return false;
   }
 
-  /** After a failed switch nobody knows what plays. */
+  /** Reads the route again, because after a failed switch it isn't known. */
   async function lookAgain(to: AudioRoutePort, own: number): Promise<void> {
     try {
       await refresh(to, own);
@@ -116,7 +120,10 @@ export function createAudioRouteController({ sleep = pause } = {}) {
       refresh(next, own).catch((error) => next.log('read-failed', { error: messageOf(error) }));
     },
 
-    /** Whether the sound has moved there. One switch at a time. */
+    /**
+     * Resolves to whether the sound has moved to the wanted output. Returns false at once while
+     * another switch is in progress.
+     */
     async select(speakerOn: boolean): Promise<boolean> {
       const { busy, ready } = snapshot.get();
       if (!port || busy || !ready) return false;

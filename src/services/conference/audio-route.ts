@@ -10,7 +10,7 @@ import {
 
 const controller = createAudioRouteController();
 
-/** The request asks the media for the loudspeaker or the earpiece. */
+/** `request` asks the media client for the loudspeaker or the earpiece. */
 export function startConferenceAudioRoute(request: AudioRoutePort['request']): void {
   let route: AudioRoute;
   try {

@@ -27,7 +27,7 @@ test('the server says who is there, who hosts and who may speak', () => {
   const { store, members, say, bind, announce } = setUp();
   bind();
   say([{ did: SELF }, { did: BOB, connected: false }]);
-  // On the way into the room.
+  // Bob is a member but hasn't entered the room yet, so he isn't reconnecting.
   expect(members()[1]).toMatchObject({ did: BOB, reconnecting: false });
   say([{ did: SELF }, { did: BOB, publishAllowed: false }], { ownerDid: BOB });
   expect(store.conferenceState().hostDid).toBe(BOB);

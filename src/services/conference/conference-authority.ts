@@ -14,7 +14,10 @@ import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
 const INTERRUPTED = '通话已中断';
 
-/** Ends of which the user is told. Whoever leaves, or sees the host leave, knows why. */
+/**
+ * Texts for those ends of a meeting that the user can't explain otherwise. If the user or the host
+ * has left, none is needed.
+ */
 const END_TEXTS: { [Reason in EndReason]?: string } = {
   [EndReason.END_REASON_HOST_DISCONNECTED]: '主持人已离线，会议已结束',
   [EndReason.END_REASON_FAILED]: INTERRUPTED,
@@ -26,7 +29,7 @@ interface Binding {
   session: Session;
   resolveName(did: Did): string;
   announce?(name: string, kind: ConferenceNotice['kind']): void;
-  /** The host has muted this user, or lets them speak again. */
+  /** Called when the host mutes this user or lets them speak again. */
   onMutedByHost?(isMuted: boolean): void;
 }
 
@@ -43,12 +46,16 @@ interface ConferenceAuthorityPorts {
 }
 
 /**
- * The media server decides who is in a meeting, who hosts it, who may speak and when it is over. What
- * it says on the meeting's channel goes into the store. Sound and picture only add to it.
+ * Copies into the store what the media server says on the meeting's channel. The server decides who
+ * is a member, who hosts the meeting, who may speak and when it ends. The media room only adds
+ * whose microphone and camera are on.
  */
 export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   let current: Session | null = null;
-  /** Who has been in the room. The others are still coming, which is no lost link. */
+  /**
+   * Members who have been in the room. Only they can be reconnecting; the others are still on their
+   * way in.
+   */
   const arrived = new Set<Did>();
 
   function tellMembers({ mediaMembers }: Snapshot, binding: Binding): void {
@@ -92,7 +99,7 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   return {
     conferenceAuthority: (): Session | null => current,
 
-    /** Gives the function that unbinds the meeting. */
+    /** Returns the function that ends the binding. */
     bindConferenceAuthority(binding: Binding): () => void {
       const { session, resolveName } = binding;
       const { channel, self } = session;
@@ -107,7 +114,8 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
         if (!snapshot || channel.getStatus() === 'closed' || isTerminalSnapshot(snapshot)) {
           store.endConference(snapshot && END_TEXTS[snapshot.endReason], 'sidecar-ended');
         } else if (!session.ownMember()) {
-          // The server may have given this device up while its line was cut.
+          // After an interruption, the server may have removed this device, and the user needs a
+          // reason.
           store.endConference(isBack ? INTERRUPTED : undefined, 'sidecar-membership-ended');
         } else {
           store.setConferenceHost(snapshot.ownerDid);
@@ -135,7 +143,7 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
           if (status === 'closed') onClosed();
         }),
       ];
-      // Whoever was there before hasn't just joined.
+      // Members who were there before must not be announced as new, so this call has no `announce`.
       applySnapshot({ session, resolveName });
       return () => {
         for (const stop of stops) stop();

@@ -7,8 +7,8 @@ const LEAVE_ATTEMPTS = 2;
 type Meeting = Pick<ConferenceRuntime, 'leave' | 'inviteDirect'>;
 
 /**
- * What this device says in its meeting. Whoever starts or joins one binds it here, and its end unbinds
- * it. Muting and removing is for the host alone: see `conference-host`.
+ * Sends this device's invitations and its leaving to the present meeting. The code that starts or
+ * joins a meeting binds it here. The host's own actions are in `conference-host`.
  */
 export function createConferenceControl() {
   let meeting: Meeting | null = null;
@@ -31,14 +31,14 @@ export function createConferenceControl() {
       meeting = next;
     },
 
-    /** False if the invitation wasn't sent. */
+    /** Returns false if the invitation wasn't sent. */
     async inviteToConference(did: Did, channel: InviteChannel): Promise<boolean> {
       if (meeting) return meeting.inviteDirect(did, channel);
       console.warn('[conference-ctrl] 会中邀请端口未装配,通知未发出');
       return false;
     },
 
-    /** Never fails, and tries twice. */
+    /** Tries twice, and never fails. */
     async sendConferenceLeave(): Promise<void> {
       if (!meeting) {
         console.warn('[conference-ctrl] 会控端口未装配,LEAVE 未发出');
@@ -51,7 +51,9 @@ export function createConferenceControl() {
       await task;
     },
 
-    /** Until then the runtime of the meeting must stay. */
+    /**
+     * Resolves once the leaving was sent. Until then the meeting's runtime must not be disposed.
+     */
     conferenceLeaveSettled: (): Promise<void> => leaving ?? Promise.resolve(),
   };
 }

@@ -7,7 +7,10 @@ import type { ConferenceNotice } from './conference-store';
 
 const NOTICE_MS = 3000;
 
-/** The room may take the picture a moment before the meeting's channel tells of the mute. */
+/**
+ * When the host mutes a member, the camera may end this long before the meeting's channel reports
+ * the mute.
+ */
 const CAMERA_TAKEN_MS = 3000;
 
 interface ConferenceParticipantsPorts {
@@ -21,8 +24,8 @@ interface ConferenceParticipantsPorts {
 }
 
 /**
- * Adds to the members of a meeting what the media room knows of them. While the meeting's channel says
- * who is a member, the room neither adds nor removes anybody.
+ * Copies into the store what the media room knows about the members: microphones, cameras and
+ * connections. While the meeting's channel is open, it alone decides who is a member.
  */
 export function createConferenceParticipants({
   store,
@@ -32,13 +35,13 @@ export function createConferenceParticipants({
 }: ConferenceParticipantsPorts) {
   let resolveName = (did: Did): string => did;
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
-  /** When the own picture ended last. */
+  /** When this user's camera was last turned off, in server time. */
   let cameraEndedAt = Number.NEGATIVE_INFINITY;
 
   const memberOf = (did: Did) =>
     store.conferenceState().members.find((member) => member.did === did);
 
-  /** As the meeting's channel has it. Nothing without a channel. */
+  /** The members according to the meeting's channel. Null if there is no channel. */
   const mediaMembers = () =>
     authority.conferenceAuthority()?.channel.getSnapshot()?.mediaMembers ?? null;
 
@@ -51,7 +54,7 @@ export function createConferenceParticipants({
   const announce = (name: string, kind: ConferenceNotice['kind']): void =>
     show(kind === 'joined' ? t('{who} 已加入', { who: name }) : t('{name} 已离开', { name }), kind);
 
-  /** Whoever is muted may send no picture either. */
+  /** A muted member may not use the camera either, so the text mentions it if it was on. */
   function muteText(): string {
     const isFilming = store
       .conferenceState()
@@ -86,7 +89,8 @@ export function createConferenceParticipants({
           ...{ did, name },
           isSelf: isLocal,
           micOn: audioEnabled,
-          // The picture of somebody whose link is down comes back with it.
+          // While a member is reconnecting, the room reports no video, but it will return. So the
+          // old value is kept.
           videoOn: !isLocal && known?.reconnecting ? known.videoOn : videoEnabled,
           speaking: memberOf(did)?.speaking ?? false,
         });
@@ -111,13 +115,13 @@ export function createConferenceParticipants({
         ...member,
         weak: quality === 'poor' || mediaLost,
         mediaLost,
-        // Whoever is still coming hasn't lost anything.
+        // A member who is still on the way into the room isn't reconnecting.
         reconnecting: mediaLost || (member.reconnecting && isGone === true),
         speaking: member.speaking && !mediaLost,
       });
     },
 
-    /** A notice that is on the screen stays there. */
+    /** Call this when the media are released. A notice that is on the screen isn't removed. */
     stopNotices: (): void => clearTimeout(noticeTimer),
   };
 }

@@ -13,11 +13,11 @@ export interface ConferenceMember {
   micOn: boolean;
   videoOn: boolean;
   speaking: boolean;
-  /** Only for this user, who doesn't want to hear the member. */
+  /** Whether this user has silenced the member for themselves. */
   locallyMuted: boolean;
   mutedByHost: boolean;
   reconnecting: boolean;
-  /** The link is poor or lost. */
+  /** Whether the member's connection is poor or lost. */
   weak: boolean;
   mediaLost: boolean;
 }
@@ -30,7 +30,7 @@ const NO_FLAGS = {
   mediaLost: false,
 };
 
-/** The flags of the member stay as they were where they are left out. */
+/** Flags that are missing keep their present value. */
 export type ConferenceMemberUpdate = Omit<ConferenceMember, keyof typeof NO_FLAGS> &
   Partial<typeof NO_FLAGS>;
 
@@ -40,28 +40,28 @@ export interface ConferenceNotice {
 }
 
 export interface ConferenceState {
-  /** Empty without a meeting. */
+  /** Empty if there is no meeting. */
   meetingId: string;
-  /** Where it was started; may be empty. */
+  /** The group in which the meeting was started. May be empty. */
   groupId: string;
-  /** Server time; 0 if unknown. */
+  /** In server time. 0 if unknown. */
   startedAt: number;
   hostDid: Did;
-  /** In the order in which they appeared. */
+  /** In the order in which they joined. */
   members: readonly ConferenceMember[];
-  /** Of the sound and picture. */
+  /** The state of the connection for sound and video. */
   conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
   notice: ConferenceNotice | null;
-  /** Why the last meeting ended. Chinese, and translated where it is shown. */
+  /** Why the last meeting ended, in Chinese. Translated where it is shown. */
   endedReason: string | null;
-  /** Its screen is closed. */
+  /** Whether the meeting goes on without its screen. */
   minimized: boolean;
-  /** It only stands for an invitation that wasn't accepted. */
+  /** Whether the meeting is only an invitation that the user hasn't accepted. */
   seededFromInvite: boolean;
-  /** The media server that the invitation named. */
+  /** The media server from the invitation. */
   sfu: { wsUrl: string; peerId: string } | null;
   mediaType: 'audio' | 'video';
-  /** The camera used last. */
+  /** The camera that was used last. */
   cameraFacing: 'front' | 'back';
 }
 
@@ -81,7 +81,7 @@ const NO_MEETING: ConferenceState = {
   cameraFacing: 'front',
 };
 
-/** What was decided when the meeting came into the store. */
+/** Properties of a new meeting. */
 interface BeginOptions {
   seededFromInvite?: boolean;
   mediaType?: ConferenceState['mediaType'];
@@ -93,13 +93,13 @@ interface ConferenceStorePorts {
 }
 
 /**
- * The one group meeting that this device is in or may answer:
+ * The group meeting that this device is in or may join:
  *
  *   none ── beginConference ─────────────────────────────► joined ── endConference ──► none
  *   none ── beginConference({ seededFromInvite: true }) ─► seeded ── markConferenceJoined ─► joined
  *                                                          seeded ── endConference ──► none
  *
- * Nothing of it is stored: after a restart there is no meeting.
+ * It is kept in memory only, so there is no meeting after a restart.
  */
 export function createConferenceStore(ports: ConferenceStorePorts) {
   const conference = createSnapshot(NO_MEETING);
@@ -120,7 +120,7 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
     conferenceState: conference.get,
     subscribeConference: conference.subscribe,
 
-    /** Takes the place of any meeting before it. This user is its first member. */
+    /** Replaces any earlier meeting. The new one has this user as its only member. */
     beginConference(
       meetingId: string,
       startedAt: number,
@@ -155,7 +155,7 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
       if (hostDid && hostDid !== conference.get().hostDid) change({ hostDid });
     },
 
-    /** The reason is for people, the source for whoever reads the log. */
+    /** `reason` is shown to the user, `source` only appears in the log. */
     endConference(reason?: string, source = 'unspecified'): void {
       const state = conference.get();
       if (state.meetingId) {
@@ -194,7 +194,7 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
       change({ members: conference.get().members.filter((member) => member.did !== did) });
     },
 
-    /** Who speaks now. Somebody whose link is down never does. */
+    /** Sets who is speaking now. Members who are reconnecting never count as speaking. */
     setSpeaking(dids: readonly Did[]): void {
       const { members } = conference.get();
       const next = members.map((member) => {
@@ -238,7 +238,7 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
 const isHostedBySelf = ({ members, hostDid }: ConferenceState): boolean =>
   hostDid !== '' && members.some(({ isSelf, did }) => isSelf && did === hostDid);
 
-/** Whether this user is in a meeting without seeing it. */
+/** Whether this user is in a meeting whose screen is closed. */
 export const isMeetingHidden = (state: ConferenceState): boolean =>
   state.minimized && state.meetingId !== '' && !state.seededFromInvite;
 

@@ -19,11 +19,11 @@ interface ConferenceSubscriptionsPorts {
   >;
 }
 
-/** What this device receives of the others in the room. */
+/** Chooses whose video and sound this device receives, and in which quality. */
 export function createConferenceSubscriptions({ store, media }: ConferenceSubscriptionsPorts) {
   let view = LIST;
   let plan: VideoSubscription[] = [];
-  /** Everybody whose camera is on. */
+  /** All members whose camera is on. */
   let received: VideoSubscription[] = [];
   let unheard = new Set<Did>();
 
@@ -38,7 +38,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
   function updateVideo(): void {
     const { members } = store.conferenceState();
     plan = planVideoSubscriptions({ members, ...view, current: plan.map(({ did }) => did) });
-    // The plan has no place for the others, but they are seen, too. Unasked, the server sends them large.
+    // Members outside the plan are visible, too. Without a request, the server would send them in
+    // full size.
     const quality = view.mode === 'stage' ? 'low' : 'medium';
     const planned = new Set(plan.map(({ did }) => did));
     const others = members.filter(
@@ -49,7 +50,7 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
     received = next;
     if (subscribe.length === 0 && unsubscribe.length === 0) return;
 
-    // A camera that is off sends nothing by itself.
+    // Videos that were dropped need no call: their cameras are off, so nothing is sent.
     for (const { did, quality } of subscribe) {
       forEachDevice(did, (identity) => media.setVideoSubscription(identity, true, quality));
     }
@@ -60,13 +61,14 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
   return {
     updateVideo,
 
-    /** Nothing comes from those whom this user doesn't want to hear. */
+    /** Stops receiving the sound of members whom this user has silenced. */
     updateAudio(): void {
       const { members } = store.conferenceState();
       const muted = members.filter(({ isSelf, locallyMuted }) => !isSelf && locallyMuted);
       const wanted = new Set(muted.map(({ did }) => did));
       for (const did of unheard) if (!wanted.has(did)) hear(did, true);
-      // Each time again: whoever has come back into the room is received anew.
+      // This is repeated at each update, because the sound of a member who re-enters the room is on
+      // again.
       for (const did of wanted) hear(did, false);
 
       const isSame = wanted.size === unheard.size && [...wanted].every((did) => unheard.has(did));
@@ -74,7 +76,7 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
       unheard = wanted;
     },
 
-    /** Whether the view has changed. */
+    /** Returns whether the view has changed. */
     setView({ mode, stageDid }: ConferenceView): boolean {
       if (mode === view.mode && stageDid === view.stageDid) return false;
       view = { mode, stageDid };

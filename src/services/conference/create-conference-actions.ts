@@ -28,14 +28,14 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
 
   async function releaseMedia(meetingId: string): Promise<void> {
     const { disconnectEndedConference } = await loadMedia();
-    // The next meeting has the media by now.
+    // If another meeting has begun meanwhile, the media belong to that one.
     if (!store.conferenceState().meetingId) await disconnectEndedConference(meetingId);
   }
 
   return {
     /**
-     * Begins a meeting in a group, tells the group, and gives the meeting's id. Sound and picture
-     * follow; if they don't, the meeting ends with a reason.
+     * Starts a meeting in a group, tells the group, and returns the meeting's id. Sound and video
+     * are connected afterwards. If that fails, the meeting ends with a reason.
      */
     async host({ groupId, mediaType, self }: HostRequest): Promise<string> {
       const { did } = self;
@@ -54,7 +54,10 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
       return meetingId;
     },
 
-    /** Ends when the meeting's media are free again, and never fails. The source is for the log. */
+    /**
+     * Resolves once the media are free for another meeting. Never fails. `source` appears in the
+     * log.
+     */
     async leave(source = 'leave-action'): Promise<void> {
       const { meetingId } = store.conferenceState();
       void control.sendConferenceLeave();

@@ -13,12 +13,12 @@ const ACTIONS = {
 };
 type Action = keyof typeof ACTIONS;
 
-/** The message is for people, in Chinese, and translated where it is shown. */
+/** `message` is shown to the user. It is Chinese, and translated where it is shown. */
 export type HostResult = { ok: true } | { ok: false; message: string };
 
 interface HostControls {
   session: Pick<GroupMeetingSession, 'control'>;
-  /** Somebody else turned out to be the host. */
+  /** Called if the server says that this user isn't the host. */
   onNotHost(): void;
 }
 
@@ -28,8 +28,8 @@ interface ConferenceHostPorts {
 }
 
 /**
- * What the host may do to others. The media server decides, and its next snapshot shows the result in
- * the store, so nothing is changed here.
+ * The host's actions on other members. They change nothing in the store: the media server decides,
+ * and its next snapshot shows the result.
  */
 export function createConferenceHost(ports: ConferenceHostPorts) {
   let controls: HostControls | null = null;
@@ -56,7 +56,7 @@ export function createConferenceHost(ports: ConferenceHostPorts) {
       controls = next;
     },
 
-    /** For the current meeting. False if it is another one. */
+    /** Enables the host's actions for a meeting. Returns false if it isn't the present one. */
     buildConferenceHost(meetingId: string, onNotHost: () => void): boolean {
       const session = ports.conferenceRuntime()?.session;
       if (session?.channel.getSnapshot()?.meetingId !== meetingId) {

@@ -12,9 +12,9 @@ import type * as ConferenceStore from './conference-store';
 import type { ConferenceState } from './conference-store';
 import type { UnfinishedMeeting } from './unfinished-meeting';
 
-/** In these a 1:1 call needs the foreground service itself. */
+/** The phases in which a 1:1 call uses the phone's foreground service. */
 const TALKING: ReadonlySet<CallPhase> = new Set(['connected', 'rekeying']);
-/** These may still lead to a call. */
+/** The phases that may still lead to a call. */
 const RINGING: ReadonlySet<CallPhase> = new Set(['ringing', 'calling']);
 
 export interface ConferenceLifecyclePorts {
@@ -32,13 +32,13 @@ export interface ConferenceLifecyclePorts {
 }
 
 /**
- * Follows the meeting in the store, whether or not a screen shows it:
+ * Reacts to changes of the meeting in the store, even while no screen shows it:
  *
- *   joined ───────────► a 1:1 call that rings is told "busy", the own other devices where the meeting is
- *   media connected ──► foreground service, so that the phone lets the app live
- *   device turned on ─► the service may now use it, too
- *   media gone ───────► no service, unless a 1:1 call needs it
- *   meeting over ─────► user and group learn of it; LEAVE has gone out ──► its runtime is disposed
+ *   joined ───────────► a ringing 1:1 call gets the answer "busy"; the own other devices hear of the meeting
+ *   media connected ──► the foreground service starts, so that the phone doesn't stop the app
+ *   device turned on ─► the service may now use the microphone or camera
+ *   media gone ───────► the service ends, unless a 1:1 call needs it
+ *   meeting over ─────► user and group are told; once the leaving was sent, the runtime is disposed
  */
 export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   const { store, control, runtimes, calls, foreground } = ports;
@@ -49,9 +49,9 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     const isVideo = state.mediaType === 'video';
     const title = ports.t(isVideo ? '视频通话中' : '语音通话中');
     const micGranted = await ports.permissions.micPermissionGranted();
-    // Android 14 ends an app that announces a camera which the user refuses to it.
+    // Android 14 stops an app that announces the camera without the user's permission.
     const withCamera = isVideo && (await ports.permissions.cameraPermissionGranted());
-    // Else nobody would end the service of a meeting that is over by now.
+    // If the meeting has ended meanwhile, the service must not start, because nothing would end it.
     if (isLive) await foreground.begin({ title, text: '', withCamera, micGranted });
     if (isLive) await foreground.updateCamera(isFilming(state), { title, text: '' });
   }
@@ -72,14 +72,18 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
 
   async function releaseMedia(meetingId: string): Promise<void> {
     const { disconnectEndedConference } = await ports.loadMedia();
-    // The next meeting has the media by now.
+    // If another meeting has begun meanwhile, the media belong to that one.
     if (store.conferenceState().meetingId) return;
     const dropped = await disconnectEndedConference(meetingId);
     const result = `media released, sfu dropped=${dropped} ${meetingId.slice(0, 8)}`;
     console.log(`[conference-lifecycle] ended while minimized -> ${result}`);
   }
 
-  /** Else a stranger could invite them to it at a server of their own, and act as this identity. */
+  /**
+   * Tells the identity's other devices at which server the meeting is. Otherwise a stranger could
+   * invite them to the same meeting at their own server, and use the signed request to join to pose
+   * as this identity.
+   */
   async function tellOwnDevices(state: ConferenceState): Promise<void> {
     const did = ownDevices(state)?.did;
     const apiUrl = runtimes.conferenceRuntime()?.admission()?.sfuApiUrl;
@@ -106,7 +110,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     }
     if (isJoined(state)) {
       ports.unfinished.note(state);
-      // One can have begun to ring on the way in.
+      // A 1:1 call may have begun to ring while the meeting was being joined.
       if (!isJoined(before)) {
         void calls.callActions.makeWayForMeeting();
         const text = '[conference-lifecycle] own devices not told of the meeting:';
@@ -119,7 +123,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
       ports.unfinished.end(before).catch(logFailure(text));
     }
     if (state.endedReason) ports.showCallNotice(state.endedReason);
-    // An open screen releases the media itself.
+    // If the meeting's screen is open, it releases the media itself.
     if (before.minimized) {
       const text = 'media disconnect after minimized end failed';
       releaseMedia(before.meetingId).catch(logFailure(`[conference-lifecycle] ${text}:`));
@@ -128,7 +132,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   }
 
   return {
-    /** Once for the life of the app. */
+    /** Starts following the store. Further calls do nothing. */
     installConferenceLifecycle(): void {
       if (stopFollowing) return;
       let before = store.conferenceState();
@@ -145,7 +149,10 @@ const ownDevices = ({ members }: ConferenceState) => members.find(({ isSelf }) =
 
 const isFilming = (state: ConferenceState): boolean => ownDevices(state)?.videoOn ?? false;
 
-/** This user's microphone or camera, and perhaps only now with the phone's permission. */
+/**
+ * Whether this user's microphone or camera is on now and was off before. The phone's permission may
+ * be new, too.
+ */
 function hasTurnedOn(before: ConferenceState, state: ConferenceState): boolean {
   const [was, is] = [ownDevices(before), ownDevices(state)];
   return (is?.micOn && !was?.micOn) || (is?.videoOn && !was?.videoOn) || false;

@@ -21,14 +21,17 @@ import type { ConferenceRuntime } from './create-conference-runtime';
 import { MEETING_CAPACITY } from './meeting-limits';
 import type { ConferenceView } from './video-subscription-plan';
 
-/** Stands for a host whom nobody knows: this user isn't it. */
+/** A value for `hostDid` if the host is unknown. It only says that this user isn't the host. */
 const UNKNOWN_HOST = '-';
 
-/** Whoever comes back into the room turns their camera on again within this time, or not at all. */
+/** A member who re-enters the room turns the camera on again within this time, or leaves it off. */
 const CAMERA_BACK_MS = 3000;
 
 export type ConferenceConnectResult = 'ok' | 'failed' | 'room-full';
-/** Denied: the system forbids the device, and only its settings help. */
+/**
+ * `denied`: the system doesn't allow the app to use the device, so the user has to change the
+ * system's settings.
+ */
 export type ConferenceDeviceResult = { ok: true } | { ok: false; denied: boolean };
 
 export interface ConferenceMediaPorts {
@@ -49,7 +52,7 @@ export interface ConferenceMediaPorts {
 }
 
 /**
- * Sound and picture of the meeting in the store:
+ * Connects the sound and video of the meeting in the store:
  *
  *   unbound ── connectConference ──► bound: the room's events go into the store, and the store's members
  *      ▲                               │    decide what is received
@@ -79,7 +82,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     }
   }
 
-  /** Leaves the room itself as it is. */
+  /** Stops following the room, but doesn't leave it. */
   function releaseConference(): void {
     unsubscribe();
     isBound = false;
@@ -99,7 +102,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     return isIts ? runtime : null;
   }
 
-  /** Tells the store how the meeting is connected. */
+  /** Returns a listener that writes the state of the connection into the store. */
   function watchConnection(meetingId: string): (state: MediaConnState) => void {
     let before: MediaConnState = 'idle';
     return (state) => {
@@ -118,7 +121,10 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     };
   }
 
-  /** Members get their keys before they are in the room, so that nothing of theirs is lost. */
+  /**
+   * Sets the keys of all members, even before they enter the room, so that their first sounds and
+   * images can be decrypted.
+   */
   function shareKeys({ session, distributor }: ConferenceRuntime): void {
     const members = session.channel.getSnapshot()?.mediaMembers ?? [];
     const present = [...members.map(({ device }) => device), ...media.participantsSnapshot()];
@@ -127,7 +133,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     );
   }
 
-  /** Tells, a moment later, that somebody's link is back. */
+  /** Calls `onBack` a few seconds after a member has reconnected. */
   function watchLinks(onBack: () => void): () => void {
     const interrupted = () =>
       store.conferenceState().members.flatMap(({ did, reconnecting }) => (reconnecting ? did : []));
@@ -147,14 +153,14 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     };
   }
 
-  /** Brings the room's state into the store, now and with each change. */
+  /** Copies the room's state into the store, now and after each change. */
   function follow(meetingId: string, runtime: ConferenceRuntime): void {
     const { session } = runtime;
     const applyState = watchConnection(meetingId);
     const lookAtState = () => {
       if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());
     };
-    // Nobody tells that the line is cut off, nor that it is back.
+    // No event tells that this device is cut off or connected again, so a timer checks it.
     const timer = setInterval(lookAtState, CALL_HEARTBEAT_MS);
     const applyParticipants = () => {
       if (!isCurrent(meetingId)) return;
@@ -168,13 +174,15 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       media.onConnectionState(applyState),
       media.onConnectionQuality(participants.applyQuality),
       session.channel.subscribe(({ state, joinAck }) => {
-        // While the channel was away, the room may have told of somebody whom nobody knew yet.
+        // While the channel was down, people may have entered the room whom the channel hadn't
+        // announced yet.
         if (joinAck) applyParticipants();
         else if (state) shareKeys(runtime);
       }),
       session.channel.subscribeStatus(lookAtState),
       media.onParticipantChange(applyParticipants),
-      // Until then their picture stayed, whatever the room said.
+      // While a member is reconnecting, the last state of their camera is kept. It has to be
+      // checked afterwards.
       watchLinks(applyParticipants),
       media.onActiveSpeakers((identities) => {
         store.setSpeaking(identities.map(didOfIdentity));
@@ -208,7 +216,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     }
     unsubscribe();
     const { announce, onMutedByHost } = participants;
-    // Already now: without sound and picture, too, a meeting has an end.
+    // This comes first because the meeting can end before sound and video are connected.
     stops.push(
       authority.bindConferenceAuthority({
         session: runtime.session,
@@ -245,7 +253,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
   }
 
   return {
-    /** For the meeting in the store, whose runtime exists. Never fails. */
+    /** Connects the media of the meeting in the store, whose runtime must exist. Never fails. */
     connectConference(
       meetingId: string,
       resolveName: (did: Did) => string = (did) => did,
@@ -255,7 +263,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       return connected;
     },
 
-    /** Whether the media still belonged to that meeting. */
+    /** Returns whether the media still belonged to this meeting. */
     async disconnectEndedConference(meetingId: string): Promise<boolean> {
       releaseConference();
       return sfu.disconnectFromSfuIfMeeting(meetingId);
@@ -273,7 +281,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         console.warn(`[conference-media] ${kind} 权限未授予,不推流`);
         return { ok: false, denied: true };
       }
-      // People press while the room is still being entered.
+      // The user may press the button while the room is still being entered.
       await connecting;
       if (!meetingId || !isCurrent(meetingId)) {
         console.warn(`[conference-media] ${kind} 操作所属会议已结束或替换`);
@@ -295,12 +303,12 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       if (subscriptions.setView({ mode, stageDid }) && isBound) subscriptions.updateVideo();
     },
 
-    /** After the user has silenced somebody for themselves, or wants to hear them again. */
+    /** Call this after the user has silenced a member for themselves, or has ended that. */
     applyConferenceLocalMute(): void {
       if (isBound) subscriptions.updateAudio();
     },
 
-    /** Whether the sound has moved to the loudspeaker, or to the earpiece. */
+    /** Resolves to whether the sound has moved to the wanted output. */
     setConferenceSpeaker: async (on: boolean): Promise<boolean> =>
       isBound && audioRoute.selectConferenceAudioRoute(on),
   };

@@ -12,41 +12,41 @@ import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invite
 import { createMmsDistributor, type MmsDistributor } from './keys/mms-distributor';
 import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
-/** As a member of the meeting's group, or anybody else. */
+/** "group" for members of the meeting's group, "direct" for all others. */
 export type InviteChannel = 'group' | 'direct';
 
 export type MeetingAdmission = Omit<CallSignalBody, 'ts' | 'hostDid'> & { hostDid: Uint8Array };
 
 export type OnGroupInvite = (
   invite: GroupMeetingInvite,
-  /** Empty when the invite names none. */
+  /** Empty if the invite names no group. */
   originGroupId: string,
   inviterDid: Did,
 ) => void;
 
-/** What this device needs while it is in a group meeting. */
+/** Everything that this device holds while it is in a group meeting. */
 export interface ConferenceRuntime {
   session: GroupMeetingSession;
   distributor: MmsDistributor;
-  /** From now on nobody hears this device. */
+  /** Silences this device at once, then tells the server. */
   leave(): Promise<void>;
-  /** What somebody needs to enter. Null while there are no keys, and once the meeting is over. */
+  /** What another person needs to enter. Null if the meeting is over or has no keys yet. */
   admission(): MeetingAdmission | null;
-  /** False if the invitation wasn't sent. */
+  /** Returns false if the invitation wasn't sent. */
   inviteDirect(did: Did, channel: InviteChannel): Promise<boolean>;
 }
 
 export interface ConferenceRuntimeInput {
   meetingIdStr: string;
   meetingId: Uint8Array;
-  /** Holds until the meeting's channel names the host. */
+  /** Used until the meeting's channel names the host. */
   hostDid: Did;
   originGroupId?: string;
   crypto?: MediaCrypto;
   sfu: SfuEndpoint;
   session: GroupMeetingSession;
   mediaType: ConferenceState['mediaType'];
-  /** Whether the caller still wants it; always, if left out. */
+  /** Whether the meeting is still wanted. If missing, it always is. */
   isCurrent?(): boolean;
 }
 
@@ -60,7 +60,7 @@ interface ConferenceRuntimePorts {
 }
 
 /**
- * Holds what belongs to the group meeting of this device, and hears the invitations to others:
+ * Holds the runtime of this device's group meeting, and listens for invitations to others:
  *
  *   start or join ── build ──► current ── detach ──► (the meeting is being left) ── finaliser ──► disposed
  *                                 └────── discard ───────────────────────────────────────────────────┘
@@ -73,7 +73,8 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     const { channel } = session;
     const crypto = input.crypto ?? createMediaCrypto();
 
-    // Everybody keeps the keys of the start, so nothing is ever sent or accepted.
+    // All members keep the keys from the start of the meeting, so new ones are neither sent nor
+    // accepted.
     const refuse = async (): Promise<never> => {
       throw new Error('group rekey is disabled in 0.6.0');
     };
@@ -153,7 +154,9 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
   return {
     conferenceRuntime: (): ConferenceRuntime | null => current,
 
-    /** Takes the place of the current one, which whoever built it disposes. */
+    /**
+     * Replaces the present runtime without disposing it. That is up to the code that has built it.
+     */
     buildConferenceRuntime(input: ConferenceRuntimeInput): ConferenceRuntime | null {
       if (input.isCurrent?.() === false) return null;
       current = build(input);
@@ -161,8 +164,8 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     },
 
     /**
-     * Makes room for the next meeting. The finaliser disposes what was taken out, once the meeting has
-     * been left. A meeting id that isn't the current one's takes out nothing.
+     * Makes room for the next meeting. Call the returned function to dispose the old runtime once
+     * the meeting was left. If `meetingId` names another meeting, nothing happens.
      */
     detachConferenceRuntime(meetingId?: string): () => void {
       const isOther = meetingId && current?.session.channel.getSnapshot()?.meetingId !== meetingId;
@@ -178,7 +181,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
       dispose(runtime);
     },
 
-    /** Nobody is called for an invitation to a whole group. */
+    /** Invitations that were sent to a whole group are ignored. */
     installMeetingListener(onInvite: OnGroupInvite): void {
       relay.setMeetingDirectHandler(async (event) => {
         const { type, signal, groupId, peerDid } = event;

@@ -11,7 +11,7 @@ export const [SELF, HOST, BOB] = [didOf('1'), didOf('2'), didOf('3')] as const;
 
 export const ME = { did: SELF, name: 'Me' };
 
-/** "connected" unless it says otherwise. */
+/** A member is connected and may speak, unless the fields say otherwise. */
 type Present = { did: string; connected?: boolean; publishAllowed?: boolean };
 
 const snapshotOf = (fields: Partial<Snapshot>, present: readonly Present[]) =>
@@ -25,7 +25,7 @@ const snapshotOf = (fields: Partial<Snapshot>, present: readonly Present[]) =>
     ...fields,
   });
 
-/** A meeting of the host and this device, and what its server says next. */
+/** A meeting with the host and this device. `say` plays the server's next message. */
 export function startGroupMeeting() {
   const store = createConferenceStore({ pushLog() {}, serverTimeNow: () => 0 });
   store.beginConference(MEETING, 0, ME, HOST);
@@ -59,7 +59,7 @@ export function startGroupMeeting() {
   return {
     store,
     members: () => store.conferenceState().members,
-    /** Only what a meeting's media, host and runtime use of it. */
+    /** Has only those parts of a session that the tested code uses. */
     session: session as typeof session & GroupMeetingSession,
     send,
     say(present: readonly Present[], fields: Partial<Snapshot> = {}): void {

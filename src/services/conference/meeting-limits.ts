@@ -1,5 +1,5 @@
-/** People in one meeting. */
+/** The most people in one meeting. */
 export const MEETING_CAPACITY = 20;
 
-/** Videos of others that are received at a time. */
+/** How many videos the list view plans for at the same time. */
 export const VIDEO_TILE_MAX = 3;

@@ -13,7 +13,7 @@ function setUp(hostDid: string) {
   });
   beginConference(MEETING, 1000, { did: SELF, name: '' }, hostDid, GROUP, { mediaType: 'video' });
 
-  /** As the app does, each time that it is started. */
+  /** Each start of the app creates a new instance over the same storage. */
   const start = () =>
     createUnfinishedMeeting({
       storage: {

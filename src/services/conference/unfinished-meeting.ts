@@ -18,25 +18,31 @@ import type { ConferenceState } from './conference-store';
 import type { ConferenceRuntime } from './create-conference-runtime';
 import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invites';
 
-/** So often it is noted that the meeting still goes on. */
+/** How often the time of the running meeting is saved. */
 const NOTED_EVERY_MS = 30_000;
 
-/** The app may only just have started. */
+/**
+ * How often the end of a meeting is sent to the group. Right after a start, the app may not be
+ * connected yet.
+ */
 const TELL_ATTEMPTS = 10;
 const TELL_PAUSE_MS = 3000;
 
 interface Meeting extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostDid' | 'mediaType'> {
   startedAt: number;
-  /** The most that were in it at once. The host often is the last to go. */
+  /**
+   * The most people who were in the meeting at the same time. At the end, often only the host is
+   * left.
+   */
   participants: number;
-  /** When this device was last known to be in it. */
+  /** When this device was last known to be in the meeting. */
   seenAt: number;
-  /** In hex, what it takes to enter again. Missing once it is over. */
+  /** What this device needs to enter again, in hex. Missing once the meeting is over. */
   admission?: string;
 }
 
 interface UnfinishedMeetingPorts {
-  /** Among other things it keeps the secret of the meeting. */
+  /** Must be a secure store, because the saved meeting includes its secret. */
   storage: {
     get(key: string): Promise<string | null>;
     set(key: string, text: string): Promise<void>;
@@ -47,23 +53,23 @@ interface UnfinishedMeetingPorts {
         session: { channel: Pick<MeetingChannel, 'lastHeardAt'> };
       })
     | null;
-  /** Empty when nobody is. */
+  /** Empty if nobody is signed in. */
   signedInDid(): Did;
-  /** Whether it went out. */
+  /** Resolves to whether the record was sent. */
   broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean>;
-  /** Whether this identity was in it, and no longer is. */
+  /** Whether this identity isn't a member of the group any more. */
   isGroupGone(groupId: string): boolean;
   serverTimeNow(): number;
   sleep?(ms: number): Promise<void>;
 }
 
-/** Says whether it leads back into the meeting. */
+/** Resolves to whether the user returns to the meeting. */
 type ReturnTo = (invite: GroupMeetingInvite, groupId: string) => Promise<boolean>;
 
 export type UnfinishedMeeting = ReturnType<typeof createUnfinishedMeeting>;
 
 /**
- * Remembers the meeting of this device, which may outlast the app:
+ * Saves the meeting that this device is in, in case the app ends before the meeting does:
  *
  *   in it ── left, or over ─────────────────────────────┐
  *     └── the app starts anew ── there is no way back ──┴─► the host tells the group ──► forgotten
@@ -82,7 +88,10 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     return text ? JSON.parse(text) : null;
   }
 
-  /** A laptop may have slept through the end of the meeting, and have woken only now. */
+  /**
+   * A laptop may have slept through the end of the meeting. In that case, the time of the server's
+   * last answer counts.
+   */
   function lastSeenAt(): number {
     const now = ports.serverTimeNow();
     const heardAt = ports.conferenceRuntime()?.session.channel.lastHeardAt() ?? now;
@@ -102,7 +111,7 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     seenAt: lastSeenAt(),
   });
 
-  /** Whether everybody knows that it is over. */
+  /** Returns whether nobody needs to be told any more that the meeting is over. */
   async function tell(owner: Did, meeting: Meeting): Promise<boolean> {
     const record = recordOf(owner, meeting);
     if (!record) return true;
@@ -115,15 +124,18 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     return false;
   }
 
-  /** What can't be told now is told when the app starts again. */
+  /**
+   * If the group can't be told now, the saved meeting stays and the next start of the app tries
+   * again.
+   */
   async function finish(owner: Did, meeting: Meeting): Promise<void> {
     const isTold = await tell(owner, meeting);
-    // By now there may be another one.
+    // A new meeting may have been saved under the same key meanwhile.
     if (isTold && !noted) await inTurn(() => storage.remove(keyOf(owner)));
   }
 
   return {
-    /** To be called with every change of a meeting that this device has joined. */
+    /** Call this with each change of a meeting that this device has joined. */
     note(state: ConferenceState): void {
       const meeting = meetingOf(state);
       const isKnown =
@@ -138,7 +150,7 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
       save(owner, noted).catch(logFailure('[conference] unfinished meeting not saved:'));
     },
 
-    /** The meeting is over for this device. Takes its last state. */
+    /** Call this with the last state of the meeting when it is over for this device. */
     async end(state: ConferenceState): Promise<void> {
       const owner = ownerOf(state);
       const meeting = meetingOf(state);
@@ -149,12 +161,12 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
       await finish(owner, meeting);
     },
 
-    /** For whoever has signed in. */
+    /** Call this after a sign-in. */
     async resumeMeeting(owner: Did, returnTo: ReturnTo): Promise<void> {
       const meeting = await load(owner).catch(nothingIfDamaged);
       if (!meeting) return;
       const invite = readAdmission(meeting);
-      // Whoever can't reach it in time has left it.
+      // If the meeting can't be reached now, it counts as left.
       const failed = logFailure('[conference] no way back into the meeting:');
       const isBack = invite && (await returnTo(invite, meeting.groupId).catch(failed));
       if (!isBack) await finish(owner, meeting);
@@ -167,7 +179,10 @@ const keyOf = (owner: Did): string => `conference.unfinished.v1.${bodyOf(owner)}
 const ownerOf = ({ members }: ConferenceState): Did | undefined =>
   members.find(({ isSelf }) => isSelf)?.did;
 
-/** Of the host's meeting in a group, which ends with the host's leaving. */
+/**
+ * The message that tells the group of the end. Null unless this user was the host of a meeting in a
+ * group, because such a meeting ends when the host leaves.
+ */
 function recordOf(owner: Did, meeting: Meeting): MeetingRecord | null {
   const { hostDid, groupId, startedAt, seenAt, participants, mediaType } = meeting;
   if (hostDid !== owner || !groupId || !startedAt) return null;

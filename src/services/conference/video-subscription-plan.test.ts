@@ -3,7 +3,7 @@ import { diffSubscriptions, planVideoSubscriptions } from './video-subscription-
 
 const SELF = { did: 'me', isSelf: true, videoOn: true, speaking: true };
 
-/** Upper case speaks. */
+/** Each letter is a member. Members in upper case are speaking. */
 const plan = (dids: string, { mode = 'list' as const, current = '', stageDid = '' } = {}) =>
   planVideoSubscriptions({
     mode: stageDid ? 'stage' : mode,

@@ -2,7 +2,7 @@ import type { Did } from '@/lib/did';
 import type { ConferenceMember } from './conference-store';
 import { VIDEO_TILE_MAX } from './meeting-limits';
 
-/** The small pictures beside the large one on the stage. */
+/** How many small videos are shown beside the large one. */
 export const STAGE_THUMB_MAX = 4;
 
 export interface VideoSubscription {
@@ -12,17 +12,20 @@ export interface VideoSubscription {
 
 export interface ConferenceView {
   mode: 'list' | 'stage';
-  /** Who is shown large on the stage. */
+  /** The member whose video is large in the "stage" mode. */
   stageDid: Did | null;
 }
 
 interface PlanInput extends ConferenceView {
   members: readonly Pick<ConferenceMember, 'did' | 'isSelf' | 'videoOn' | 'speaking'>[];
-  /** Whose video is received now. */
+  /** The members whose videos are received now. */
   current: readonly Did[];
 }
 
-/** Which videos of others to receive. Who is seen stays, and then who speaks comes first. */
+/**
+ * Chooses which videos of other members to receive. Videos that are already shown come first, then
+ * those of members who speak.
+ */
 export function planVideoSubscriptions({
   members,
   mode,
@@ -47,7 +50,7 @@ export function planVideoSubscriptions({
     ];
   }
   const picked = pick(candidates, VIDEO_TILE_MAX);
-  // The first has a row of its own, unless two share one.
+  // The first video has a row to itself, except when there are exactly two.
   return picked.map((did, index) => ({
     did,
     quality: index === 0 && picked.length !== 2 ? 'high' : 'medium',

@@ -11,11 +11,14 @@ export interface GroupForm {
   isPrivate: boolean;
   ownerDid: Did;
   name: string;
-  /** The same in each attempt, so that a repeated one goes on where the last one ended. */
+  /**
+   * The group's id. It must be the same in each attempt, so that a repeated attempt continues the
+   * failed one.
+   */
   groupId: string;
-  /** Nobody is added to a private group: its members join by its link. */
+  /** Missing for private groups, whose members join by the group's link. */
   memberDids?: readonly Did[];
-  /** The picture on this device. */
+  /** The local file of the group's picture. */
   avatarUri?: string;
 }
 
@@ -36,12 +39,13 @@ interface GroupFormPorts {
 }
 
 /**
- * What makes a group of the form that the user has filled in:
+ * Creates a group from the form that the user has filled in:
  *
- *     picture ...... upload; without it the group is made all the same
- *     group ........ at its store: here alone the creation can fail
- *     this device .. picture and conversation
- *     the others ... line in the chat, key for each member, notice to the own devices; nobody waits
+ *     picture ........ is uploaded; if that fails, only this device shows it
+ *     group .......... is created at its store; only this step can make the whole fail
+ *     this device .... gets the picture and the conversation
+ *     members ........ get a line in the chat and the group key, in the background
+ *     own devices .... get a notice, in the background
  */
 export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPorts) {
   function tellOwnDevices(): void {
@@ -69,7 +73,10 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
     return conversation;
   }
 
-  /** Gives the group's conversation. Without its picture others see the group without one. */
+  /**
+   * Returns the group's conversation. If the picture can't be uploaded, the group is created
+   * without it.
+   */
   return async function submitGroupForm(
     form: GroupForm,
     onAvatarFailure: () => void = () => {},

@@ -10,20 +10,20 @@ interface VisibleGroupPorts {
   getMyGroup(groupId: string): object | null | undefined;
   refreshGroupState(groupId: string, did: Did): Promise<unknown>;
   refreshPrivacyGroupState(groupId: string, did: Did): Promise<unknown>;
-  /** Removes what came from people who may not speak any more. */
+  /** Removes messages of members who are muted or were removed. */
   reviewLiveTexts(groupId: string): Promise<void>;
   hydrateAnnouncementSeen(did: Did, groupId: string): Promise<void>;
 }
 
-/** Follows what others change in a group, for as long as somebody looks at it. */
+/** Keeps a group up to date while it is on the screen. The returned function ends that. */
 export const createVisibleGroupRefresh = (ports: VisibleGroupPorts) =>
   function watchVisibleGroup(groupId: string, isPrivate: boolean, did: Did): () => void {
     const refresh = isPrivate ? ports.refreshPrivacyGroupState : ports.refreshGroupState;
 
     function step(): void {
-      // A browser's timers go on in a hidden page.
+      // In browsers, timers also run while the page is hidden.
       if (ports.appState.current === 'background') return;
-      // The identity may have left it meanwhile.
+      // The identity may have left the group since the last step.
       if (ports.isMyGroupsReady() && !ports.getMyGroup(groupId)) return;
       refresh(groupId, did)
         .then(() => ports.reviewLiveTexts(groupId))

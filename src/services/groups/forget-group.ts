@@ -15,11 +15,12 @@ export interface GroupRemovalPorts {
 }
 
 /**
- * All that belongs to one stay in a group of either kind. Messages and the own note outlive it. Never
- * fails: what can't be removed shows in the log.
+ * Removes the keys and the announcement of a group that the identity has left. Messages and the
+ * user's note about the group stay. Never fails: what can't be removed shows in the log.
  */
 export async function forgetStay(did: Did, groupId: string): Promise<void> {
-  // All at once: the identity may come back in a moment, and what it stores then has to stay.
+  // All removals start at once. If the identity joins again in a moment, later ones would delete
+  // its new keys.
   await Promise.all([
     clearGk(did, groupId),
     clearGroupKeyRing(did, groupId),
@@ -28,7 +29,10 @@ export async function forgetStay(did: Did, groupId: string): Promise<void> {
   ]);
 }
 
-/** For the user's own act alone, on one of their devices. Whatever a store says, messages stay. */
+/**
+ * Deletes a group with its messages. Call it only if the user asks for that on this device:
+ * messages must survive whatever a store says.
+ */
 export const createGroupRemoval = ({ groups, chats }: GroupRemovalPorts) =>
   async function removeGroup(did: Did, groupId: string): Promise<void> {
     groups.removeMyGroup(groupId);

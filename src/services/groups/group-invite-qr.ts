@@ -1,8 +1,8 @@
 export interface ScannedGroupInvite {
   gid: string;
-  /** Decimal digits; "0" when the link names no version. */
+  /** The invite's version in decimal digits, "0" if the link has none. */
   ver: string;
-  /** Of the members, when the code was drawn. */
+  /** How many members the group had when the code was drawn. */
   count?: number;
 }
 
@@ -11,11 +11,11 @@ const FORM = /^(?:kelbo|pralwen):\/\/group\/([0-9a-fA-F]{32})(?:\?count=(\d+))?(
 
 const isCount = (count: number): boolean => Number.isSafeInteger(count) && count > 0;
 
-/** The QR code of an invite also tells how many belong to the group. */
+/** The text of an invite's QR code: the link and the number of members. */
 export const groupInviteQrValue = (link: string, count: number): string =>
   isCount(count) ? link.replace('#', `?count=${count}#`) : link;
 
-/** Null for any other text. */
+/** Null if the text is no group invite. */
 export function parseGroupInvite(text: string | null | undefined): ScannedGroupInvite | null {
   const [, gid, members, ver = '0'] = FORM.exec((text ?? '').trim()) ?? [];
   if (!gid) return null;

@@ -20,7 +20,8 @@ function setUp({ keyStep = true } = {}) {
     removeGroupMember: async () => 7,
   };
   const relay = {
-    // Its failure is nobody's business here.
+    // The new members ask for a missing key themselves, so the command must not fail with this
+    // call.
     admitMembers: note('admit', true),
     distributeGroupKey: note('give'),
     rotateGroupKeyAfterKick: note('rotate'),

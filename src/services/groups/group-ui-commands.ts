@@ -13,13 +13,13 @@ interface GroupUiCommandPorts {
     typeof relayService,
     'admitMembers' | 'distributeGroupKey' | 'rotateGroupKeyAfterKick'
   >;
-  /** Whether newcomers get keys that they can step on from. */
+  /** Whether members derive the next key by themselves when somebody joins. */
   keyStep(): boolean;
 }
 
 /**
- * What an owner does with the members of a group, each time with what has to happen to its key. The
- * relay service gives out keys in its own time: whoever misses one asks for it.
+ * What an owner does with the members of a group. Each command also brings the group's key up to
+ * date. New members get their keys in the background; a member who misses one asks for it.
  */
 export function createGroupUiCommands({ groups, relay, keyStep }: GroupUiCommandPorts) {
   const inBackground = (task: Promise<void>): void => {
@@ -54,7 +54,7 @@ export function createGroupUiCommands({ groups, relay, keyStep }: GroupUiCommand
       );
     },
 
-    /** The others have a new key when it ends. */
+    /** Resolves once the remaining members have a new key. */
     async removeMember(groupId: string, member: Did): Promise<void> {
       const epoch = await groups.removeGroupMember(groupId, member);
       await relay.rotateGroupKeyAfterKick(groupId, epoch, member);

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import type { SecretStore } from './secret-store';
 
-/** A secure store in memory; `entries` is what it holds. */
+/** A secure store in memory. `entries` is its content. */
 export function memorySecrets() {
   const entries = new Map<string, string>();
   const store = {

@@ -8,7 +8,8 @@ export interface SecretStore {
 
 /** Where this device keeps the keys of its groups. */
 export const secretStore: SecretStore = {
-  // Looked up when called: `persist` belongs to a load cycle.
+  // Called through a function because `persist` is part of an import cycle and may not be loaded
+  // yet.
   get: (key) => secureGet(key),
   set: (key, text) => secureSet(key, text),
   remove: (key) => secureRemove(key),

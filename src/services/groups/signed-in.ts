@@ -4,18 +4,21 @@ import type { IdentityContext } from '@/state/identity-context';
 
 type AuthSnapshot = IdentityContext['authSnapshot'];
 
-/** Whether the groups and chats in memory are this identity's. */
+/** Whether the groups and chats in memory belong to this identity. */
 export function isSignedIn(authSnapshot: AuthSnapshot, did: Did): boolean {
   const { loggedIn, did: current } = authSnapshot();
   return loggedIn && bodyOf(current) === bodyOf(did);
 }
 
-/** After a wait: what one identity has joined must never turn up with another of the same person. */
+/**
+ * Call this after each wait. Otherwise a group that one identity has joined could appear in another
+ * identity of the same user.
+ */
 export function checkSignedIn(authSnapshot: AuthSnapshot, did: Did): void {
   if (!isSignedIn(authSnapshot, did)) throw new CodedError('ERR_STALE_SESSION');
 }
 
-/** Waits, and fails if somebody else has signed in meanwhile. */
+/** Waits for `work`, and fails if another identity has signed in meanwhile. */
 export async function whileSignedIn<T>(authSnapshot: AuthSnapshot, work: Promise<T>): Promise<T> {
   const { did } = authSnapshot();
   const result = await work;

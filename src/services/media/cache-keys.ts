@@ -13,10 +13,11 @@ import { FILE_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
 import { utf8 } from '@/services/store/bytes';
 
-// A key names a decrypted copy: the identity, "/", and a hash of the objects and keys that the copy
-// was made from. The same content sent again has other keys, and so another name.
+// Each key names a decrypted copy. It consists of the identity, "/", and a hash of the encrypted
+// objects and their keys. If the same content is sent again, it has new encryption keys, and so
+// another cache key.
 
-/** A file as its message names it, or the one object that it lies in. */
+/** A file as described in its message, or the single encrypted object that holds it. */
 export type FileReference = FrameMediaRef | MediaItem;
 
 export type FileSource =
@@ -50,7 +51,7 @@ export function fileSource(file: FileReference): FileSource {
   return { kind: 'file-chunks', chunks: fileChunks };
 }
 
-/** Of the decrypted file, in bytes. */
+/** The size of the decrypted file, in bytes. */
 export function fileSourceSize(file: FileReference): number {
   const source = fileSource(file);
   return source.kind === 'single' ? source.ref.size : source.chunks.size;

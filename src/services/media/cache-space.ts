@@ -1,15 +1,15 @@
 import { fileSystem } from '@/platform/storage/file-system';
 import { cachedCopy } from './media-folders';
 
-/** For messages, and for what somebody opens next. */
+/** The space that must stay free for new messages and for files that the user opens next. */
 const SPARE_BYTES = 1024 ** 3;
 
-/** What is fetched again when somebody looks at it. The largest first. */
+/** Caches whose files can be downloaded again, the largest cache first. */
 const REFETCHED = ['received-video-v1', 'files-v1', 'images-v1', 'voice-notes-v1'] as const;
 
 /**
- * A browser never empties its caches, and once it is full it stores no messages either. So the oldest
- * copies go, until there is as much space as they take.
+ * Deletes the oldest copies until as much space is free as the remaining ones take. Browsers never
+ * empty these caches by themselves, and can't store messages once the disk is full.
  */
 export function leaveSpace(): void {
   let free = fileSystem.freeSpace() ?? SPARE_BYTES;
@@ -24,7 +24,7 @@ export function leaveSpace(): void {
   }
 }
 
-/** Of all identities, the oldest first. */
+/** The copies of all identities, oldest first. */
 const copiesIn = (cache: string) =>
   filesIn(cache)
     .flatMap(({ uri }) => filesIn(`${uri}/`))

@@ -2,10 +2,16 @@ import { bodyOf, type Did } from '@/lib/did';
 import { mediaItemRefs } from '@/services/chat/codecs/media-items';
 import type { FileReference } from './cache-keys';
 
-/** Decrypted copies that are being made, by identity and the first object that each is made from. */
+/**
+ * Decrypted copies that are being written. The keys consist of the identity and the first encrypted
+ * object.
+ */
 const making = new Map<string, Set<Promise<unknown>>>();
 
-/** Whoever deletes a message has to know of a copy that is about to come. */
+/**
+ * Registers a copy while it is being written, so that deleting its message can wait for the file
+ * and remove it.
+ */
 export function whileCopied<T>(owner: Did, media: FileReference, copy: Promise<T>): Promise<T> {
   const key = keyOf(owner, media);
   const copies = making.get(key) ?? new Set();
@@ -18,7 +24,9 @@ export function whileCopied<T>(owner: Did, media: FileReference, copy: Promise<T
   return copy;
 }
 
-/** Null when nobody makes one. Otherwise it resolves when all of them are there, or have failed. */
+/**
+ * Resolves when all copies of the file are written or have failed. Null if none is being written.
+ */
 export function copyUnderWay(owner: Did, media: FileReference): Promise<unknown> | null {
   const copies = making.get(keyOf(owner, media));
   return copies ? Promise.allSettled(copies) : null;

@@ -29,7 +29,7 @@ const refOf = (digit: string): FrameMediaRef => ({
   ...{ sha256: digit.repeat(64), size: 3 },
 });
 
-/** A chat that has these texts, with their places as ids. */
+/** A chat with these texts. Each message's id is its index. */
 async function setUp(...texts: string[]) {
   vi.spyOn(console, 'log').mockReturnValue();
   stopQueueClock();
@@ -90,13 +90,13 @@ test('an own film stays while its message only gets another id', async () => {
   const text = frameMedia({ mediaType: 'video', mime: 'video/mp4', ref: refOf('7') });
   const film: ChatMessage = { ...{ id: 'draft', text, mediaUri }, fromMe: true, ts: 1 };
   await write(film);
-  // Its copy came back from another device before the confirmation.
+  // The group's copy of the message arrived before the confirmation.
   await write({ ...film, id: 'final', mediaUri: undefined });
   await replaceMessageRow(db, 'c', 'draft', { ...film, id: 'final' });
   await removeDeletedCopies(db, OWNER);
   expect(fileSystem.info(copy)).not.toBeNull();
 
-  // Forwarded, it has the same text, but no file.
+  // The forwarded message has the same text, but no local file.
   await write({ ...film, id: 'forwarded', mediaUri: undefined });
   await deleteMessage(db, 'c', 'final');
   await removeDeletedCopies(db, OWNER);

@@ -17,7 +17,7 @@ import { removePendingSources } from './pending-sources';
 import { removeCachedVideo } from './video-cache';
 import { removeVoiceNote } from './voice-cache';
 
-/** A decrypted one. */
+/** A decrypted copy in a cache. */
 interface Copy {
   media: FileReference;
   remove(): void;
@@ -34,14 +34,14 @@ const failed = logFailure('[media] 已删除消息的本地副本未删:');
 const inTurn = createQueue();
 
 /**
- * Removes what deleted messages leave on this device:
+ * Removes the files that deleted messages leave on this device:
  *
- *   message deleted ──> noted with it, by the database ──> files removed ──> note removed
+ *   message deleted ──> the database notes its files ──> files removed ──> note removed
  *                                                            ^      │
- *                                                            └──────┴── while a copy is being made
+ *                                                            └──────┴── while a copy is written
  *
- * What is noted when the app ends goes at the next start. What another message shows as well, as
- * after forwarding, stays.
+ * Notes that are left when the app ends are handled at the next start. Files that another message
+ * also shows, for example after forwarding, stay.
  */
 export const removeDeletedCopies = (db: AccountDb, owner: Did): Promise<void> =>
   inTurn(async () => {
@@ -60,9 +60,9 @@ export const removeDeletedCopies = (db: AccountDb, owner: Did): Promise<void> =>
 
 function copiesOf(owner: Did, { text, picture }: DeletedMedia): Copy[] {
   const frame = text === null ? null : parseMedia(text);
-  // A failed album may lack some.
+  // Some items of a failed album may never have been uploaded.
   const items = frame ? mediaFrameItems(frame).filter(mediaItemReady) : [];
-  // Each card of a link has a picture of its own.
+  // These pictures are uploaded anew for each message, so no other message needs them.
   const pictures = [picture, ...items.map(({ thumbnail }) => thumbnail)].filter((ref) => !!ref);
   return [
     ...pictures.map((media) => ({ media, remove: () => invalidateImageCache(owner, media) })),
@@ -79,12 +79,12 @@ function isRemoved({ remove }: Copy): boolean {
     return true;
   } catch (error) {
     failed(error);
-    // A stranger's reference that names nothing has no copy either.
+    // An invalid reference from another person can't have a copy.
     return hasCode(error, 'ERR_IMAGE_REF') || hasCode(error, 'ERR_FILE_REF');
   }
 }
 
-/** An album is called after its first item, and holds pictures and videos. */
+/** The frame's media type is that of its first item, but an album can mix pictures and videos. */
 function kindOf({ mime }: MediaItem, { mediaType }: MediaFrame): MediaFrame['mediaType'] {
   if (mediaType === 'file' || mediaType === 'voice') return mediaType;
   return mime.startsWith('video/') ? 'video' : 'image';

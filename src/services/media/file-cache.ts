@@ -9,7 +9,7 @@ import { cachedCopy } from './media-folders';
 import { isReadable, placeFile } from './place-file';
 import { assertTransferActive } from './transfer/transfer-cancellation';
 
-// Decrypted files, received and sent, and the copies that are handed to other apps.
+// Stores decrypted files, received and sent, and the copies that are shared with other apps.
 
 const LEGACY_NAME_LENGTH = 80;
 
@@ -36,7 +36,7 @@ export function readCachedFile(owner: Did, file: FileReference): string | null {
 export const removeCachedFile = (owner: Did, file: FileReference): void =>
   fileSystem.remove(folderOf(owner, file));
 
-/** Where earlier versions of the app kept their files. */
+/** Finds a file that a former version of the app stored. */
 export function legacyFile({ sha256, size }: FrameMediaRef, name: string): string | null {
   if (!/^[0-9a-f]{64}$/i.test(sha256)) return null;
   try {
@@ -45,13 +45,13 @@ export function legacyFile({ sha256, size }: FrameMediaRef, name: string): strin
     const uri = folder + encodeURIComponent(legacyName);
     return readableFile(uri, size) ? uri : null;
   } catch (error) {
-    // The cut went through an emoji.
+    // The shortened name ends with half an emoji, which can't be encoded.
     warn('legacy_name_invalid', 'FILE_LEGACY_NAME', error);
     return null;
   }
 }
 
-/** `source` is a file or its bytes. With `consume` the file is moved instead of copied. */
+/** `source` is a file or its content. With `consume`, the file is moved instead of copied. */
 export async function storeFile(
   owner: Did,
   file: FileReference,
@@ -81,7 +81,7 @@ export async function storeFile(
   });
 }
 
-/** A copy under the name that people know, in a folder of its own. */
+/** Makes a copy for another app, in a folder of its own so that it can have the original name. */
 export async function prepareFileShare(
   owner: Did,
   file: FileReference,

@@ -2,7 +2,7 @@ import { splitGraphemes } from '@/lib/graphemes';
 import { DIRECTION_MARKS } from '@/lib/person-name';
 import { utf8 } from '@/services/store/bytes';
 
-/** Systems take no longer names. */
+/** The longest file name that all systems accept. */
 const MOST_BYTES = 255;
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
@@ -16,8 +16,8 @@ const clean = (name: string): string =>
 const isUsable = (name: string): boolean => !['', '.', '..'].includes(name);
 
 /**
- * A name under which every system keeps the file, whatever its sender called it. The sequence tells files
- * of one name apart.
+ * A file name that every system accepts, whatever name the sender chose. `sequence` is added to
+ * distinguish files with the same name.
  */
 export function fileSaveName(name: string, fallbackName: string, sequence = 0): string {
   if (!Number.isSafeInteger(sequence) || sequence < 0) throw new Error('ERR_FILE_NAME_SEQUENCE');
@@ -28,15 +28,15 @@ export function fileSaveName(name: string, fallbackName: string, sequence = 0): 
   const number = sequence ? ` (${sequence})` : '';
   const suffix = number + (hasExtension ? base.slice(dot) : '');
   if (bytesIn(stem + suffix) <= MOST_BYTES) return stem + suffix;
-  // An extension that leaves no room for a name is cut like one.
+  // If the extension is so long that no name fits before it, the whole text is shortened.
   return shorten(stem, `…${suffix}`) || shorten(base, `…${number}`);
 }
 
-/** Cuts whole characters, as people see them. Only one that is too long by itself loses its marks. */
+/** Never cuts within a visible character, unless the first one alone is too long. */
 const shorten = (stem: string, suffix: string): string =>
   keepStart(splitGraphemes(stem), suffix) || keepStart(stem, suffix);
 
-/** Empty when not even the first character fits before the suffix. */
+/** Empty if not even the first character fits before the suffix. */
 function keepStart(characters: Iterable<string>, suffix: string): string {
   let left = MOST_BYTES - bytesIn(suffix);
   let kept = '';

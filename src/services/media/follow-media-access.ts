@@ -9,20 +9,21 @@ export type MediaAccessStatus = 'unknown' | 'all' | 'limited' | 'denied' | 'erro
 export interface MediaAccessPorts {
   getMediaLibraryPermission(purpose: MediaPurpose): Promise<MediaPermission>;
   askMediaLibraryPermission(purpose: MediaPurpose): Promise<MediaPermission>;
-  /** Lets the user change what the app may see. */
+  /** Lets the user choose which pictures the app may see. */
   reselectMediaLibraryPermission(purpose: MediaPurpose): Promise<void>;
   watchMediaLibrary(onChange: () => void): () => void;
   appState: { current: AppState; subscribe(listener: (state: AppState) => void): () => void };
 
   onStatus(status: MediaAccessStatus, revision: number): void;
-  /** Once for each time that the access went away. */
+  /** Called once each time the app loses its access. */
   onDenied(): void;
   onError(): void;
 }
 
 /**
- * Whether the library may be read, also after the user has changed it elsewhere. `revisions` counts
- * what makes earlier answers old. Gives the function that ends it.
+ * Reports whether the library may be read, also after the user has changed this in the system's
+ * settings. `revisions` increases with every event that makes earlier answers outdated. Returns a
+ * function that stops the reports.
  */
 export function followMediaAccess(
   purpose: MediaPurpose,

@@ -7,7 +7,7 @@ import { imageCacheKey } from './cache-keys';
 import { cachedCopy } from './media-folders';
 import { isReadable, placeFile } from './place-file';
 
-// Decrypted pictures, so that each is fetched once, and the sender's own never.
+// Stores decrypted pictures. Received ones are downloaded only once, and sent ones never.
 
 const saves = createSharedRuns<string>();
 
@@ -16,13 +16,15 @@ const entryOf = (owner: Did, ref: FrameMediaRef): string =>
 
 const aboutOf = ({ sha256 }: FrameMediaRef) => ({ sha: sha256.slice(0, 12) });
 
-/** Only looks, so that it can be asked for while a screen is drawn. */
+/**
+ * Only checks whether the picture is there, so it is fast enough to call while a screen is drawn.
+ */
 export function cachedImage(owner: Did, ref: FrameMediaRef): string | null {
   const entry = entryOf(owner, ref);
   return isReadable(entry, ref.size) ? entry : null;
 }
 
-/** A damaged copy is removed. */
+/** Checks the copy, and removes a damaged one. */
 export function readCachedImage(owner: Did, ref: FrameMediaRef): string | null {
   const entry = entryOf(owner, ref);
   try {
@@ -66,7 +68,7 @@ export async function saveCachedImage(
   });
 }
 
-/** For a picture that can't be shown. */
+/** To be called if the cached picture can't be shown. */
 export function invalidateImageCache(owner: Did, ref: FrameMediaRef): void {
   const entry = entryOf(owner, ref);
   fileSystem.remove(entry);

@@ -3,12 +3,15 @@ import { imageSize } from '@/platform/media/image';
 import { fileSystem } from '@/platform/storage/file-system';
 import { imagePreviewBytes } from './image-preview';
 
-/** What a camera adds: the picture was taken with the phone turned, and where that was. */
+/**
+ * The data that cameras add to a picture: the orientation of the phone, the camera's maker and the
+ * place.
+ */
 function cameraNotes(): Uint8Array {
   const text = new TextEncoder().encode('GPS 52.5N 13.4E');
   const tiff = [
     ...[0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 2],
-    // Orientation 6: to be turned clockwise.
+    // Orientation 6: the picture must be turned clockwise.
     ...[0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0],
     // The maker of the camera.
     ...[0x01, 0x0f, 0, 2, 0, 0, 0, text.length, 0, 0, 0, 38],
@@ -30,7 +33,7 @@ async function photo(width: number, height: number): Promise<string> {
   return uri;
 }
 
-/** Where the browser leaves a smaller picture. */
+/** The folder in which the browser's version stores the smaller picture. */
 const DRAWN = `${fileSystem.cacheFolder}ImageManipulator/`;
 fileSystem.makeFolder(DRAWN);
 

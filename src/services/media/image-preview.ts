@@ -6,7 +6,9 @@ import { THUMBNAIL_MAX_BYTES } from '@/services/chat/codecs/media-items';
 const MOST_PIXELS = 200;
 const QUALITY = 0.65;
 
-/** A small JPEG of a picture. It is drawn anew, so nothing tells where and with what it was taken. */
+/**
+ * Makes a small JPEG of a picture. Drawing it anew removes the data about the place and the camera.
+ */
 export async function imagePreviewBytes(uri: string, w?: number, h?: number): Promise<Uint8Array> {
   const size =
     w && h && h > w

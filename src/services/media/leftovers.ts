@@ -5,20 +5,22 @@ import { OWN_COPY_FOLDERS } from './local-video';
 import { CHOSEN_FOLDERS, cachedCopy } from './media-folders';
 import { UNFINISHED } from './place-file';
 
-/** Sealed bytes on their way to the media store or from there, and covers of earlier versions. */
+/**
+ * The prefixes of temporary files: encrypted uploads and downloads, and covers of former versions.
+ */
 const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
 
-/** An app with which a file was shared may read it a while later. */
+/** Another app may read a shared file some time after it was shared. */
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
-/** What was chosen or recorded before has been copied by all who need it. */
+/** All code that needs files chosen or recorded before this start has made its own copies. */
 const startedAt = Date.now();
 
 let isDone = false;
 
 /**
- * Clears away what the app left when it was killed, once, before it makes anything like it again.
- * Not every system empties the cache folder.
+ * Deletes temporary files that remained when the app was killed. Runs once per start, before new
+ * ones are made. Not every system empties the cache folder.
  */
 export function removeLeftovers(): void {
   if (isDone) return;
@@ -36,7 +38,7 @@ export function removeLeftovers(): void {
         removeOlder(folder + encodeURIComponent(name), Date.now() - startedAt);
       }
     }
-    // No message knows of a copy that wasn't finished, nor of the others of its album.
+    // No message refers to an unfinished copy, nor to other files of the same album.
     for (const owner of foldersIn(documentFolder + OWN_COPY_FOLDERS.video)) {
       for (const name of namesIn(owner)) {
         if (name.endsWith(UNFINISHED)) fileSystem.remove(owner + encodeURIComponent(name));

@@ -21,7 +21,10 @@ interface LinkPreviewPorts {
   uploadSealed: typeof uploadSealed;
 }
 
-/** The sender reads the page, so that receivers show its card without telling anybody who they are. */
+/**
+ * Makes link cards. The sender's device reads the page, so that receivers see the card without
+ * revealing their address to the page's owner.
+ */
 export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
   async function request<T>(
     url: string,
@@ -31,7 +34,8 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
     const controller = new AbortController();
     const timer = setTimeout(() => controller.abort(), FETCH_TIMEOUT_MS);
     try {
-      // Phones would keep the cookies of a page, one set for all identities.
+      // Without this option phones would store the page's cookies, and all identities would share
+      // them.
       const options = { ...init, credentials: 'omit', signal: controller.signal } as const;
       const response = await ports.fetch(url, options);
       return response.ok ? await read(response) : null;
@@ -45,7 +49,7 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
       const type = response.headers.get('content-type') ?? '';
       if (!/text\/html|application\/xhtml/i.test(type)) return null;
       if (announcedBytes(response) > PAGE_MAX_BYTES) return null;
-      // No character takes more than three bytes.
+      // A character takes at most three bytes in the supported encodings.
       return decodePage(await readBodyStart(response, 3 * FETCH_MAX_BYTES), type);
     });
 
@@ -59,7 +63,7 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
   }
 
   return {
-    /** Null when there is nothing to show, whatever the cause. */
+    /** Returns null if no card can be made, for any reason. */
     async fetchLinkPreview(url: string): Promise<LinkPreview | null> {
       try {
         const page = await fetchPage(url);
@@ -78,7 +82,7 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
   };
 }
 
-/** Older Chinese pages aren't in UTF-8, as their header or their first lines tell. */
+/** Older Chinese pages aren't in UTF-8. Their header or their first lines name the encoding. */
 function decodePage(start: Uint8Array, type: string): string {
   const page = new TextDecoder().decode(start);
   const [, charset = ''] = /charset\s*=\s*["']?([\w-]+)/i.exec(type + page.slice(0, 1024)) ?? [];

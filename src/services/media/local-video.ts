@@ -5,15 +5,19 @@ import { ServiceError } from '@/services/http/service-error';
 import { readableImageUri } from './media-reader';
 import { placeFile } from './place-file';
 
-// Messages name the app's own copies without the documents folder, which moves when the app is updated.
+// Messages store the paths of the app's own copies relative to the documents folder, because that
+// folder moves when the app is updated.
 
-/** Copies of what is being sent, by message. A single video stays as what its sender plays. */
+/**
+ * Folders with copies of the media that are being sent. `media` has one folder for each message. A
+ * single video lies in `video` and stays there, so that the sender can play it.
+ */
 export const OWN_COPY_FOLDERS = { media: 'pending-media/', video: 'pending-video/' };
 
 const OWN_COPY = /^pending-(media|video)\//;
 const LEADS_OUT = /(^|\/)(\.|%2e){2}(\/|$)/i;
 
-/** Any other address stands for itself. */
+/** Returns the full address of an own copy, and any other address unchanged. */
 export function resolveLocalVideo(uri: string): string {
   if (!OWN_COPY.test(uri)) return uri;
   if (LEADS_OUT.test(uri)) throw new CodedError('ERR_VIDEO_PATH');
@@ -26,7 +30,10 @@ export const readableLocalVideo = (uri: string): string | null =>
 export const withoutDocumentFolder = (uri: string): string =>
   uri.startsWith(fileSystem.documentFolder) ? uri.slice(fileSystem.documentFolder.length) : uri;
 
-/** Copies a video that is to be sent, unless it is such a copy already. Gives the copy's short name. */
+/**
+ * Copies a video before it is sent, unless it already is an own copy. Returns the copy's path
+ * relative to the documents folder.
+ */
 export async function retainLocalVideo(owner: Did, id: string, uri: string): Promise<string> {
   const source = readableLocalVideo(uri);
   if (!source) throw new CodedError('ERR_VIDEO_LOCAL_MISSING');
@@ -39,7 +46,7 @@ export async function retainLocalVideo(owner: Did, id: string, uri: string): Pro
   return copy;
 }
 
-/** A copy is whole, or there is none. */
+/** Copies a file completely or not at all. */
 export async function copySource(source: string, target: string): Promise<void> {
   const incomplete = () => {
     const code = 'MEDIA_SOURCE_COPY_INCOMPLETE';

@@ -11,7 +11,7 @@ const CACHES = [
   'voice-notes-v1',
 ] as const;
 
-/** What previews unpack and unlock. An app that is killed leaves it. */
+/** Folders with unpacked and decrypted previews. They remain if the app is killed. */
 const PREVIEW_FOLDERS = [
   'document-preview-v1',
   'office-preview-v1',
@@ -19,10 +19,12 @@ const PREVIEW_FOLDERS = [
   'zip-preview-v1',
 ];
 
-/** First pictures of the films in the phone's library. They are made again as somebody looks there. */
+/** Covers of the videos in the phone's library. They can always be made again. */
 const LIBRARY_COVERS = 'album-video-covers-v1';
 
-/** Where phones put recordings, and copies of what is chosen. They never remove any. */
+/**
+ * The folders where phones store recordings and copies of chosen files. Phones never delete them.
+ */
 export const CHOSEN_FOLDERS = [
   'Audio',
   'Camera',
@@ -32,7 +34,10 @@ export const CHOSEN_FOLDERS = [
   'ImagePicker',
 ];
 
-/** What a phone's picker copied, as soon as nobody needs it: a film may take all the space there is. */
+/**
+ * Deletes the copy that a phone's file picker has made. To be called as soon as it isn't needed,
+ * because a video can fill the disk.
+ */
 export function removeChosenCopy(uri: string): void {
   if (!CHOSEN_FOLDERS.some((name) => uri.startsWith(`${fileSystem.cacheFolder}${name}/`))) return;
   try {
@@ -42,15 +47,15 @@ export function removeChosenCopy(uri: string): void {
   }
 }
 
-/** A decrypted copy. Keys begin with the folder of their identity. */
+/** The path of a decrypted copy. Each key begins with the folder of its identity. */
 export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string =>
   `${fileSystem.cacheFolder}${cache}/${key}`;
 
-/** Everything readable that an identity leaves on this device. */
+/** Deletes all decrypted files of an identity. */
 export async function removeMediaFiles(owner: Did): Promise<void> {
   const own = `${bodyOf(canonicalDid(owner))}/`;
   for (const cache of CACHES) fileSystem.remove(cachedCopy(cache, own));
-  // Nobody can tell whose these are.
+  // It is unknown which identity the files in these folders belong to, so all are deleted.
   for (const folder of [...PREVIEW_FOLDERS, ...CHOSEN_FOLDERS, LIBRARY_COVERS]) {
     fileSystem.remove(`${fileSystem.cacheFolder}${folder}/`);
   }

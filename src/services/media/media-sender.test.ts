@@ -24,7 +24,7 @@ function fileOf(size: number): string {
   return uri;
 }
 
-/** Everything is stored at once. A thumbnail has one byte, a cover two. */
+/** A sender whose uploads succeed at once. A thumbnail has one byte, a cover two. */
 function setUp() {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
   const ports = {

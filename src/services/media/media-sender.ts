@@ -19,22 +19,22 @@ import { transferCancelled } from './transfer/transfer-cancellation';
 import { videoCover } from './video-covers';
 import { uploadVideoChunks } from './video-transfer';
 
-/** A file on this phone, and what its picker knew. */
+/** A file on this device, with the details that the file picker knew. */
 export interface LocalMedia {
   uri: string;
   mime?: string | undefined;
-  /** Pixels; 0 when unknown. */
+  /** In pixels; 0 if unknown. */
   w?: number | undefined;
   h?: number | undefined;
   durationMs?: number | undefined;
 }
 
 export interface SendOptions {
-  /** Of the message, for the log. */
+  /** The message's id, for the log. */
   id?: string;
-  /** Whoever sends a picture gets its copies as well. */
+  /** The identity that sends a picture. Its copies are stored in that identity's cache. */
   owner?: Did | null;
-  /** From 0 to 1. */
+  /** Called with a number from 0 to 1. */
   onProgress?: ((progress: number) => void) | undefined;
   signal?: AbortSignal | undefined;
 }
@@ -49,7 +49,10 @@ interface MediaSenderPorts {
   saveCachedImage: typeof saveCachedImage;
 }
 
-/** Stores a file, sealed, where its receivers can fetch it. Gives the text that tells them how. */
+/**
+ * Encrypts and uploads files. Each function returns the text of the message, which tells receivers
+ * where the file is and how to decrypt it.
+ */
 export function createMediaSender(ports: MediaSenderPorts) {
   async function requireSize(uri: string, maxBytes?: number): Promise<void> {
     const check = await ports.checkLocalMediaSize(uri, maxBytes);
@@ -58,13 +61,16 @@ export function createMediaSender(ports: MediaSenderPorts) {
     throw new CodedError(isLarge ? 'MEDIA_TOO_LARGE' : 'MEDIA_SIZE_UNAVAILABLE');
   }
 
-  /** For pictures and voice notes, which lie in one object. */
+  /** Reads a picture or a voice note, which is uploaded as a single object. */
   async function readWhole(uri: string): Promise<Uint8Array> {
     await requireSize(uri);
     return fileSystem.readAsync(uri);
   }
 
-  /** What others see until they have the picture. It goes without one when that fails. */
+  /**
+   * Uploads a small preview, which receivers see until the picture is loaded. If that fails, the
+   * picture is sent without one.
+   */
   async function sendThumbnail(
     { w, h }: LocalMedia,
     ref: FrameMediaRef,
@@ -87,7 +93,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
     };
     const thumbnail = await send().catch(logFailure('[image] preview_failed', about));
     if (!signal?.aborted) return thumbnail;
-    // The message was deleted before its text could name them.
+    // The message was deleted before its text referred to these copies, so they must be removed
+    // here.
     for (const each of [ref, thumbnail]) if (each) invalidateImageCache(owner, each);
     throw transferCancelled();
   }
@@ -97,7 +104,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
       const { onProgress, signal } = options;
       const { uri, mime, w, h } = picture;
       const bytes = await readWhole(uri);
-      // In a group of strangers it would tell where somebody lives.
+      // The place where a picture was taken must not be sent: in a group of strangers it could
+      // reveal where somebody lives.
       forgetPlace(bytes);
       const ref = await ports.uploadSealed(bytes, {
         signal,
@@ -112,7 +120,7 @@ export function createMediaSender(ports: MediaSenderPorts) {
       });
     },
 
-    /** For a picture that went without its preview when the line broke. */
+    /** Adds the missing preview to a picture that was uploaded just before the connection broke. */
     async addPreview(
       picture: LocalMedia,
       item: MediaItem,
@@ -178,10 +186,11 @@ export function createMediaSender(ports: MediaSenderPorts) {
       });
       const [ref] = chunks.refs;
       return frameMedia({
-        // Earlier versions of the app only know files in one piece.
+        // Former versions of the app can only read files that consist of one object.
         ...(chunks.size <= MEDIA_CHUNK_BYTES ? { ref } : { fileChunks: chunks }),
         ...{ mediaType: 'file', mime: mime || 'application/octet-stream' },
-        // Apple's systems take letters apart, which others show in pieces.
+        // Apple's systems split letters like "é" into two characters, which other systems may show
+        // separately.
         name: name?.normalize('NFC') || '文件',
         ...(caption !== undefined && { caption }),
       });

@@ -3,7 +3,8 @@ import { logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import { FILE_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 
-// Asked before anything is copied or sent, so that people learn at once what is too large.
+// Checks sizes before anything is copied or sent, so that the user learns at once that a file is
+// too large.
 
 export type MediaSizeCheck =
   | { ok: true; size: number }
@@ -22,7 +23,7 @@ export function checkMediaSize(
   return size > maxBytes ? { ok: false, reason: 'too-large', maxBytes } : { ok: true, size };
 }
 
-/** Never fails. */
+/** Never fails: errors are part of the result. */
 export async function checkLocalMediaSize(uri: string, maxBytes?: number): Promise<MediaSizeCheck> {
   try {
     const file = fileSystem.info(uri);

@@ -10,8 +10,8 @@ import { cacheSentVideo } from './video-cache';
 import { cacheSentVoiceNote } from './voice-cache';
 
 /**
- * Puts what was sent where what is received lies too, and gives its addresses there. What can't be
- * put there keeps its own.
+ * Moves the copies of sent media to the caches for received media, and returns their new addresses.
+ * A copy that can't be moved keeps its address.
  */
 export async function archivePendingSources(
   uris: readonly string[],
@@ -47,7 +47,7 @@ async function archive(
   if (kind === 'voice' && item.ref) {
     return cacheSentVoiceNote(owner, item.ref.sha256, item.mime, source);
   }
-  // Sending a picture has put it there already.
+  // The picture was already stored in the cache when it was sent.
   const cached = item.ref && readCachedImage(owner, item.ref);
   if (cached) return cached;
   throw new CodedError('MEDIA_SENT_CACHE_MISSING');

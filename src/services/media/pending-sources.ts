@@ -12,17 +12,20 @@ import { assertTransferActive } from './transfer/transfer-cancellation';
 import { transferIo } from './transfer/transfer-io';
 import { SEAL_BYTES, TRANSFER_STORAGE_RESERVE_BYTES } from './transfer/transfer-storage';
 
-// What is being sent is copied first, so that it can be sent again after the app has ended.
+// Media are copied before they are sent, so that they can be sent again after a restart.
 
 const rootOf = (kind: keyof typeof OWN_COPY_FOLDERS): string =>
   fileSystem.documentFolder + OWN_COPY_FOLDERS[kind];
 
-/** Whether the address is that of such a copy. Single videos have a folder of their own. */
+/**
+ * Whether the file is one of these copies. Copies of single videos lie in another folder and don't
+ * count.
+ */
 export const isPendingSource = (uri: string): boolean => uri.startsWith(rootOf('media'));
 
 /**
- * Gives the copies, without the documents folder, in the order of the sources. One that is such a
- * copy already stays as it is.
+ * Returns the paths of the copies relative to the documents folder, in the order of the sources. A
+ * source that already is such a copy isn't copied again.
  */
 export async function retainPendingSources(
   owner: Did,
@@ -52,7 +55,7 @@ export async function retainPendingSources(
   }
 }
 
-/** Of a file, whose size was found before. */
+/** Copies a file. Fails if its size differs from the one that was checked before. */
 export async function retainPendingFile(
   owner: Did,
   messageId: string,
@@ -61,7 +64,7 @@ export async function retainPendingFile(
   signal: AbortSignal,
 ): Promise<string[]> {
   assertTransferActive(signal);
-  // Beside the copy, one sealed chunk is on its way while the next is made.
+  // In addition to the copy, one encrypted chunk is being uploaded while the next one is prepared.
   const sealedChunks = 2 * (Math.min(size, MEDIA_CHUNK_BYTES) + SEAL_BYTES);
   const required = size + sealedChunks + TRANSFER_STORAGE_RESERVE_BYTES;
   transferIo.assertTransferSpace(required, 'retain_file_source');
@@ -72,7 +75,7 @@ export async function retainPendingFile(
   throw new CodedError('ERR_MEDIA_SOURCE_CHANGED');
 }
 
-/** Leaves alone whatever isn't such a copy. */
+/** Ignores files that aren't such copies. */
 export function removePendingSources(uris: readonly string[]): void {
   for (const uri of uris.map(resolveLocalVideo)) {
     if (!isPendingSource(uri) && !uri.startsWith(rootOf('video'))) continue;

@@ -8,7 +8,7 @@ vi.mock('expo-file-system', () => ({
   },
 }));
 
-/** As the package's native half for Android opens files. */
+/** Opens files like the package's native code on Android. */
 vi.mock('expo-video', () => ({
   createVideoPlayer: (uri: string) => ({
     status: isEncoded(uri) ? 'readyToPlay' : 'error',
@@ -22,7 +22,7 @@ vi.mock('expo-video', () => ({
   }),
 }));
 
-/** The player decodes what the pictures take as it stands. */
+/** The player decodes the address, while the code that takes the picture uses it unchanged. */
 function isEncoded(uri: string): boolean {
   try {
     return !!decodeURIComponent(uri);
@@ -42,7 +42,8 @@ test.each([
   ['was received', 'file:///data/user/0/app/cache/received-video-v1/1/2.mp4'],
   ['lies in the library', 'file:///storage/emulated/0/WhatsApp%20Video/100%25.mp4'],
 ])('an Android phone finds the first picture of a video that %s', async (_, uri) => {
-  // The phones' own file, which Node has another for.
+  // Imports the phones' version of the file by its full name, because Node would pick the
+  // browser's.
   const { saveFirstFrame } = await import('@/platform/media/video-frames.ts');
   const options = { maxSide: 400, quality: 0.75, timeoutMs: 1000 };
   expect(await saveFirstFrame(uri, options)).toBe('cover.jpg');

@@ -1,12 +1,12 @@
 import { fileSystem } from '@/platform/storage/file-system';
 import type { ServiceError } from '@/services/http/service-error';
 
-/** Ends the names of files that are still being written. */
+/** The ending of files that are still being written. */
 export const UNFINISHED = '.partial';
 
 let count = 0;
 
-/** Whether the file is there, whole, and can be opened. */
+/** Whether the file exists, has exactly this size, and can be opened. */
 export function isReadable(uri: string, size: number): boolean {
   if (!isComplete(uri, size)) return false;
   fileSystem.open(uri, 'read').close();
@@ -19,19 +19,23 @@ export function isComplete(uri: string, size: number): boolean {
 }
 
 interface Placing {
-  /** Where the file belongs. */
+  /** The final path of the file. */
   target: string;
   size: number;
   fill(staging: string): unknown;
-  /** For a staged file that isn't whole, and for one that can't be read in its place. */
+  /**
+   * `unfinished` gives the error if the written file is incomplete, `unreadable` if it can't be
+   * read at its final path.
+   */
   unfinished(): ServiceError;
   unreadable(): ServiceError;
   onCleanupFailure(error: unknown): void;
 }
 
 /**
- * Nobody ever sees half a file: it is filled beside its place, checked, and moved there. When another
- * writer was faster, its file stays. Gives the target.
+ * Writes a file so that an incomplete one is never visible: it is written under another name,
+ * checked, and then moved. If another writer was faster, that writer's file stays. Returns the
+ * final path.
  */
 export async function placeFile(placing: Placing): Promise<string> {
   const { target, size, fill, unfinished, unreadable, onCleanupFailure } = placing;

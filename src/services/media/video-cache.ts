@@ -8,16 +8,16 @@ import { cachedCopy } from './media-folders';
 import { isComplete, isReadable, placeFile } from './place-file';
 import { transferIo } from './transfer/transfer-io';
 
-// Decrypted videos, received and sent.
+// Stores decrypted videos, received and sent.
 
-/** Players go by it. */
+/** Players choose the format by the file extension. */
 export const videoExtension = (mime: string): string =>
   ({ 'video/quicktime': 'mov', 'video/webm': 'webm' })[mime] ?? 'mp4';
 
 const entryOf = (owner: Did, item: MediaItem): string =>
   cachedCopy('received-video-v1', `${videoCacheKey(owner, item)}.${videoExtension(item.mime)}`);
 
-/** A damaged copy is removed. */
+/** Checks the copy, and removes a damaged one. */
 export function readCachedVideo(owner: Did, item: MediaItem): string | null {
   try {
     const entry = entryOf(owner, item);
@@ -33,7 +33,7 @@ export function readCachedVideo(owner: Did, item: MediaItem): string | null {
   return null;
 }
 
-/** Copies what was sent, so that the sender never has to fetch it. */
+/** Copies a sent video to the cache, so that the sender never has to download it. */
 export async function cacheSentVideo(
   owner: Did,
   item: MediaItem,
@@ -56,7 +56,10 @@ export async function cacheSentVideo(
   }
 }
 
-/** Moves a finished download in. When that fails, the file is played from where it lies. */
+/**
+ * Moves a finished download to the cache. If that fails, returns the file where it is, so that it
+ * can still be played.
+ */
 export function saveCachedVideo(owner: Did, item: MediaItem, file: string): string {
   const size = mediaItemSize(item);
   const message = 'video cached file size does not match manifest';

@@ -6,7 +6,7 @@ import { fileSystem } from '@/platform/storage/file-system';
 
 export const VIDEO_COVER_CANCELLED = 'VIDEO_COVER_CANCELLED';
 
-/** Phones have few video decoders. */
+/** Phones can decode only a few videos at once. */
 const MOST_AT_ONCE = 2;
 const FIRST_RETRY_MS = 500;
 const RETRY_MS = 1500;
@@ -14,21 +14,21 @@ const MOST_KEPT = 64;
 const COVER = { maxSide: 400, quality: 0.75, timeoutMs: 15_000 };
 
 export interface CoverOptions {
-  /** One by default. */
+  /** The number of attempts, 1 by default. */
   attempts?: number;
   signal?: AbortSignal;
 }
 
 interface VideoCoverPorts {
-  /** Gives the file that it has made. */
+  /** Writes the cover to a file and returns its path. */
   extractCover(uri: string): Promise<string>;
-  /** Reads a file, which is then no more. */
+  /** Reads the file and deletes it. */
   takeFile(uri: string): Uint8Array;
 }
 
 /**
- * First frames of videos, as JPEGs. Whoever asks for one that is being made waits for it. They are
- * kept in memory alone: a file would outlast its video.
+ * Makes the first frames of videos, as JPEGs. Several calls for the same video share one result.
+ * The frames are kept in memory only, because a file would remain after the video is deleted.
  */
 export function createVideoCovers({ extractCover, takeFile }: VideoCoverPorts) {
   const queue = new Set<() => void>();
@@ -43,7 +43,8 @@ export function createVideoCovers({ extractCover, takeFile }: VideoCoverPorts) {
       running += 1;
       return;
     }
-    // The slot is handed over, so that nobody else takes it in between.
+    // The slot passes directly from one task to the next, so that no other task can take it in
+    // between.
     await new Promise<void>((resolve, reject) => {
       const onAbort = () => {
         queue.delete(take);

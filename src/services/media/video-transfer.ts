@@ -18,9 +18,9 @@ import { readCachedVideo, removeCachedVideo, saveCachedVideo, videoExtension } f
 
 type OnProgress = (progress: number) => void;
 
-/** Whoever asks for a video that is under way already waits for the same download. */
+/** Uploads and downloads videos. Several calls for the same video share one download. */
 export function createVideoTransfer(transfer: typeof mediaTransfer) {
-  // Nobody can leave, so none is given up before its owner goes.
+  // The callers have no way to cancel, so a download only stops when its identity is removed.
   const downloads = createJoinedLoads<string>(transferCancelled);
 
   const owners = new Map<DidHex, AbortController>();
@@ -39,7 +39,8 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
       size: mediaItemSize(item),
       onProgress,
       publish(merged) {
-        // Players go by the extension, and may have to play it from here.
+        // Players choose the format by the file extension. The file needs it here because it is
+        // played from here if it can't be moved to the cache.
         const named = merged.replace(/part$/, videoExtension(item.mime));
         fileSystem.move(merged, named);
         return saveCachedVideo(owner, item, named);
@@ -47,7 +48,7 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
     });
 
   return {
-    /** Whoever deletes the message stops it. */
+    /** Deleting the message aborts the upload through the signal. */
     uploadVideoChunks(
       uri: string,
       onProgress?: OnProgress,
@@ -57,7 +58,10 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
       return transfer.uploadMediaChunks(uri, options);
     },
 
-    /** The address of the decrypted video, fetched only when this device doesn't have it. */
+    /**
+     * Returns the address of the decrypted video, and downloads it only if this device doesn't have
+     * it.
+     */
     async resolveVideoUri(owner: Did, item: MediaItem, onProgress?: OnProgress): Promise<string> {
       requireReference(item);
       const cached = readCachedVideo(owner, item);
@@ -72,7 +76,10 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
 
     invalidateVideoCache: removeCachedVideo,
 
-    /** For an identity that leaves this device: those that wait for their turn would still come. */
+    /**
+     * To be called when an identity is removed from this device. Otherwise its waiting downloads
+     * would still run.
+     */
     cancelVideoDownloads(owner: Did): void {
       owners.get(bodyOf(owner))?.abort();
       owners.delete(bodyOf(owner));

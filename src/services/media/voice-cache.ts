@@ -3,7 +3,7 @@ import { fileSystem } from '@/platform/storage/file-system';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { cachedCopy } from './media-folders';
 
-// Decrypted voice notes, received and sent.
+// Stores decrypted voice notes, received and sent.
 
 const EXTENSIONS = new Map([
   ['audio/aac', '.aac'],
@@ -12,10 +12,10 @@ const EXTENSIONS = new Map([
   ['audio/x-wav', '.wav'],
 ]);
 
-/** Players go by it. */
+/** Players choose the format by the file extension. */
 export const voiceExtFromMime = (mime = ''): string => EXTENSIONS.get(mime.toLowerCase()) ?? '.m4a';
 
-/** The digest of a received one is a stranger's word. */
+/** Checks a digest from a received message, because the sender could have put any text there. */
 export const isDigest = (sha256: string): boolean => /^[0-9a-f]{64}$/i.test(sha256);
 
 export const voiceNoteFolder = (owner: Did): string =>
@@ -24,7 +24,7 @@ export const voiceNoteFolder = (owner: Did): string =>
 export const voiceNoteFile = (owner: Did, sha256: string, mime?: string): string =>
   `${voiceNoteFolder(owner)}mvoi-${sha256.slice(0, 24)}${voiceExtFromMime(mime)}`;
 
-/** Moves in what was sent. */
+/** Moves a sent voice note to the cache. */
 export function cacheSentVoiceNote(owner: Did, sha256: string, mime: string, source: string) {
   const file = voiceNoteFile(owner, sha256, mime);
   fileSystem.makeFolder(voiceNoteFolder(owner));

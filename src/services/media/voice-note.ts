@@ -6,26 +6,30 @@ import type { AudioPlayer, AudioStatus } from '@/platform/media/audio-player';
 const SILENT = { playing: false, loading: false, positionMs: 0, hasFailed: false };
 
 interface VoiceNotePorts {
-  /** A file to play, fetched if it has to be. Nothing when it is no longer wanted. */
+  /**
+   * Returns a file to play, which may have to be downloaded. Null if the voice note is no longer
+   * wanted.
+   */
   find(isCurrent: () => boolean): Promise<string | null>;
   createPlayer(uri: string): AudioPlayer;
 }
 
 /**
- * One voice note while its screen is seen:
+ * Plays one voice note while its screen is visible:
  *
- *   silent ──a tap──> loading ──> playing ──a tap──> silent, where it was
+ *   silent ──a tap──> loading ──> playing ──a tap──> silent, at the same position
  *     ↑                              │
  *     └────────the end───────────────┘
  *
- * It always plays from the start. Leaving the screen silences it, also one that was still loading.
+ * Each tap plays from the start. Leaving the screen stops the sound, or prevents it if the file is
+ * still loading.
  */
 export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
   const state = createSnapshot(SILENT);
   let player: AudioPlayer | undefined;
   let unsubscribe: (() => void) | undefined;
   let isActive = false;
-  /** Only the latest start counts. */
+  /** The number of the latest start. Earlier ones are ignored when their file arrives. */
   let request = 0;
 
   const show = (change: Partial<ReturnType<typeof state.get>>) =>
@@ -74,7 +78,9 @@ export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
       if (outcome !== 'stale') show({ loading: false });
     },
 
-    /** The screen is seen, until the function that this gives is called. */
+    /**
+     * To be called when the screen becomes visible. Returns a function to call when it is hidden.
+     */
     enter(): () => void {
       isActive = true;
       state.set(SILENT);
@@ -100,7 +106,10 @@ function attempt(failure: string, action: () => void): void {
   }
 }
 
-/** Addresses may open the voice note to whoever reads the log. */
+/**
+ * Removes addresses from the error, because they could let readers of the log access the voice
+ * note.
+ */
 function warn(text: string, error: unknown): void {
   const message = messageOf(error)
     .replace(/(https?|file):\/\/\S*/gi, '[uri]')

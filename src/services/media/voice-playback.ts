@@ -18,19 +18,19 @@ interface VoicePlaybackPorts {
   download(url: string, expectedBytes: number): Promise<Uint8Array>;
 }
 
-/** Voice notes that were listened to, decrypted. */
+/** Downloads and decrypts voice notes, and remembers their files. */
 export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
-  /** Of this start, by folder and digest. */
+  /** The files found since the app's start. The keys consist of folder and digest. */
   const files = new Map<string, string>();
 
   return {
     peekVoicePlaybackUri(owner: Did, sha256 = ''): string | null {
       const file = files.get(voiceNoteFolder(owner) + sha256);
-      // The system may have emptied the folder.
+      // The system may have deleted the file.
       return file ? readableImageUri(file) : null;
     },
 
-    /** Nothing when it was given up meanwhile. */
+    /** Returns null if the voice note is no longer wanted. */
     async prepareVoicePlaybackUri(
       owner: Did,
       note: FrameMediaRef,
@@ -42,7 +42,7 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
       const folder = voiceNoteFolder(owner);
       if (!checkMediaSize(size).ok) throw new CodedError('MEDIA_TOO_LARGE');
       const file = voiceNoteFile(owner, sha256, mime);
-      // Half a file has another size.
+      // The size is checked because a file that was written only in part is shorter.
       if (isDigest(sha256) && isComplete(file, size)) {
         files.set(folder + sha256, file);
         return file;
@@ -53,7 +53,7 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
         const ciphertext = await download(url, size + SEAL_BYTES);
         if (!isCurrent()) return null;
         const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
-        // Only a digest that is right gets past here.
+        // Fails if the content doesn't match the digest, so the file name below is safe to use.
         const sound = await openLargeMedia(ciphertext, ref, { consume: true });
 
         fileSystem.makeFolder(folder);

@@ -38,7 +38,7 @@ const ticketOf = (jwt: string) => ({
 
 type Frame = { [Member in keyof ServerFrame]?: Partial<ServerFrame[Member]> };
 
-/** The server's end of a connection. */
+/** The server's side of a connection. */
 function createSocket(protocol: string) {
   const sent: ClientFrame[] = [];
   const socket = {
@@ -150,7 +150,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Advances the clock by as many heartbeats, which the server answers. */
+/** Advances the clock. The server answers the heartbeats in that time. */
 async function pass(ms: number, server?: ReturnType<typeof createSocket>) {
   for (let passed = 0; passed < ms; passed += 1000) {
     await vi.advanceTimersByTimeAsync(1000);
@@ -270,7 +270,7 @@ test('comes back after a silence as one who attends, and says what became uncert
   const { server } = await join();
   await pass(6000, server);
   expect(statuses).toEqual(['joining', 'ready']);
-  // The page stood still for so long, and the server's answers with it.
+  // The page was suspended, and the server's answers are still waiting to be read.
   vi.setSystemTime(Date.now() + 8000);
   await pass(4000, server);
   expect(statuses).toEqual(['joining', 'ready']);
@@ -293,7 +293,7 @@ test('comes back after a silence as one who attends, and says what became uncert
   server.say({ state: { snapshot: snapshotOf(9) } });
   expect(channel.getSnapshot()?.stateVersion).toBe(2n);
 
-  // The same request may be repeated: the server does it once.
+  // The same request may be sent again, because the server carries it out only once.
   const again = channel.request(leave(operation));
   next.say({ result: { ...operation, code: ResultCode.RESULT_CODE_OK, stateVersion: 2n } });
   await again;
@@ -340,7 +340,7 @@ test('looks again when the app returns to the front', async () => {
   await channel.afterSync();
   expect(channel.getStatus()).toBe('ready');
 
-  // The timers stood still with the app, so only the clock tells.
+  // Timers don't run while the app is suspended, so the channel has to look at the clock.
   server.socket.onclose?.();
   vi.setSystemTime(NOW + 60_000);
   returnToFront();

@@ -1,12 +1,13 @@
 /**
- * A device's connection to one meeting: who takes part, and what they tell each other.
+ * A device's connection to the server of one meeting. It tells who takes part, and passes on
+ * signals.
  *
  *   idle → joining → ready ⇄ syncing
  *             ↑        ↓ lost
- *             └─ reconnecting → closed: after 20 s, unless sound and picture still flow
+ *             └─ reconnecting → closed: after 20 s, unless sound and video still arrive
  *
- * Every state leads to "closed" when the meeting is over, when the server breaks the protocol or
- * refuses the join, and by `close`. A closed channel stays so.
+ * Every state leads to "closed" if the meeting is over, if the server breaks the protocol or
+ * refuses the join, and after `close`. A closed channel can't be opened again.
  */
 
 import { equals } from 'uint8arrays/equals';
@@ -55,7 +56,7 @@ import { createMeetingRequests, REQUEST_TIMEOUT_MS } from './meeting-requests';
 import { createRoundTripTimes, type PushLog } from './round-trip-times';
 
 const RECONNECT_DELAY_MS = 500;
-/** Without an answer for so long, the connection counts as lost. */
+/** If the server hasn't answered for this long, the connection counts as lost. */
 const IDLE_MS = 2 * CALL_HEARTBEAT_MS;
 
 export type MeetingChannelStatus =
@@ -63,10 +64,10 @@ export type MeetingChannelStatus =
 
 export interface MeetingChannelOptions {
   apiUrl: string;
-  /** What stays the same in every join of this channel. */
+  /** The fields that are the same in every join of this channel. */
   join: Pick<Join, 'meetingId' | 'did' | 'deviceId' | 'mode' | 'clientVersion'> & Partial<Join>;
   signJoin: SignJoin;
-  /** While it says so, the channel goes on trying to come back. */
+  /** Whether the media are still connected. In that case the channel keeps trying to reconnect. */
   mediaAlive?(): boolean;
 }
 
@@ -75,9 +76,12 @@ interface MeetingChannelPorts {
   appState: Pick<typeof appState, 'subscribe'>;
   steps: Pick<typeof CallStepTiming, 'beginCallStep' | 'measureCallStep'>;
   pushLog: PushLog;
-  /** Of a meeting in which this identity takes part. */
+  /** The known server of a meeting in which this identity takes part. */
   meetingServer(meetingId: string): string | undefined;
-  /** The device's own clock: it also runs while the app sleeps, and no server corrects it. */
+  /**
+   * The device's own clock, which also runs while the app is suspended and is never corrected by a
+   * server.
+   */
   now(): number;
   serverTimeNow(): number;
   nowMonotonic(): number;
@@ -89,9 +93,9 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
   const { openSocket, appState, steps, pushLog, now, serverTimeNow, nowMonotonic } = ports;
 
   /**
-   * Opens nothing yet, but fails for an impossible address, and for another server than the one at which
-   * the meeting is held: a join says nothing of the server for which it was signed, and whoever gets it
-   * there could use it at the true one.
+   * Creates a channel without opening it. Fails if the address is invalid, or if the meeting is
+   * known to be at another server. A signed join doesn't name its server, so a false server could
+   * use it at the true one.
    */
   return function createMeetingChannel({
     apiUrl,
@@ -113,17 +117,23 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     const roundTrips = createRoundTripTimes(meetingId, pushLog);
 
     let status: MeetingChannelStatus = 'idle';
-    /** The running attempt to connect: what an older one still reports no longer counts. */
+    /** The number of the present attempt to connect. Events of older attempts are ignored. */
     let attempt = 0;
     let isClosed = false;
-    /** The server may know of the join, so from now on there is nothing left to create. */
+    /**
+     * Whether the server may have received the join. Then the meeting exists, and must not be
+     * created again.
+     */
     let hasReachedServer = false;
     let socket: WebSocket | undefined;
     let snapshot: Snapshot | undefined;
     let ticket: MediaTicket | undefined;
-    /** For those who wait for the server to let the device in. */
+    /** Settled once the server has accepted or refused this device. */
     let opening: Deferred<Snapshot> | undefined;
-    /** The server's clock minus ours, once it has told the time. */
+    /**
+     * The difference between the server's clock and this device's. Undefined until the server has
+     * sent its time.
+     */
     let offsetMs: number | undefined;
     let lastPongAt = 0;
     let lastTickAt = 0;
@@ -152,7 +162,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       statuses.tell(next);
     }
 
-    // Connecting.
+    // Connecting to the server.
 
     function open(): Promise<Snapshot> {
       if (isClosed) return Promise.reject(closedError());
@@ -214,7 +224,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       opened.onopen = () => {
         if (!isCurrent(which)) return;
         endStep?.('done');
-        // Selected, it tells that the server took the join from the handshake.
+        // If the server has chosen this protocol, it has received the join with the handshake.
         const inHandshake = opened.protocol === MEETING_JOIN_SUBPROTOCOL;
         const more = inHandshake ? { inHandshake } : {};
         endStep = steps.beginCallStep(meetingId, 'control_join_ack', { ...fields, ...more });
@@ -229,7 +239,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       };
     }
 
-    // What the server says.
+    // Handling what the server sends.
 
     function take(data: unknown): void {
       try {
@@ -293,7 +303,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       heartbeat = setInterval(beat, CALL_HEARTBEAT_MS);
     }
 
-    /** False for what is old or was meant for another instance of the meeting. */
+    /** Returns false if the frame is outdated or belongs to another instance of the meeting. */
     function apply(frame: ServerFrame, held: Snapshot): boolean {
       const { state, result, signal, peer, pong } = frame;
       if (state) {
@@ -308,7 +318,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       } else if (result) {
         const isExpected = requests.has(result.requestId);
         if (!isExpected || !equals(result.instanceId, held.instanceId)) return false;
-        // A newer snapshot may have taken the rights that an older ticket grants.
+        // The ticket was issued before the present snapshot, which may have changed this device's
+        // rights.
         if (result.stateVersion < held.stateVersion) result.ticket = undefined;
         else if (result.code === ResultCode.RESULT_CODE_OK) ticket = result.ticket ?? ticket;
         requests.answer(result.requestId, frame);
@@ -323,7 +334,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       return true;
     }
 
-    /** False for a snapshot that is older than the one held. Fails for an impossible one. */
+    /** Returns false if the snapshot is older than the present one. Fails if it is invalid. */
     function applySnapshot(next: Snapshot): boolean {
       const isMissing = next.state === MeetingState.MEETING_STATE_NOT_FOUND;
       if (next.meetingId !== meetingId) throw new Error('snapshot meeting mismatch');
@@ -346,7 +357,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       return true;
     }
 
-    // Asking.
+    // Sending requests.
 
     async function request(command: Partial<ClientFrame>): Promise<ServerFrame> {
       if (status !== 'ready' || !snapshot) {
@@ -386,7 +397,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       const sinceTickMs = Math.round(tickAt - lastTickAt);
       const sincePongMs = now() - lastPongAt;
       lastTickAt = tickAt;
-      // After a pause of the app itself, an answer may still wait to be read.
+      // If the app was suspended, the server's answer may still be waiting to be read.
       const hasPaused = sinceTickMs > 2 * CALL_HEARTBEAT_MS;
       if (sincePongMs > IDLE_MS && !hasPaused) {
         const times = { sincePongMs, sinceTickMs, periodMs: CALL_HEARTBEAT_MS };
@@ -401,7 +412,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       }
     }
 
-    // Losing the connection, coming back and ending.
+    // Losing the connection, reconnecting and closing.
 
     function lose(which: number, reason: string): void {
       if (!isCurrent(which)) return;
@@ -472,7 +483,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       setStatus('closed');
     }
 
-    /** Back at the front: timers stood still while the app slept. */
+    /** Called when the app returns to the foreground. Timers didn't run while it was suspended. */
     function resume(): void {
       if (isExpired()) {
         const text = 'meeting recovery expired during suspension';
@@ -483,28 +494,28 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     }
 
     return {
-      /** Resolves once the server has let the device in, however often it takes to get there. */
+      /** Resolves once the server has accepted this device, even if that takes several attempts. */
       open,
       close,
       getStatus,
       getSnapshot: (): Snapshot | undefined => snapshot && copySnapshot(snapshot),
-      /** Only while it is sure to hold. */
+      /** The ticket for the media room. Undefined if it might be outdated. */
       getTicket: (): MediaTicket | undefined =>
         status === 'ready' && ticket ? { ...ticket } : undefined,
       dropTicket(): void {
         ticket = undefined;
       },
-      /** The clock of the meeting's server. */
+      /** The time by the clock of the meeting's server. */
       serverNow,
-      /** When the server last answered, by the same clock. */
+      /** When the server last answered, by its own clock. */
       lastHeardAt: (): number => serverNow() - (now() - lastPongAt),
-      /** Everybody gets a copy of their own. */
+      /** Each listener gets its own copy of the frame. */
       subscribe: (listener: (frame: ServerFrame) => void) =>
         frames.add((frame) => listener(copyServerFrame(frame))),
-      /** Also hears when a status is set again. */
+      /** The listener is also called when the same status is set again. */
       subscribeStatus: statuses.add,
 
-      /** Names a new command. */
+      /** Creates the id of a new request. */
       operation(): Operation {
         if (!snapshot || isTerminalSnapshot(snapshot)) {
           throw new MeetingChannelError('CLOSED', 'meeting is not active');
@@ -512,9 +523,12 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
         return { instanceId: snapshot.instanceId.slice(), requestId: meetingRequestId() };
       },
 
-      /** Fails with a `MeetingChannelError`, of which `isOutcomeUncertain` tells more. */
+      /**
+       * Fails with a `MeetingChannelError`. Then `isOutcomeUncertain` tells whether the request may
+       * have been carried out.
+       */
       request,
-      /** Asks for a fresh snapshot. Nothing else can be asked meanwhile. */
+      /** Fetches a fresh snapshot. Other requests fail until it has arrived. */
       sync,
       afterSync,
     };
@@ -545,7 +559,8 @@ export const createMeetingChannel = createMeetingChannels({
   openSocket,
   appState,
   steps: { beginCallStep, measureCallStep },
-  // Looked up when called: that module belongs to a load cycle.
+  // Called through a function because that module is part of an import cycle and may not be loaded
+  // yet.
   pushLog: (...entry) => pushLog(...entry),
   meetingServer,
   now: () => Date.now(),

@@ -1,6 +1,6 @@
 import { ResultCode } from '@/services/wire/gen/signal-v1-meeting';
 
-/** The channel's own reasons, or a code of the server. */
+/** A reason of the channel itself, or an error code of the server. */
 export type MeetingErrorCode = 'CLOSED' | 'DISCONNECTED' | 'PROTOCOL' | 'TIMEOUT' | ResultCode;
 
 export class MeetingChannelError extends Error {
@@ -22,8 +22,8 @@ const UNCERTAIN: readonly unknown[] = [
 ] satisfies MeetingErrorCode[];
 
 /**
- * Whether a request may have been done all the same. A look at a fresh snapshot tells; where it
- * hasn't, the very same frame may be sent again.
+ * Whether the server may have carried out the request. A fresh snapshot shows it. If it hasn't, the
+ * same frame may be sent again.
  */
 export const isOutcomeUncertain = (error: unknown): error is MeetingChannelError =>
   error instanceof MeetingChannelError && UNCERTAIN.includes(error.code);

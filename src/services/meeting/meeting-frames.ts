@@ -16,14 +16,14 @@ export const copySnapshot = (snapshot: Snapshot): Snapshot =>
 export const copyServerFrame = (frame: ServerFrame): ServerFrame =>
   ServerFrame.decode(ServerFrame.encode(frame).finish());
 
-/** Nothing comes after it. */
+/** Whether this is the last snapshot, because the meeting has ended or doesn't exist. */
 export const isTerminalSnapshot = ({ state }: Pick<Snapshot, 'state'>): boolean =>
   state === MeetingState.MEETING_STATE_ENDED || state === MeetingState.MEETING_STATE_NOT_FOUND;
 
 export const encodeClientFrame = (frame: Partial<ClientFrame>): Uint8Array =>
   ClientFrame.encode(ClientFrame.fromPartial(frame)).finish();
 
-/** What a socket received. Fails unless it is a frame with exactly one member. */
+/** Decodes a message of the server. Fails unless it is a frame with exactly one member. */
 export function decodeServerFrame(data: unknown): ServerFrame {
   const bytes = typeof data === 'string' ? undefined : new Uint8Array(data as ArrayBuffer);
   if (!bytes || bytes.length === 0 || bytes.length > MAX_MEETING_FRAME_BYTES) {

@@ -1,10 +1,11 @@
 /**
- * With a signed join a device asks a media server to let it into a meeting. It travels in the
- * handshake of the control channel, or as its first frame. What is signed may never change:
+ * The signed request with which a device asks a media server to let it into a meeting. It is sent
+ * in the handshake of the control channel, or as its first frame. The signed bytes may never
+ * change:
  *
  *   tag · meeting id · DID · device id · mode · kind · callee · create id · nonce · time · version
  *
- * The callee and the version have their length in front, as four bytes.
+ * The callee and the version are preceded by their length in four bytes.
  */
 
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
@@ -33,18 +34,18 @@ export const isMeetingId = (text: string): boolean => MEETING_ID.test(text);
 
 export const isCanonicalDid = (text: string): boolean => CANONICAL_DID.test(text);
 
-/** Whether these are 16 bytes, not all of them zero. */
+/** Whether the id has 16 bytes that aren't all zero. */
 export const isRequestId = (bytes: Uint8Array): boolean =>
   bytes.length === ID_LENGTH && bytes.some(Boolean);
 
-/** Names a request, a new meeting, an attempt to join or an invitation. */
+/** A random id for a request, a new meeting, an attempt to join or an invitation. */
 export function meetingRequestId(): Uint8Array {
   const id = randomBytes(ID_LENGTH);
   if (!isRequestId(id)) throw new Error('meeting: random request id is zero');
   return id;
 }
 
-/** Gives the signed bytes of a join, or fails when the server would refuse it. */
+/** The bytes of a join that are signed. Fails if the server would refuse the join. */
 export function meetingJoinBytes(join: Join): Uint8Array {
   if (!isValid(join)) throw new Error('meeting Join: invalid signed fields');
   return concatBytes(
@@ -72,7 +73,7 @@ export function createMeetingJoinSigner(signer: KeyPair, grant: Grant): SignJoin
 export const meetingJoinHeaderValue = (join: Join): string =>
   base64UrlEncode(Join.encode(join).finish());
 
-/** The WebSocket address of a meeting on the server with that API address. */
+/** The WebSocket address of a meeting. `apiUrl` is the address of its server's API. */
 export function meetingChannelUrl(apiUrl: string, meetingId: string): string {
   if (!isMeetingId(meetingId)) throw new Error('meeting: invalid id');
   const url = new URL(apiUrl);
@@ -96,12 +97,15 @@ function isValid(join: Join): boolean {
     join.ts <= MAX_TIME &&
     version.length > 0 &&
     version.length <= MAX_VERSION_BYTES &&
-    // Half a surrogate pair would arrive as another text.
+    // Text with half a surrogate pair would change on its way, and the signature wouldn't fit.
     new TextDecoder().decode(version) === join.clientVersion
   );
 }
 
-/** Who creates a meeting says of which kind and, for a call, with whom. Who attends says nothing. */
+/**
+ * Whether the fields fit the mode: a device that creates a meeting names its kind and, for a call,
+ * the callee. A device that attends one names neither.
+ */
 function fitsTogether({ mode, kind, did, calleeDid, createId }: Join): boolean {
   if (mode === JoinMode.JOIN_MODE_ATTEND) {
     return kind === MeetingKind.MEETING_KIND_UNSPECIFIED && !calleeDid && !isRequestId(createId);

@@ -28,13 +28,17 @@ interface Pending {
 
 interface RequestPorts {
   send(bytes: Uint8Array): void;
-  /** Nobody can tell any more what became of the requests. */
+  /**
+   * Called when the connection seems broken, so that the outcome of all pending requests is
+   * unknown.
+   */
   lose(reason: 'request timeout' | 'send failed'): void;
 }
 
 /**
- * Matches answers to requests. The server does a request id once, so an operation may be sent again
- * after an uncertain end, but only as it was: its bytes are remembered.
+ * Matches answers to requests. The server carries out each request id only once, so an operation
+ * whose outcome is unknown may be sent again. It must have the same bytes, which are remembered for
+ * that.
  */
 export function createMeetingRequests({ send, lose }: RequestPorts) {
   const pending = new Map<string, Pending>();
@@ -77,7 +81,7 @@ export function createMeetingRequests({ send, lose }: RequestPorts) {
   return {
     has: (requestId: Uint8Array): boolean => pending.has(requestKey(requestId)),
 
-    /** Resolves with the answer, or fails with the server's code when that isn't "OK". */
+    /** Resolves with the answer. Fails with the server's code if that isn't "OK". */
     async ask(command: Partial<ClientFrame>, instanceId: Uint8Array): Promise<ServerFrame> {
       const { signal, ctrl, leave, startInvite, refreshTicket, sync, ping, join } = command;
       if (join || !hasOneMember(command)) {

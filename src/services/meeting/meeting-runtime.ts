@@ -1,11 +1,11 @@
 /**
- * All that a device holds while it takes part in a meeting: the channel, the way into the room with
- * sound and pictures, the codec for sealed signals, and their common end.
+ * Everything that a device needs while it takes part in a meeting: the channel, the connection to
+ * the media room, and the codecs for sealed signals.
  *
  *   channel ready ─ startStandby ─► waiting in the room, unheard ─┐
  *         └──────── connectMedia ──────── promoted, or entered ───┴─► in the room
  *
- * It ends when the channel closes, when the device is removed, or by `dispose`: then all of it goes.
+ * All of it is released when the channel closes, when the device is removed, and by `dispose`.
  */
 
 import { equals } from 'uint8arrays/equals';
@@ -38,15 +38,17 @@ import { MeetingChannelError } from './meeting-error';
 import { createMeetingJoinSigner, meetingRequestId } from './meeting-join';
 import type { PushLog } from './round-trip-times';
 
-/** How long a device that answers waits for the room that it began to enter while it rang. */
+/**
+ * How long a device that has answered waits for the standby connection that it began while ringing.
+ */
 const STANDBY_WAIT_MS = 2500;
 const PROMOTION_WAIT_MS = 1500;
-/** Media that were seen so recently belong to a meeting that ends as it should. */
+/** If media were received this recently, the meeting hasn't failed but was ended. */
 const MEDIA_GAP_MS = 3 * CALL_HEARTBEAT_MS;
 
-/** Who takes part, with which device. */
+/** The person and device that take part, with the keys for signing. */
 export interface MeetingIdentity {
-  /** The DID in its canonical spelling. */
+  /** The DID has to be in canonical form. */
   self: { did: Did; deviceId: Uint8Array };
   clientVersion: string;
   signer: KeyPair;
@@ -55,12 +57,12 @@ export interface MeetingIdentity {
 
 export interface MeetingRuntimeOptions extends MeetingIdentity {
   meetingId: string;
-  /** Of the server that hosts the meeting. */
+  /** The API address of the meeting's server. */
   apiUrl: string;
   peerId: string;
-  /** Left out by whoever attends a meeting that exists. */
+  /** Missing if the meeting exists already. */
   create?: { kind: MeetingKind; calleeDid?: Did };
-  /** Puts the meeting's keys in place before the room is entered. */
+  /** Sets the meeting's media keys before the room is entered. */
   onKeyProvider: OnKeyProvider;
 }
 
@@ -85,7 +87,7 @@ export type MeetingRuntime = ReturnType<ReturnType<typeof createMeetingRuntimes>
 export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
   const { createMeetingChannel, sfu, selector, media, steps, pushLog, nowMonotonic } = ports;
 
-  /** Opens nothing yet: that is up to `channel.open`. */
+  /** Creates a runtime without connecting. To connect, call `channel.open`. */
   return function createMeetingRuntime(options: MeetingRuntimeOptions) {
     const { meetingId, apiUrl, peerId, self, onKeyProvider } = options;
     const channel = createMeetingChannel({
@@ -100,7 +102,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     let connecting: Promise<SfuConnection> | undefined;
     let hasAskedForMedia = false;
     let disposal: Promise<void> | undefined;
-    /** Not before the media has been there once. */
+    /** When the media were last connected. Undefined if they never were. */
     let mediaSeenAt: number | undefined;
 
     const watchdog = setInterval(() => {
@@ -110,7 +112,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       }
     }, CALL_HEARTBEAT_MS);
     channel.subscribeStatus((status) => {
-      // People hang up then and call again at once, while this channel still waits to say so.
+      // The user may hang up and call again while this channel is still reconnecting. The new call
+      // has to check which servers are running.
       if (status === 'reconnecting') selector.expire();
       if (status !== 'closed') return;
       if (hasFailed()) selector.expire();
@@ -119,7 +122,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     channel.subscribe(({ peer }) => {
       if (peer?.kind !== PeerEventKind.PEER_EVENT_KIND_KICKED || !peer.device) return;
       const { did, deviceId } = peer.device;
-      // Without a device, all of the identity's are meant.
+      // If the event names no device, it is about all devices of the identity.
       const isOurs = deviceId.length === 0 || equals(deviceId, self.deviceId);
       if (did !== self.did || !isOurs) return;
       dispose().catch(logFailure('[meeting] kicked cleanup failed'));
@@ -139,7 +142,10 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       );
     }
 
-    /** Without a channel, or without the media it wanted. The server may be down. */
+    /**
+     * Whether the channel or the requested media couldn't be connected. The server may be down
+     * then.
+     */
     function hasFailed(): boolean {
       if (!hasAskedForMedia) return !channel.getSnapshot();
       return mediaSeenAt === undefined || nowMonotonic() - mediaSeenAt > MEDIA_GAP_MS;
@@ -177,7 +183,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       });
     }
 
-    // Waiting in the room while it rings.
+    // Waiting in the room while the call is ringing.
 
     function startStandby(): Promise<SfuConnection | undefined> {
       if (standby) return standby.task;
@@ -192,7 +198,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     async function waitInRoom(signal: AbortSignal): Promise<SfuConnection | undefined> {
       try {
         const ticket = await steps.measureCallStep(meetingId, 'standby_ticket', newTicket);
-        // Whoever answers gets a ticket with more rights.
+        // This ticket is only good for waiting. After the answer, the device gets one with more
+        // rights.
         channel.dropTicket();
         if (!ticket || signal.aborted) return undefined;
         const perDevice = isDeviceIdentity(ticket.identity);
@@ -207,7 +214,10 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       }
     }
 
-    /** Gives the waiting connection its rights, or clears it away for a new one. */
+    /**
+     * Turns the waiting connection into a full one. If that fails, leaves the room, so that it can
+     * be entered again.
+     */
     async function promote(): Promise<SfuConnection | undefined> {
       if (!standby) return undefined;
       const { stop, task } = standby;
@@ -230,9 +240,11 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       return undefined;
     }
 
-    // Taking part with sound and pictures.
+    // Entering the room with sound and video.
 
-    /** Whoever calls meanwhile gets the same connection. After a failure the next call tries anew. */
+    /**
+     * Calls during a running attempt share its result. After a failure, the next call tries again.
+     */
     async function connectMedia(): Promise<SfuConnection> {
       assertAlive();
       if (!connecting && channel.getStatus() === 'syncing') {
@@ -275,9 +287,12 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
         ({ device }) => device?.did === self.did && equals(device.deviceId, self.deviceId),
       ) ?? false;
 
-    // The end.
+    // Leaving the meeting.
 
-    /** The channel stays open until the farewell is over. Nothing else waits for that. */
+    /**
+     * Releases everything at once, except the channel, which stays open until `farewell` has
+     * settled.
+     */
     function dispose(farewell?: Promise<unknown>): Promise<void> {
       disposal ??= tearDown(farewell);
       return disposal;
@@ -285,19 +300,20 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     async function tearDown(farewell?: Promise<unknown>): Promise<void> {
       end.abort();
-      // Nobody may be heard any more, however long the rest takes.
+      // Sound must stop at once, however long the rest takes.
       media.silenceCallAudio(meetingId);
       standby?.stop.abort();
       clearInterval(watchdog);
       for (const codec of codecs.splice(0)) codec.dispose();
 
-      // Closing comes back here, where the first run has to be known by then.
+      // Closing the channel calls `dispose` again, which has to find this run in `disposal`.
       const closed = Promise.resolve(farewell).finally(() => channel.close());
       await Promise.all([closed, leaveRoom()]);
     }
 
     async function leaveRoom(): Promise<void> {
-      // First, as it also ends an attempt to enter, which may wait long for a silent server.
+      // This comes first because it also cancels a running attempt to connect, which could wait
+      // long for its server.
       await sfu.disconnectFromSfuIfMeeting(meetingId);
       await connecting?.catch(logFailure('[meeting] canceled media preparation'));
       await standby?.task;
@@ -309,7 +325,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       startStandby,
       connectMedia,
 
-      /** From now on the codec ends with the meeting. */
+      /** The codec is disposed together with the meeting. */
       ownCodec<Codec extends Pick<MeetingEnvelopeCodec, 'dispose'>>(codec: Codec): Codec {
         if (end.signal.aborted) codec.dispose();
         assertAlive();
@@ -339,7 +355,8 @@ export const createMeetingRuntime = createMeetingRuntimes({
   selector: sfuSelector,
   media: liveKitClient,
   steps: { measureCallStep },
-  // Looked up when called: that module belongs to a load cycle.
+  // Called through a function because that module is part of an import cycle and may not be loaded
+  // yet.
   pushLog: (...entry) => pushLog(...entry),
   nowMonotonic,
 });

@@ -14,13 +14,15 @@ interface SignalDraft {
   type: SignalType;
   content: Sealing[3];
   inviteId?: Uint8Array;
-  /** In the time of the meeting's server. */
+  /** By the clock of the meeting's server. */
   clickedAtMs?: bigint;
-  /** Only this one of the single recipient's devices can read it. */
+  /**
+   * If given, only this device of the recipient can read the signal. Requires a single recipient.
+   */
   toDevice?: Uint8Array;
 }
 
-/** What the server can pass on, but not read: each recipient gets an envelope. */
+/** Seals a signal in one envelope for each recipient. The server can pass it on but not read it. */
 export async function prepareMeetingSignal(draft: SignalDraft): Promise<Signal> {
   const { channel, codec, recipients, type, content, toDevice } = draft;
   if (recipients.length === 0 || new Set(recipients).size < recipients.length) {
@@ -40,7 +42,7 @@ export async function prepareMeetingSignal(draft: SignalDraft): Promise<Signal> 
   return { operation, type, envelopes, inviteId, clickedAtMs };
 }
 
-/** Leaves out what is for other devices, or came before. */
+/** Opens those envelopes of a signal that are for this device and weren't opened before. */
 export async function openMeetingSignal(
   codec: Pick<MeetingEnvelopeCodec, 'open'>,
   event: SignalEvent,
@@ -53,6 +55,9 @@ export async function openMeetingSignal(
   return opened;
 }
 
-/** For `openMeetingSignal(…).catch(…)`. A "no" ends the meeting, often before it is opened. */
+/**
+ * Logs why a signal couldn't be opened. If the meeting is over, that is normal: a refusal ends the
+ * meeting, often before the signal is opened.
+ */
 export const logRejected = (text: string, details?: object) => (error: unknown) =>
   hasCode(error, 'ERR_MEETING_OVER') ? undefined : logFailure(text, details)(error);

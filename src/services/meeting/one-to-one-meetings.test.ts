@@ -48,7 +48,7 @@ afterAll(() => network.stop());
 
 type Phone = ReturnType<typeof createPhone>;
 
-/** Its media client is only in the room: it neither sends nor hears anything. */
+/** A media client that enters rooms but neither sends nor receives anything. */
 function createMedia() {
   let room:
     | { name: string; isLoud?: boolean; socket: Awaited<ReturnType<typeof enterRoom>> }
@@ -78,7 +78,7 @@ function createMedia() {
   };
 }
 
-/** Its codec seals nothing. */
+/** A phone whose codec doesn't encrypt. */
 function createPhone({ didText: did, device, signer, grant }: TestPhone) {
   const media = createMedia();
   const sfu = createSfuConnect({ media, measureCallStep });
@@ -114,7 +114,7 @@ function createPhone({ didText: did, device, signer, grant }: TestPhone) {
 
 const keys = async () => {};
 
-/** Ann is in the room, and Ben's phone has heard of the call. */
+/** Starts a call: Ann is in the room, and Ben's phone knows of the call. */
 async function ring() {
   const id = newMeetingId();
   const { apiUrl, peerId } = await locateSfu({ meetingId: id });
@@ -224,7 +224,7 @@ test('a channel that breaks loses neither an invitation nor a goodbye', async ()
   const bringBack = await network.takeAway('control channels');
   await expect.poll(channel.getStatus).toBe('reconnecting');
   const closing = ann.meetings.close(id);
-  // Whoever calls again now may get another server.
+  // The next call has to check again which servers are running.
   expect(ann.selector.expire).toHaveBeenCalled();
   await bringBack();
   await closing;

@@ -1,11 +1,11 @@
 /**
- * The meetings behind 1:1 calls. The caller creates one and invites, the other side attends:
+ * The meetings behind 1:1 calls. The caller creates a meeting and invites, the callee attends it:
  *
  *   caller: open ─ invite ──────────────► signal CANCEL │ connect … signal HANGUP
  *   callee: open ─ signal RINGING ─ standby ─ signal ACCEPT ─ connect … signal HANGUP
  *                                           └ signal REJECT, BUSY
  *
- * How a call stands is what the server's snapshot says; listeners hear of each.
+ * The state of a call follows from the server's snapshots, and listeners get each of them.
  */
 
 import { equals } from 'uint8arrays/equals';
@@ -38,7 +38,7 @@ const REFUSALS: readonly SignalType[] = [
 interface OneToOneMeetingPorts {
   createMeetingRuntime: typeof createMeetingRuntime;
   identity: MeetingIdentity;
-  /** Makes what seals this device's signals in one meeting. */
+  /** Creates the codec that seals this device's signals in one meeting. */
   codec(meetingId: string, instanceId: Uint8Array): MeetingEnvelopeCodec;
   steps?: Pick<typeof CallStepTiming, 'measureCallStep'>;
 }
@@ -47,19 +47,19 @@ interface Session {
   runtime: MeetingRuntime;
   peer: Did;
   unsubscribe: (() => void)[];
-  /** Once the meeting rings or runs. */
+  /** Missing until the meeting is ringing or running. */
   codec?: MeetingEnvelopeCodec;
   keys?: OnKeyProvider;
-  /** A "no" of which nobody knows whether it has arrived. */
+  /** A refusal that was sent without an answer, so that the server may not have received it. */
   refusal?: Signal;
 }
 
-/** Without a snapshot, the channel closed and nobody knows how the call ended. */
+/** `snapshot` is undefined if the channel has closed and it is unknown how the call ended. */
 type SnapshotListener = (meetingId: string, snapshot: Snapshot | undefined) => void;
 
 export type OneToOneMeetings = ReturnType<typeof createOneToOneMeetings>;
 
-/** One for each signed-in device. */
+/** Creates the meetings of one signed-in device. */
 export function createOneToOneMeetings({
   createMeetingRuntime,
   identity,
@@ -78,7 +78,7 @@ export function createOneToOneMeetings({
     return found;
   }
 
-  /** Resolves with the first snapshot, of which listeners have heard by then. */
+  /** Resolves with the first snapshot. Listeners have got it before. */
   async function open(
     meetingId: string,
     peerDid: Did,
@@ -114,7 +114,7 @@ export function createOneToOneMeetings({
       }
       return snapshot;
     } catch (error) {
-      // Another may have opened it again meanwhile.
+      // Another call may have replaced this session meanwhile.
       if (sessions.get(meetingId) === opened) await close(meetingId);
       throw error;
     }
@@ -126,7 +126,8 @@ export function createOneToOneMeetings({
       channel.subscribe(({ state, joinAck, signal }) => {
         if (state || joinAck) listeners.tell(meetingId, channel.getSnapshot());
         if (!signal || !opened.codec) return;
-        // The snapshot says what has happened. This only finds out who forges signals.
+        // The snapshot says what has happened. The signal is opened only to detect and log forged
+        // ones.
         openMeetingSignal(opened.codec, signal).catch(
           logRejected('[1v1-meeting] encrypted event rejected', { meetingId }),
         );
@@ -139,7 +140,7 @@ export function createOneToOneMeetings({
     ];
   }
 
-  /** Answers from the snapshot when the person was invited before. */
+  /** If the person was invited before, returns the invitation from the snapshot. */
   async function invite(meetingId: string, inviteeDid: Did): Promise<InviteWindow> {
     const { channel } = session(meetingId).runtime;
     const snapshot = channel.getSnapshot();
@@ -165,7 +166,7 @@ export function createOneToOneMeetings({
     }
   }
 
-  /** `clickedAtMs` is when the user answered, in the time of the meeting's server. */
+  /** `clickedAtMs` is when the user answered, by the clock of the meeting's server. */
   async function signal(meetingId: string, type: SignalType, clickedAtMs?: number): Promise<void> {
     const current = session(meetingId);
     const { runtime, codec, peer } = current;
@@ -178,7 +179,8 @@ export function createOneToOneMeetings({
 
     const { creator, invitations = [] } = channel.getSnapshot() ?? {};
     const [invitation] = invitations;
-    // The device that calls, and not the caller's others.
+    // If the peer is the caller, only the calling device needs the signal, not the caller's other
+    // devices.
     const isCaller = creator?.deviceId.length === 16 && isSamePerson(creator.did, peer);
     const fields = { type: SignalType[type] };
     const sealed = await steps.measureCallStep(
@@ -210,7 +212,10 @@ export function createOneToOneMeetings({
     }
   }
 
-  /** The answer may have arrived although nothing came back: a call is not to be lost over that. */
+  /**
+   * Finds out whether an answer without a response has arrived, and sends it again if not.
+   * Otherwise the call would be lost.
+   */
   async function reconcileAccept(
     meetingId: string,
     { channel }: MeetingRuntime,
@@ -232,7 +237,7 @@ export function createOneToOneMeetings({
     await channel.request({ signal: accept });
   }
 
-  /** Leaves for good. Listeners hear nothing of it. */
+  /** Leaves the meeting. Listeners aren't called any more. */
   async function close(meetingId: string): Promise<void> {
     const closing = sessions.get(meetingId);
     if (!closing) return;
@@ -240,7 +245,7 @@ export function createOneToOneMeetings({
     for (const unsubscribe of closing.unsubscribe) unsubscribe();
 
     const farewell = sayGoodbye(closing).catch(({ code }) => {
-      // Whoever has hung up or declined hears that the call is over while saying goodbye.
+      // If the meeting is over, the server refuses the leaving, which needs no warning.
       const last = closing.runtime.channel.getSnapshot();
       if (last && isTerminalSnapshot(last)) return;
       const text = '[1v1-meeting] leave acknowledgement unavailable after local close';
@@ -255,17 +260,17 @@ export function createOneToOneMeetings({
     session,
     snapshot: (meetingId: string): Snapshot | undefined =>
       sessions.get(meetingId)?.runtime.channel.getSnapshot(),
-    /** The clock of the meeting's server. */
+    /** The time by the clock of the meeting's server. */
     now: (meetingId: string): number => session(meetingId).runtime.channel.serverNow(),
 
-    /** Enters the room with sound and pictures. After a failure it may be called again. */
+    /** Enters the room with sound and video. May be called again after a failure. */
     async connect(meetingId: string, keys: OnKeyProvider) {
       const entering = session(meetingId);
       entering.keys = keys;
       return entering.runtime.connectMedia();
     },
 
-    /** Waits in the room while it rings. Answers whether that worked. */
+    /** Enters the room while the call is still ringing. Returns whether that worked. */
     async standby(meetingId: string, keys: OnKeyProvider): Promise<boolean> {
       const waiting = sessions.get(meetingId);
       if (!waiting) return false;
@@ -285,8 +290,9 @@ export function createOneToOneMeetings({
 }
 
 /**
- * People hang up and decline when the connection is bad: the other side hears of it once the channel is
- * back. Leaving alone declines nothing, and the call would ring on.
+ * Tells the server that this device has left. People often hang up because their connection is bad,
+ * so this waits until the channel is back. A refusal is sent again, because leaving doesn't decline
+ * the call, which would go on ringing.
  */
 async function sayGoodbye({ runtime: { channel }, refusal }: Session): Promise<void> {
   const last = channel.getSnapshot();
@@ -299,13 +305,19 @@ async function sayGoodbye({ runtime: { channel }, refusal }: Session): Promise<v
   );
 }
 
-/** What has become of a request that nobody answered, as soon as the server can be asked. */
+/**
+ * Fetches a fresh snapshot as soon as the server can be reached. It shows the outcome of an
+ * unanswered request.
+ */
 async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> {
   await channel.afterSync();
   return channel.getStatus() === 'ready' ? channel.sync() : channel.open();
 }
 
-/** A stranger can call with the id of a group's meeting, which no call may end. */
+/**
+ * Whether the call is ringing or running. A stranger can call with the id of a group meeting, and
+ * hanging up must not end that one.
+ */
 const isRunning = ({ kind, state }: Snapshot): boolean =>
   kind !== MeetingKind.MEETING_KIND_GROUP &&
   (state === MeetingState.MEETING_STATE_RINGING || state === MeetingState.MEETING_STATE_ACTIVE);

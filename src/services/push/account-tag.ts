@@ -4,12 +4,15 @@ import { bodyOf, canonicalDid, type Did, didHex } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
 
-/** Names an identity in pushes, so that the push service doesn't learn which: 16 hex digits. */
+/**
+ * Identifies an account in pushes with 16 hex digits, so that the push service doesn't learn the
+ * identity.
+ */
 export type PushAccountTag = string;
 
 const TAG_BYTES = 8;
 
-/** Fails for anything that is no DID. */
+/** Fails if the text is no DID. */
 export function acctTag(did: Did): PushAccountTag {
   const body = hexToBytes(didHex(canonicalDid(did)));
   const hash = primitives.sha256(concatBytes(utf8ToBytes('quenda:push-acct:v1'), body));
@@ -30,7 +33,10 @@ export function matchAccountByTag(tag: string, dids: readonly Did[]): Did | null
   return dids.find(isIt) ?? null;
 }
 
-/** For whom a push is. A tag alone decides; without one it is for the only identity, or the active one. */
+/**
+ * Finds the identity that a push is for. If the push has no tag, this is the only identity on the
+ * device, or else the active one.
+ */
 export function matchAccountOrSole(
   tag: string,
   dids: readonly Did[],

@@ -3,17 +3,20 @@ import { b64ToBytes } from '@/services/store/bytes';
 
 interface CallSync {
   ref: string;
-  /** The call's message in base64, or empty. */
+  /** The call's message in base64, or an empty text. */
   payload: string;
-  /** Whether the call is known now. */
+  /** Reads the call's message. Returns whether the call is known afterwards. */
   ingest(payload: Uint8Array, ref: string): Promise<boolean>;
   /** Fetches the call from the store. */
   fallback(ref: string): Promise<unknown>;
-  /** Fetches what else there is. */
+  /** Fetches all other new messages. */
   refresh(): Promise<unknown>;
 }
 
-/** Brings in a call for which there was a push. Fails when it couldn't be fetched. */
+/**
+ * Gets the call that a push has announced, from the push itself or from the store. Fails if the
+ * store can't be read.
+ */
 export async function syncCallFromPush(sync: CallSync): Promise<'direct' | 'fallback'> {
   const { ref, refresh } = sync;
   const payload = payloadOf(sync.payload);
@@ -33,7 +36,7 @@ export async function syncCallFromPush(sync: CallSync): Promise<'direct' | 'fall
   return 'direct';
 }
 
-/** Empty for what is no base64. */
+/** Returns no bytes if the text is no valid base64. */
 function payloadOf(text: string): Uint8Array {
   try {
     return b64ToBytes(text.trim());

@@ -6,7 +6,7 @@ interface FirstLoginPermissionPorts {
   ensureNotificationPermission(): Promise<unknown>;
 }
 
-/** Asks whether notifications may show: once for the whole phone, whoever signs in. */
+/** Asks for the permission to show notifications, once per device and not once per identity. */
 export function createFirstLoginNotificationPermission(ports: FirstLoginPermissionPorts) {
   const wasNotifPermPrompted = async (): Promise<boolean> =>
     (await ports.kvGet(PROMPTED_KEY)) === true;
@@ -14,7 +14,7 @@ export function createFirstLoginNotificationPermission(ports: FirstLoginPermissi
   return {
     wasNotifPermPrompted,
 
-    /** After a failure the next sign-in asks again. */
+    /** If asking fails, the next sign-in asks again. */
     async maybePromptFirstLoginNotifPermission(): Promise<
       { prompted: false } | { prompted: true; result: unknown }
     > {

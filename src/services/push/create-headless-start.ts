@@ -18,13 +18,14 @@ interface HeadlessStartPorts {
   openAccountDb(did: Did): Promise<unknown>;
   bindCallAccount(did: Did): Promise<unknown>;
   bindConferenceAccount(did: Did): Promise<unknown>;
-  /** Moves messaging to whoever is signed in. */
+  /** Starts messaging for the current identity. */
   startMessaging(): Promise<void>;
 }
 
 /**
- * Brings up what a push needs, in a process that the system may have started for nothing else: first
- * what its notification takes, then all else. When the user opens the app, it goes on from there.
+ * Starts the parts of the app that a push needs, when the system has started the app only for that
+ * push. The parts for the notification come first. If the user then opens the app, it continues
+ * with the parts that already run.
  */
 export function createHeadlessStart(ports: HeadlessStartPorts) {
   const { accounts, chats, relay } = ports;
@@ -35,7 +36,7 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     const { loggedIn } = await ports.accountFacts();
     await accounts.hydrateAccounts(loggedIn ? await chats.getLocalIdentity() : null);
     console.log(`[push] headless 载入账户清单：${accounts.listAccounts().length} 个`);
-    // It knows what the user calls the sender.
+    // The database has the names that the user gave to contacts.
     const did = accounts.currentIdentity();
     if (did) await ports.openAccountDb(did);
   }
@@ -44,7 +45,7 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     if (!chats.authSnapshot().loggedIn) await chats.hydrateAuth();
     const { loggedIn, did } = chats.authSnapshot();
     if (!loggedIn) return console.warn('[push] headless 本机没有登录的身份，不启动 relay');
-    // There is a screen, or was an earlier push.
+    // Messaging already runs, because the app is open or an earlier push has started it.
     const running = relay.session()?.did;
     if (running && bodyOf(running) === bodyOf(did)) return;
 
@@ -52,7 +53,8 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     const whoMayReachMe = Promise.all([blocked, ports.contactsSync.loadWhoMayWrite(did, blocked)]);
     whoMayReachMe.catch(logFailure('[push] headless 屏蔽名单同步中止:'));
     relay.setBlockListGate(did, whoMayReachMe);
-    // Nobody waits for these two: signals are kept until then.
+    // Messaging doesn't wait for these two, because calls and invites are kept until they are
+    // ready.
     ports
       .bindCallAccount(did)
       .catch(logFailure('[push] headless 挂载呼叫状态机失败，呼叫信令将被丢弃:'));
@@ -64,9 +66,9 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
       .catch(logFailure('[push] headless 启动 relay 失败，来电将拉不到邀请:'));
   }
 
-  // Neither fails: what doesn't come up only lacks.
+  // Neither function fails. If a part can't be started, the others work without it.
   return {
-    /** Enough to tell for whom a push is, and from whom. */
+    /** Loads the data needed to find out which identity a push is for and who sent it. */
     readAccountsForPush: (): Promise<void> =>
       runs.run('accounts', readAccounts).catch(logFailure('[push] headless 载入账户清单失败:')),
 

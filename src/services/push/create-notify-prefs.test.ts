@@ -9,7 +9,7 @@ const BEN = `did:zq:${'b'.repeat(32)}`;
 const copyOf = (did: Did) => `notify.prefs.v1.${did.slice(7)}`;
 const { categories } = DEFAULT_NOTIFY_PREFS;
 
-/** Stands for the account's settings at its store. */
+/** `account` replaces the settings that the store keeps for the account. */
 function setUp(state: Partial<SettingsState> = {}) {
   vi.spyOn(console, 'warn').mockReturnValue();
   const identity = { did: ANN as Did | null, generation: 1 };
@@ -82,7 +82,7 @@ test('two quick changes both arrive, and the first answer takes nothing back', a
   const release = hold();
   const first = updateNotifyPrefs({ soundOn: false });
   const second = updateNotifyPrefs({ categories: { dm: false } });
-  // What another device has changed stays as well.
+  // A change from another device must survive.
   account.blob = { ...account.blob, notify: { ringtone: 'bells', categories: { group: false } } };
   account.wire.notifyGroup = false;
   release();

@@ -12,7 +12,10 @@ import {
 
 type Categories = NotifyPrefs['categories'];
 
-/** Holds only what changes, also of the categories: another device may have changed the others. */
+/**
+ * Contains only the changed values, also within the categories, so that changes from other devices
+ * aren't overwritten.
+ */
 export type NotifyPatch = Partial<Omit<NotifyPrefs, 'version' | 'categories'>> & {
   categories?: Partial<Categories>;
 };
@@ -22,29 +25,32 @@ interface NotifyPrefsPorts {
   identity: { currentIdentity(): Did | null; currentIdentityGeneration(): number };
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
-  /** Tells the other own devices of a change. */
+  /** Tells the identity's other devices that the settings have changed. */
   notifyAccountPrefs(owner: Did): Promise<unknown>;
-  /** Told after the stored copy was written. `isOwnChange`: the user made it here. */
+  /**
+   * Called after the local copy was written. `isOwnChange` says that the user made the change on
+   * this device.
+   */
   tellPhone(isOwnChange: boolean): Promise<void>;
 }
 
 type Wire = Settings.SettingsState['wire'];
 
 /**
- * How the signed-in identity wants to be notified. The account's sealed settings hold it for all its
- * devices, and this phone a copy for each identity, which pushes are held against.
+ * The notification settings of the current identity. Its devices share them in the encrypted account
+ * settings. This device also keeps a copy for each identity, which is used when a push arrives.
  *
- *   hydrate: defaults ──> copy ──> settings of the account
- *   update:  shown and copied at once ──> settings. What can't be sealed waits for the next change,
- *            and what didn't arrive at all for the next hydration.
+ *   hydrate: defaults ──> local copy ──> account settings
+ *   update:  screen and local copy at once ──> account settings. Changes that this device can't
+ *            encrypt are sent with the next change, and changes that didn't arrive at the next start.
  */
 export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsPorts) {
   const view = createSnapshot({ prefs: DEFAULT_NOTIFY_PREFS, isLoaded: false });
   let held: { did: Did; generation: number } | null = null;
   let hydration: Promise<void> | null = null;
-  /** Changes that aren't in the sealed settings yet. */
+  /** Changes that aren't in the encrypted account settings yet. */
   let owed: NotifyPatch = {};
-  /** Rises with each hydration and each change, so that older answers count no more. */
+  /** Increases with each load and each change, so that outdated answers can be recognised. */
   let run = 0;
 
   const isHeld = (did: Did): boolean => held !== null && bodyOf(held.did) === bodyOf(did);
@@ -61,8 +67,8 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     void ports.tellPhone(isOwnChange).catch(logFailure('[notify-prefs] native flags sync failed'));
 
   /**
-   * `unsent`: changes that may not have reached the account's settings. Fails when the copy can't be read,
-   * so that they aren't overwritten.
+   * `unsent` holds changes that may not have reached the account settings. Fails if the copy can't
+   * be read, so that they aren't overwritten.
    */
   async function readCopy(did: Did): Promise<{ prefs: NotifyPrefs; unsent?: NotifyPatch }> {
     const { unsent, ...copy } = Object(await ports.kvGet(copyKey(did)).catch(nothingIfDamaged));
@@ -75,7 +81,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       .catch(logFailure('[notify-prefs] cache write failed', { did }));
 
   async function hydrate(did: Did): Promise<void> {
-    // Both only rise, so the sum stays the same as long as both do.
+    // Both numbers only increase, so their sum changes whenever one of them does.
     const moves = () => run + identity.currentIdentityGeneration();
     await whileCurrent(moves, async (step) => {
       const { prefs: copy, unsent } = await step(readCopy(did));
@@ -93,7 +99,10 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     });
   }
 
-  /** Shows at once, and stays on this phone when the account's settings can't be written. */
+  /**
+   * Changes the settings at once. If the account settings can't be written, the change stays on
+   * this device.
+   */
   async function update(patch: NotifyPatch): Promise<void> {
     const own = held;
     run += 1;
@@ -140,7 +149,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     return running;
   }
 
-  /** Does nothing once they are loaded. */
+  /** Loads the settings unless they are already loaded. */
   function hydrateNotifyPrefs(did: Did): Promise<void> {
     const generation = identity.currentIdentityGeneration();
     const isSame = isHeld(did) && held?.generation === generation;
@@ -158,19 +167,22 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
   return {
     hydrateNotifyPrefs,
 
-    /** Another own device may have changed them. Until the answer, those that are here hold. */
+    /**
+     * Loads the settings again because another device may have changed them. The present ones stay
+     * valid until the answer arrives.
+     */
     async refreshNotifyPrefs(did: Did): Promise<void> {
-      // What is on its way may be from before the change.
+      // A load that is already running may have begun before the change.
       await hydration;
       if (bodyOf(did) !== bodyOf(identity.currentIdentity() ?? '')) return;
-      // Of many notices at once, the first one asks.
+      // If several notices arrive at once, they share one request.
       if (isActive() && view.get().isLoaded) await (hydration ?? hydrateNow(did));
       else await hydrateNotifyPrefs(did);
     },
 
     updateNotifyPrefs: update,
 
-    /** Needs no network, and knows every identity of this phone. */
+    /** Works offline and for every identity on this device. */
     loadCachedNotifyPrefs: async (did: Did): Promise<NotifyPrefs> =>
       isHeld(did) && view.get().isLoaded
         ? view.get().prefs
@@ -194,7 +206,7 @@ const merge = (
   categories: { ...prefs.categories, ...patch.categories },
 });
 
-/** For a device that can't open the sealed settings. */
+/** Takes over the unencrypted settings, for a device that can't decrypt the others. */
 const withPlainFields = (prefs: NotifyPrefs, wire: Wire): NotifyPrefs => ({
   ...merge(prefs, { receive: wire.notifyOn, version: wire.version }),
   categories: {
@@ -205,7 +217,7 @@ const withPlainFields = (prefs: NotifyPrefs, wire: Wire): NotifyPrefs => ({
   },
 });
 
-/** What the store has to know to send no push in vain. */
+/** The settings that the store must be able to read, so that it doesn't send unwanted pushes. */
 function plainFields(wire: Wire, { categories }: NotifyPrefs, changes: NotifyPatch) {
   const { receive = wire.notifyOn, categories: changed } = changes;
   return {

@@ -10,7 +10,7 @@ import type * as HeadlessStart from './headless-start';
 import type { pushBridge } from './push-bridge';
 import type { handlePushMessage } from './receive/push-receiver';
 
-/** For what senders are to learn before the system puts the app to sleep. */
+/** How long the app waits for receipts to be sent before the system may suspend it. */
 const RECEIPTS_MS = 8000;
 
 type PushBridge = typeof pushBridge;
@@ -44,22 +44,25 @@ interface PushBackgroundPorts {
   attention: Pick<typeof attention, 'onReturn'>;
   start: Pick<typeof HeadlessStart, 'readAccountsForPush' | 'startForPush'>;
   handlePushMessage: typeof handlePushMessage;
-  /** Presses on notifications, and the phone's own call screen. */
+  /** Listens to presses on notifications and to the phone's own call screen. */
   hearUser(answerCall: PushBridge['handleCallNotificationAction']): void;
 }
 
 /**
- * Joins pushes and notifications with the rest of the app, for as long as the process lives:
+ * Connects pushes and notifications with the rest of the app:
  *
- *     push ──┬─ app in front ──> bindPushReceive ─┬─> handlePushMessage ──> notification
- *            └─ otherwise ─────> headless-start ──┘                              ▲
- *     relay ──> the chats store a message or call ──> notifiers ─ unless known ──┘
+ *     push ──┬─ app in foreground ─> bindPushReceive ─┬─> handlePushMessage ──> notification
+ *            └─ otherwise ─────────> headless-start ──┘                              ▲
+ *     relay ──> the chats store a message or call ──> notifiers ─ unless notified ──┘
  */
 export function createPushBackground(ports: PushBackgroundPorts) {
   const { bridge, chats, start } = ports;
   let isStarted = false;
 
-  /** The notification is up before the rest of the app. A call needs all of it. */
+  /**
+   * Shows a message's notification before the rest of the app has started. Calls wait until
+   * everything runs.
+   */
   async function receive(data: PushData): Promise<void> {
     await start.readAccountsForPush();
     const intake = bridge.pushReceiveDeps();
@@ -79,8 +82,9 @@ export function createPushBackground(ports: PushBackgroundPorts) {
   }
 
   /**
-   * The system may have ended the app while its notification still showed the call. Whoever accepts opens
-   * the app, whoever declines doesn't.
+   * Answers a call from its notification. If the system has ended the app in the meantime,
+   * accepting opens it again, but declining doesn't. The parts that tell the caller must then be
+   * started here.
    */
   const answerCall: PushBridge['handleCallNotificationAction'] = async (answer, id) => {
     await bridge.handleCallNotificationAction(answer, id);
@@ -90,7 +94,10 @@ export function createPushBackground(ports: PushBackgroundPorts) {
     await bridge.whenCarriedOut(id);
   };
 
-  /** In the list, or on another device: no conversation is opened then. */
+  /**
+   * Updates the notifications when messages are read in the list or on another device, because no
+   * conversation is opened then.
+   */
   function followReading(): void {
     let before = 0;
     chats.subscribeConversations(() => {
@@ -101,12 +108,13 @@ export function createPushBackground(ports: PushBackgroundPorts) {
   }
 
   return {
-    /** To be called before any message comes; further calls do nothing. */
+    /** To be called before any message can arrive. Further calls do nothing. */
     startPushes(): void {
       if (isStarted) return;
       isStarted = true;
       void ports.channel.setBackgroundHandler(receive);
-      // What comes before it is known who is signed in, comes over the relay too.
+      // Pushes that arrive before the identity is loaded are dropped. Their messages also arrive
+      // over the relay.
       bridge.bindPushReceive();
       bridge.bindRealtimePolicy();
       bridge.bindCallBannerFallback();
@@ -125,7 +133,8 @@ export function createPushBackground(ports: PushBackgroundPorts) {
       });
       ports.attention.onReturn(() => void bridge.dismissOwnBannersOnForeground());
       ports.appState.subscribe((state) => {
-        // Meanwhile messages came or were read, and the identity may be another one.
+        // While the app was open, messages have arrived or were read, and the identity may have
+        // changed.
         if (state !== 'active') void bridge.syncBadge();
       });
       followReading();

@@ -19,7 +19,7 @@ import { createPushIntake, type PushIntakePorts } from './bridge/push-intake';
 import type { fcmChannel } from './fcm-channel';
 import { handlePushMessage } from './receive/push-receiver';
 
-/** For what the senders are to learn of the messages that a push has brought. */
+/** How long a push waits until the receipts for its messages are sent. */
 const RECEIPTS_MS = 8000;
 
 type MadeHere = 'bannerCalls' | 'callView' | 'choices' | 'onCall' | 'sessions' | 'syncBadge';
@@ -35,7 +35,7 @@ type PushBridgePorts = Omit<
   readViewSources(): CallViewSources;
 };
 
-/** Joins pushes, the relay and calls with the phone's notifications. */
+/** Connects pushes, the relay and calls with the phone's notifications. */
 export function createPushBridge(ports: PushBridgePorts) {
   const { appState, attention, accounts, chats, contacts, convPrefs } = ports;
   const { identityContext, prefs } = ports;
@@ -78,10 +78,10 @@ export function createPushBridge(ports: PushBridgePorts) {
     dismissOwnBannersOnForeground: messageNotifications.dismissOwnBannersOnForeground,
     onEnterConversation: messageNotifications.onEnterConversation,
 
-    /** What the receiver of pushes works with. */
+    /** The functions that handle a received push. */
     pushReceiveDeps: () => intake,
 
-    /** For what comes while the app is in front. */
+    /** Handles pushes that arrive while the app is in the foreground. */
     bindPushReceive(): void {
       ports.channel.onMessage((data) => {
         handlePushMessage(data, intake)
@@ -90,7 +90,10 @@ export function createPushBridge(ports: PushBridgePorts) {
       });
     },
 
-    /** Where no push wakes the app, it has to hear of everything by itself. */
+    /**
+     * Without a push service, the connection must stay open in the background, because nothing else
+     * would announce new messages.
+     */
     bindRealtimePolicy(): void {
       ports.relayService.setRealtimeNeeded(
         () => !ports.hasPushService || appState.current === 'active' || isCallActive(callView()),

@@ -36,11 +36,11 @@ interface PushDiagnosticsPorts {
   notifyPrefsOf(did: Did): Promise<Pick<NotifyPrefs, 'preview' | 'version'>>;
   kvGet(key: string): Promise<unknown>;
   kvKeysWithPrefix(prefix: string): Promise<readonly string[]>;
-  /** Server time. */
+  /** The server's time. */
   now(): number;
 }
 
-/** Looks up how pushes stand on this phone, and tries what may help. */
+/** Reports the state of pushes on this device, and offers actions that may repair it. */
 export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagnosticsPorts) {
   async function probeChannel(): Promise<{ id: string; token: string | null } | null> {
     const channel = await ports.selectPushChannel();
@@ -50,7 +50,7 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
 
   async function reportAccount(did: Did): Promise<PushReport['accounts'][number]> {
     const prefs = await ports.notifyPrefsOf(did).catch(unreadable);
-    // Others than the current one are never registered.
+    // Only the current identity is registered for pushes.
     const isCurrent = did === ports.currentIdentity();
     return {
       didShort: bodyOf(did).slice(0, SHORT),
@@ -72,7 +72,7 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
   }
 
   return {
-    /** Never fails: what can't be read is missing in the report. */
+    /** Never fails. Values that can't be read are missing in the report. */
     async collectDiagnostics(): Promise<PushReport> {
       const [permission, channel, log, ledger, groupKeys] = await Promise.all([
         ports.checkNotificationPermission().catch(() => '查询失败'),
@@ -98,11 +98,11 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
       presenter.presentCall(TEST_CALL_ID, notificationLabel({ kind: 'call', media }, 'sender')),
     debugDismissTestCall: (): Promise<void> => presenter.dismiss(TEST_CALL_ID),
 
-    /** Null without a way for pushes. */
+    /** Null if this device has no way to receive pushes. */
     debugRawPushToken: async (): Promise<string | null> =>
       (await tokens.acquireToken().catch(unreadable))?.token ?? null,
 
-    /** Tells the stores again, whatever they know. */
+    /** Registers the token again, even if the stores already know it. */
     async debugForceRegisterToken(): Promise<void> {
       for (const did of ports.listDids()) {
         await tokens.clearRegisteredState(did).catch(logFailure('[push] 清本地登记状态失败:'));
@@ -110,7 +110,7 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
       await tokens.registerAllAccounts();
     },
 
-    /** The phone gets another token, and the store hears of it. */
+    /** Requests a new push token and registers it. */
     async renewDiagnosticPushToken(): Promise<void> {
       await ports.deleteToken();
       await ports.bindPushAccount(ports.currentIdentity());

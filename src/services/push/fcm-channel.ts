@@ -11,7 +11,7 @@ import { kvGet, kvSet } from '@/state/persist';
 const LAST_TOKEN_KEY = 'push.fcm.last-token.v1';
 const TOKEN_TIMEOUT_MS = 20_000;
 
-/** What a push says. */
+/** The content of a push. */
 export type PushData = PushMessage['data'];
 
 interface FcmChannelPorts {
@@ -21,8 +21,8 @@ interface FcmChannelPorts {
 }
 
 /**
- * The phone's push service. Nothing here fails: where there is no service, nobody gets a token and
- * nothing arrives. Without an answer from the service the last token still counts.
+ * The phone's push service. The functions never fail: without the service there is no token and no
+ * push arrives. If the service doesn't answer, the last known token is used.
  */
 export function createFcmChannel(ports: FcmChannelPorts) {
   let loading: Promise<FirebaseMessaging | null> | undefined;
@@ -67,7 +67,7 @@ export function createFcmChannel(ports: FcmChannelPorts) {
     }
   }
 
-  /** Ends at once, even if the service is still loading. */
+  /** The returned function ends the subscription, even if the service is still loading. */
   function subscribe(
     attach: (messaging: FirebaseMessaging) => () => void,
     name: string,
@@ -95,7 +95,7 @@ export function createFcmChannel(ports: FcmChannelPorts) {
 
     isAvailable: async (): Promise<boolean> => (await load()) !== null,
 
-    /** `voip`: a second token, for the pushes of calls. This service has none. */
+    /** `voip` is a second token for the pushes of calls, which this service doesn't have. */
     async register(): Promise<{ primary: string; voip?: string } | null> {
       const messaging = await load();
       if (!messaging) return null;
@@ -105,7 +105,7 @@ export function createFcmChannel(ports: FcmChannelPorts) {
       return primary ? { primary } : null;
     },
 
-    /** The next registration gets another token. */
+    /** Deletes the token, so that the next registration gets a new one. */
     async unregister(): Promise<void> {
       const messaging = await load();
       if (!messaging) return;
@@ -128,11 +128,14 @@ export function createFcmChannel(ports: FcmChannelPorts) {
         'onTokenRefresh',
       ),
 
-    /** For what comes while the app is in front. */
+    /** Receives pushes while the app is in the foreground. */
     onMessage: (listener: (data: PushData) => void): (() => void) =>
       subscribe((messaging) => messaging.onMessage(({ data }) => listener(data)), 'onMessage'),
 
-    /** For all else. While the handler runs, the system keeps the process alive, within limits. */
+    /**
+     * Receives all other pushes. The system keeps the app running while the handler works, up to a
+     * limit.
+     */
     async setBackgroundHandler(handler: (data: PushData) => Promise<void>): Promise<void> {
       const messaging = await load();
       if (!messaging) {

@@ -4,7 +4,8 @@ import { createFirstLoginNotificationPermission } from './create-first-login-per
 
 export const { wasNotifPermPrompted, maybePromptFirstLoginNotifPermission } =
   createFirstLoginNotificationPermission({
-    // `persist` belongs to a load cycle, so its functions may be looked up only when they are called.
+    // `persist` is part of an import cycle, so its functions may only be accessed when they are
+    // called.
     kvGet: (key) => kvGet(key),
     kvSet: (key, value) => kvSet(key, value),
     ensureNotificationPermission,

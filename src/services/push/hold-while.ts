@@ -1,4 +1,7 @@
-/** Resolves once the condition is over, or after that time. The sources tell when it may be. */
+/**
+ * Resolves when the condition is false, or after the given time. The condition is checked whenever
+ * one of the sources reports a change.
+ */
 export function holdWhile(
   isHolding: () => boolean,
   maxMs: number,

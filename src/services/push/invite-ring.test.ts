@@ -22,7 +22,7 @@ function setUp() {
   const ring = createInviteRing(ports);
   return {
     ...{ phone, ports },
-    /** What was heard since the last time. */
+    /** The sounds since the last call of this function. */
     heard(change: Partial<typeof phone> = {}): string[] {
       Object.assign(phone, change);
       ring.sync();
@@ -40,7 +40,7 @@ test('an invite rings in front of the user, until it is answered or another take
   expect(heard({ foreground: true, invite: inviteTo('b') })).toEqual(['stop', 'b']);
   expect(heard({ invite: inviteTo('b', true) })).toEqual(['stop']);
   expect(heard({ invite: inviteTo('c') })).toEqual(['c']);
-  // The 1:1 call goes on with the ring.
+  // The 1:1 call takes over the ring, so it isn't stopped.
   expect(heard({ preempted: true })).toEqual([]);
   expect(heard({ preempted: false })).toEqual(['c']);
 });

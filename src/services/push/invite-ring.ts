@@ -3,7 +3,7 @@ import { logFailure } from '@/lib/errors';
 import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
 
 const MIN_WAIT_MS = 1000;
-/** So that the invite is really over when it is looked at again. */
+/** Waits a little longer, so that the invite has really expired at the next check. */
 const SLACK_MS = 100;
 
 interface InviteRingPorts {
@@ -11,23 +11,23 @@ interface InviteRingPorts {
     /** The invite to a group meeting that may ring now. */
     invite: PendingConferenceInvite | null;
     foreground: boolean;
-    /** A 1:1 call rings, and takes the ring over. */
+    /** Whether a 1:1 call rings and takes over the ring. */
     preempted: boolean;
   };
   ring(meetingId: string): Promise<unknown>;
   stopRing(): Promise<unknown>;
-  /** 0 once the invite is over. */
+  /** 0 if the invite has expired. */
   msUntilExpiry(invite: PendingConferenceInvite): number;
 }
 
 /**
  * Rings for the invite to a group meeting:
  *
- *     idle ── an invite, the app in front ──> ringing ── answered, replaced, over ──> idle
- *                                                └── a 1:1 call rings: it keeps the ring ──> idle
+ *     idle ── an invite while the app is open ──> ringing ── answered, replaced, expired ──> idle
+ *                                                    └── a 1:1 call takes over the ring ──> idle
  *
- * `sync` is to be called whenever what it reads may have changed. Going to the background stops
- * nothing.
+ * Call `sync` whenever the values of `read` may have changed. The ring continues if the app moves to
+ * the background.
  */
 export function createInviteRing(ports: InviteRingPorts) {
   let ringing: string | null = null;
@@ -71,7 +71,7 @@ export function createInviteRing(ports: InviteRingPorts) {
     ports
       .ring(meetingId)
       .then(() => {
-        // It took so long to begin that it was stopped before.
+        // The ring was stopped before it had really begun.
         if (stoppedLast === meetingId && ringing !== meetingId) return ports.stopRing();
       })
       .catch(logFailure('[invite-ring] ring failed:', { mid: meetingId }));

@@ -9,11 +9,11 @@ const LEDGER_KEY = 'push.notif.ledger.v1';
 const LEDGER_MAX = 200;
 
 interface NotifiedRecord {
-  /** Of the notification: a message's, or what the chats gave with the record of a call. */
+  /** The id of the notification. It belongs to a message or to the record of a call. */
   ref: string;
-  /** Of the conversation, from when it is known until it is read. */
+  /** The conversation. Missing until it is known, and again after it was read. */
   sessionId?: string;
-  /** Server time. */
+  /** The server's time. */
   at: number;
 }
 
@@ -27,14 +27,15 @@ interface LedgerPorts {
 export type NotifLedger = ReturnType<typeof createNotifLedger>;
 
 /**
- * What was notified, for all identities. A message comes by push and over the relay: whoever finds it
- * here stays quiet. Reading a conversation takes its notifications away, but not their records.
+ * Records the notifications of all identities. A message can arrive by push and over the relay, and
+ * the second one must not notify again. When a conversation is read, its notifications disappear,
+ * but their records stay.
  */
 export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
-  /** The list is read and written whole. */
+  /** The list is always read and written as a whole, so only one change may run at a time. */
   const inTurn = createQueue();
 
-  /** It couldn't be read in this turn, so it must not be overwritten. */
+  /** Whether the last attempt to read the list failed. It must not be overwritten then. */
   let isUnread = false;
 
   async function readLedger(): Promise<NotifiedRecord[]> {
@@ -61,7 +62,10 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
   return {
     readLedger: (): Promise<NotifiedRecord[]> => inTurn(readLedger),
 
-    /** Gives whether this is the first time, so that of two who come at once only one goes on. */
+    /**
+     * Returns whether the notification is new. If two calls come at once, only one of them gets
+     * true.
+     */
     recordNotified: (ref: string, sessionId?: string | null): Promise<boolean> =>
       inTurn(async () => {
         const records = await readLedger();
@@ -70,7 +74,7 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         return true;
       }),
 
-    /** Only what is recorded gets a conversation. */
+    /** Adds the conversation to the record of a notification, if there is one. */
     attachSession: (ref: string, sessionId: string): Promise<void> =>
       inTurn(async () => {
         const records = await readLedger();
@@ -90,7 +94,7 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         for (const { ref } of own) {
           await presenter.dismiss(ref).catch(logFailure('[push] 撤回通知失败:'));
         }
-        // The next time there is nothing to take away.
+        // Without a conversation, these records are skipped the next time.
         await write(
           records.map((record) =>
             own.includes(record) ? { ref: record.ref, at: record.at } : record,
@@ -113,7 +117,8 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
 }
 
 export const notifLedger = createNotifLedger({
-  // `persist` belongs to a load cycle, so its functions may be looked up only when they are called.
+  // `persist` is part of an import cycle, so its functions may only be accessed when they are
+  // called.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
   presenter: pushPresenter,

@@ -2,12 +2,12 @@ import type { SettingsBlob } from '@/services/account/create-account-settings';
 
 export type NotifyCategory = 'dm' | 'group' | 'call' | 'system';
 
-/** How much a notification shows: who wrote, or nothing. */
+/** What a notification reveals: the sender's name, or nothing. */
 export type PreviewLevel = 'sender' | 'hidden';
 
-/** How an identity wants to hear of what happens. Its devices share it. */
+/** The notification settings of an identity, which its devices share. */
 export interface NotifyPrefs {
-  /** The switch over all others. */
+  /** Turns all notifications on or off. */
   receive: boolean;
   categories: Record<NotifyCategory, boolean>;
   soundOn: boolean;
@@ -34,11 +34,14 @@ export const shouldNotify = (
   { conversationMuted = false, isCurrentConversation = false } = {},
 ): boolean => receive && categories[category] && !conversationMuted && !isCurrentConversation;
 
-/** Whether calls may make themselves heard or felt. */
+/** Whether calls may ring or vibrate. */
 export const wantsCallKit = ({ soundOn, vibrateOn }: NotifyPrefs): boolean =>
   soundOn !== false || vibrateOn !== false;
 
-/** What the sealed settings say. The other two stand beside them, where the store can read them. */
+/**
+ * Reads the settings from the encrypted part. `receive` and `version` are stored unencrypted,
+ * because the store needs them.
+ */
 export function prefsFromBlob(
   blob: SettingsBlob | null,
   receive: boolean,
@@ -55,7 +58,7 @@ export function prefsFromBlob(
   };
 }
 
-/** Keeps all that others have put there. */
+/** Replaces only these settings, and keeps everything else in the encrypted part. */
 export const blobWithPrefs = (
   blob: SettingsBlob | null,
   { categories, soundOn, vibrateOn, preview }: NotifyPrefs,

@@ -2,11 +2,11 @@ import type { Did } from '@/lib/did';
 import { msgRefParts } from '@/services/wire/message-ref';
 import type { PushEnvelope } from './receive/push-envelope';
 
-/** Whose messages a push announces. */
+/** The conversation that a push announces a message for. */
 export type PushPullTarget =
   | { kind: 'group'; groupAddrHex: string }
   | { kind: 'peer'; peerDid: Did }
-  /** Only the device is known: its owner has to be looked up. */
+  /** Only the sending device is known, so its owner must be looked up. */
   | { kind: 'peerByDevice'; senderDeviceHex: string };
 
 export function pushPullTarget({

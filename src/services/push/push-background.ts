@@ -36,7 +36,9 @@ function hearUser(answerCall: typeof pushBridge.handleCallNotificationAction): v
   });
 }
 
-/** Whether the phone's own screen may show calls hangs on both. */
+/**
+ * Whether the phone's own call screen may be used depends on the settings and on the registration.
+ */
 function subscribeCallChoices(listener: () => void): () => void {
   const ends = [subscribeNotifyPrefs(listener), tokenRegistry.subscribeRegistration(listener)];
   return () => {

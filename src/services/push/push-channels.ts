@@ -1,16 +1,16 @@
 import { messageOf } from '@/lib/errors';
 import { fcmChannel } from './fcm-channel';
 
-/** A way in which pushes reach this phone. */
+/** A service that delivers pushes to this device. */
 export type PushChannel = Pick<
   typeof fcmChannel,
   'id' | 'platform' | 'isAvailable' | 'register' | 'onTokenRefresh' | 'onMessage'
 >;
 
-/** The preferred one first. */
+/** In order of preference. */
 const CHANNELS: readonly PushChannel[] = [fcmChannel];
 
-/** The first that works here and now, or null. */
+/** The first service that works on this device, or null. */
 export async function selectPushChannel(
   channels: readonly PushChannel[] = CHANNELS,
 ): Promise<PushChannel | null> {

@@ -3,12 +3,12 @@ import type { PreviewLevel } from './notify-rules';
 
 const APP_NAME = 'Kelbo';
 
-/** What there is to tell. `displayName`: who wrote or calls, if that is known. */
+/** The event that a notification tells about. `displayName` is the sender or caller, if known. */
 export type NotificationSubject =
   | { kind: 'msg'; displayName?: string }
   /** A call that rings. */
   | { kind: 'call'; media: 'audio' | 'video'; displayName?: string }
-  /** One that is over. The text is its line in the chat. */
+  /** A call that has ended. The text is the one in the chat. */
   | { kind: 'call_record'; text: string; displayName?: string };
 
 export interface NotificationLabel {
@@ -16,7 +16,7 @@ export interface NotificationLabel {
   body: string;
 }
 
-/** What a notification says: never what somebody wrote. */
+/** The text of a notification. It never contains the text of a message. */
 export function notificationLabel(
   subject: NotificationSubject,
   level: PreviewLevel,

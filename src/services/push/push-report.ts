@@ -2,23 +2,23 @@ import { type DiagEntry, formatEntry } from '@/diagnostics/create-push-diag-log'
 import type { PushBindState } from './registration/create-privacy-push-bind';
 import type { PushTokenState } from './registration/create-token-registry';
 
-/** Entries of this kind follow one message on its whole way. */
+/** Marks log entries that follow a single message from its push to its receipt. */
 const TRACE = '[receipt]';
 const EDGE = 6;
 
-/** How pushes stand on this phone. */
+/** The state of pushes on this device. */
 export interface PushReport {
-  /** Server time, like all times here. */
+  /** All times in the report are the server's. */
   at: number;
   permission: string;
-  /** Null without a way for pushes. */
+  /** Null if this device has no way to receive pushes. */
   channelId: string | null;
   token: string | null;
   accounts: {
     didShort: string;
     state: Partial<PushTokenState> | null;
     previewLevel: string;
-    /** The last registration failed. */
+    /** Whether the last registration failed and will be repeated. */
     isPending: boolean;
   }[];
   privateGroups: { groupShort: string; tagShort: string; bind: Partial<PushBindState> | null }[];
@@ -28,7 +28,10 @@ export interface PushReport {
   log: DiagEntry[];
 }
 
-/** For whoever looks for the reason why no notification came. In Chinese only, as the log is. */
+/**
+ * The report as text, for finding out why a notification is missing. It is in Chinese only, like
+ * the log.
+ */
 export function formatDiagnostics(report: PushReport): string {
   const { permission, channelId, token, accounts, privateGroups, coldStart } = report;
   const isTrace = ({ msg }: DiagEntry) => msg.startsWith(TRACE);
@@ -97,6 +100,6 @@ const yesNo = (value: unknown): string => (value ? '是' : '否');
 const timeText = (at: number | undefined): string =>
   at ? new Date(at).toISOString().slice(0, 19).replace('T', ' ') : '—';
 
-/** Enough to compare a token with another. */
+/** Shows only the ends of a token, which is enough to compare two. */
 const masked = (token: string): string =>
   token.length <= 2 * EDGE ? token : `${token.slice(0, EDGE)}…${token.slice(-EDGE)}`;

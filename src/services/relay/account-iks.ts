@@ -5,7 +5,7 @@ import { createSharedRuns } from '@/lib/shared-runs';
 import { verifyGrant } from '@/services/crypto';
 import { storeGetAccountIK } from '@/services/store/account-calls';
 
-/** Whoever writes junk mustn't have the store asked for each of it. */
+/** Limits how often the store is asked again for a key, even if somebody keeps sending junk. */
 const AGAIN_MS = 5000;
 
 interface AccountIkPorts {
@@ -14,9 +14,9 @@ interface AccountIkPorts {
 }
 
 /**
- * The account keys of senders. They never change, so they are kept when the app comes back. But a store
- * may name a false one: until a message has opened under a key, it is forgotten by the first that doesn't
- * come from whom it should, and asked for again.
+ * The account keys of senders. An account key never changes, so it stays cached while the app runs.
+ * But a store may name a false key. Until a message has been opened with a key, the first message
+ * that doesn't match its sender removes that key from the cache, and the store is asked again.
  */
 export function createAccountIks(ports: AccountIkPorts) {
   const known = new Map<DidHex, string>();
@@ -45,7 +45,10 @@ export function createAccountIks(ports: AccountIkPorts) {
   }
 
   return {
-    /** What the store has told before. Within the session lock nobody may wait for it. */
+    /**
+     * The key if the store has named it before. Code that holds the session lock must not wait for
+     * the store.
+     */
     knownAccountIk: (peer: DidHex): string | undefined => known.get(peer),
 
     /** Empty for an identity that the store doesn't know. */
@@ -53,10 +56,15 @@ export function createAccountIks(ports: AccountIkPorts) {
 
     proveAccountIk: (peer: DidHex): void => void proven.add(peer),
 
-    /** Whether the key may be false. Then the next who needs it asks for it again. */
+    /**
+     * Removes a key that may be false, so that the next caller asks the store again. Gives whether
+     * the key was still unproven.
+     */
     doubtAccountIk,
 
-    /** Whether the store names another key by now. For whoever can't keep a message until later. */
+    /**
+     * Whether the store now names another key. For callers that can't keep a message until later.
+     */
     async hasOtherAccountIk(peer: DidHex): Promise<boolean> {
       const before = known.get(peer);
       const now = nowMonotonic();
@@ -66,7 +74,10 @@ export function createAccountIks(ports: AccountIkPorts) {
       return (await getPeerAccountIk(peer)) !== (before ?? '');
     },
 
-    /** For another identity of this phone, which may have been looked up as anybody else. */
+    /**
+     * For another identity of this phone, whose key may have been looked up as if it were a
+     * stranger's.
+     */
     forgetAccountIk(peer: DidHex): void {
       known.delete(peer);
       proven.delete(peer);
@@ -75,8 +86,9 @@ export function createAccountIks(ports: AccountIkPorts) {
 }
 
 /**
- * The own account key has let this device in, which proves it. With another one the store could add
- * itself to the own devices, and they get a copy of all that is sent.
+ * Whether the store names a false key for the own identity. The true one has signed this device's
+ * grant. With a false one the store could add a device of its own to the own devices, which get a
+ * copy of every message.
  */
 export async function isFalseForOwn(did: Did, accountIkPub: string): Promise<boolean> {
   const own = await chatDeviceSession().loadDeviceSession();

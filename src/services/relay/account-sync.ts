@@ -13,6 +13,6 @@ export const decodeAccountSyncScopes = (bytes: Uint8Array): AccountSyncScope[] =
 export const includesBlockSyncScope = (bytes: Uint8Array): boolean =>
   decodeAccountSyncScopes(bytes).includes(AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS);
 
-/** Tells the own devices what to fetch again. */
+/** A message that tells the own other devices what to fetch again. */
 export const encodeSyncNotice = (scope: AccountSyncScope): Uint8Array =>
   AccountSyncNotice.encode({ scopes: [scope] }).finish();

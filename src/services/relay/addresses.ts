@@ -1,7 +1,10 @@
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { primitives } from '@/platform/primitives';
 
-/** A hybrid logical clock: server time in milliseconds, and a counter for what shares it. */
+/**
+ * A hybrid logical clock: server time in milliseconds, and a counter for events in the same
+ * millisecond.
+ */
 export interface HlcStamp {
   l: number;
   c: number;
@@ -11,13 +14,13 @@ const SESSION_TAG = utf8ToBytes('quenda:session-addr:v1');
 const GROUP_TAG = utf8ToBytes('quenda:group-addr:v1');
 
 /**
- * Stamps further ahead, or with a higher counter, count for nothing. Whoever sends the last of all
- * stamps would otherwise have their message stay below all that follow, for ever.
+ * Stamps further ahead, or with a higher counter, are ignored. Otherwise a sender could use the
+ * highest stamp of all, and their message would stay below all later ones for ever.
  */
 const MOST_AHEAD_MS = 365 * 24 * 3_600_000;
 const COUNTER_END = 2 ** 31;
 
-/** Where the messages of two identities are kept. The same from either side. */
+/** The store address for the messages between two identities. Both sides compute the same one. */
 export function sessionAddr(one: Uint8Array, other: Uint8Array): Uint8Array {
   const pair = isBelow(one, other) ? [one, other] : [other, one];
   return primitives.sha256(concatBytes(SESSION_TAG, ...pair));

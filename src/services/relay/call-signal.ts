@@ -39,7 +39,7 @@ export const CALL_KIND_BY_TYPE: Readonly<Record<CallMessageType, CallKind>> = {
   [CALL_GROUP_MSG_TYPE.GROUP_CTRL]: 'call.group_ctrl',
 };
 
-/** What `ctrlKind` asks of a meeting. */
+/** The requests to members of a meeting that `ctrlKind` can carry. */
 export const MEETING_CTRL_KIND = {
   LEAVE: 1,
   MUTE: 2,
@@ -50,7 +50,9 @@ export const MEETING_CTRL_KIND = {
   KEYREQ: 7,
 } as const;
 
-/** Field numbers of a signal. Other devices read them, so they keep their meaning for ever. */
+/**
+ * Field numbers of a signal. Other devices read them, so a number must never change its meaning.
+ */
 export const CALL_SIGNAL_TAG = {
   MEETING_ID: 1,
   TS: 2,
@@ -76,7 +78,7 @@ export const CALL_SIGNAL_TAG = {
 
 const MEETING_ID_BYTES = 16;
 
-/** A terminal record carries the meeting's id as text, a signal as bytes. */
+/** The id's length in a terminal record, which carries it as text. A signal carries it as bytes. */
 const MEETING_ID_TEXT_BYTES = 22;
 
 type CallMedia = 'audio' | 'video';
@@ -88,7 +90,7 @@ interface SignalDetails {
   sfuPeerId?: string;
   /** The secret that the meeting's media keys come from. */
   mms?: Uint8Array;
-  /** Of the media keys. */
+  /** The generation of the media keys. */
   generation?: number;
   /** How long an invite stays open. */
   ttlMs?: number;
@@ -107,16 +109,18 @@ interface SignalDetails {
 }
 
 export interface CallSignalBody extends SignalDetails {
-  /** In base64url, as everywhere outside the wire. */
+  /** The id in base64url. Only the wire format has it as bytes. */
   meetingId: string;
   inviteWindow?: InviteWindow;
 }
 
 export interface CallSignal {
   type: CallKind;
-  /** Of invites. */
+  /** Only invites have one. */
   mediaType?: CallMedia;
-  /** A call that has ended may come with the record of its end, and nothing else. */
+  /**
+   * The signal that ends a call may carry a record of the call. Other signals have no `terminal`.
+   */
   signal: CallSignalBody & { terminal?: CallTerminal };
 }
 
@@ -150,7 +154,7 @@ const wireSignal = recordCodec<WireSignal>({
 
 export const isCallMessageType = (type: number): boolean => messageKind(type).taker === 'calls';
 
-/** Group meetings included. */
+/** Whether a message type belongs to calls, group meetings included. */
 export const isAnyCallMessageType = (type: number): type is CallMessageType =>
   type in CALL_KIND_BY_TYPE;
 
@@ -159,7 +163,10 @@ export const callTypeOf = (type: number): CallKind | undefined =>
 
 export const mediaTypeOf = (type: number): CallMedia | undefined => messageKind(type).invitesTo;
 
-/** Invites need their media type: there is a message type for each. */
+/**
+ * The message type of a call signal. Invites need `mediaType`, since audio and video have their own
+ * types.
+ */
 export function messageTypeFor(kind: CallKind, mediaType?: CallMedia): number | undefined {
   const types = Object.keys(CALL_KIND_BY_TYPE)
     .map(Number)
@@ -185,7 +192,7 @@ export function encodeCallSignal({
   });
 }
 
-/** Nothing, and a line in the log, for a type that isn't known and for a damaged payload. */
+/** Gives undefined, and logs a line, for an unknown type or a damaged payload. */
 export function decodeCallSignal(messageType: number, payload: Uint8Array): CallSignal | undefined {
   const type = callTypeOf(messageType);
   if (!type) {

@@ -1,6 +1,6 @@
 /**
- * What a reaction or an edit says, sealed inside a relay message. Peers keep old messages, so a
- * field number keeps its meaning for ever.
+ * The content of a reaction or an edit, sealed inside a relay message. Peers keep old messages, so
+ * a field number must never change its meaning.
  */
 
 import { displayTime } from '@/services/chat/display-time';
@@ -23,7 +23,7 @@ export interface ContentEnvelope {
   msgType: number;
   bodyInline?: string;
   media?: EnvMedia;
-  /** The message that this refers to. */
+  /** The message that this one answers or changes. */
   anchorMsgId?: MessageId;
   quote?: EnvQuote;
   /** The message that was forwarded. */
@@ -31,11 +31,11 @@ export interface ContentEnvelope {
   reaction?: EnvReaction;
   invite?: EnvInvite;
   linkPreview?: EnvPreview;
-  /** A language code. */
+  /** The code of the language that the text was translated from. */
   translatedFrom?: string;
   /**
-   * When an edit was made, in milliseconds, which can be long before it is sent. The later one
-   * counts; 0 comes with a text that was never edited.
+   * When an edit was made, in milliseconds. It may be sent much later. Of two edits, the later one
+   * counts. 0 stands for a text that was never edited.
    */
   editedAt?: number;
 }
@@ -59,12 +59,12 @@ export interface EnvQuote {
 }
 
 export interface EnvReaction {
-  /** The message's row id as text. */
+  /** The message's row id, encoded as text. */
   targetMsgId: Uint8Array;
   /** Empty in private groups. */
   reactorDid: Uint8Array;
   emoji: string;
-  /** 2 removes, anything else adds. */
+  /** 2 removes the reaction, any other number adds it. */
   op: number;
   hlc?: Hlc;
 }
@@ -167,10 +167,13 @@ const envelope = recordCodec<ContentEnvelope>({
 export const { encode: encodeEnvelope, decode: decodeEnvelope } = envelope;
 export const { encode: encMedia, decode: decMedia } = media;
 
-/** A clock beyond this is none: nothing could be edited after it. */
+/** Edit times from here on are ignored, because no later edit could replace such a text. */
 const TIME_END = 2 ** 48;
 
-/** Decides between edits, so it is the same for everybody. Older apps don't tell when they made it. */
+/**
+ * The time that decides which of two edits counts. All devices must compute the same one. Older
+ * apps don't send the time of the edit.
+ */
 export const editTimeOf = (
   { editedAt }: ContentEnvelope,
   message: Parameters<typeof displayTime>[0],

@@ -18,8 +18,8 @@ import type { RelayTransport } from './relay-transport';
 export type RelayService = ReturnType<typeof createRelayRuntime>;
 
 /**
- * Puts together what sends, receives and fetches messages, for whoever is signed in. The lifecycle
- * starts and stops all of it, and knows for whom it runs.
+ * Puts together what sends, receives and fetches messages for the signed-in identity. The lifecycle
+ * starts and stops all of it, and knows the identity.
  *
  *     chats ── sending ─┐                 ┌─ ingress (relay, pushes) ─┐
  *                       ├─ relay, stores ─┤                           ├─ journal ── dispatcher ── chats,
@@ -27,7 +27,7 @@ export type RelayService = ReturnType<typeof createRelayRuntime>;
  */
 export function createRelayRuntime(ports: RelayRuntimePorts) {
   const { chats, chatStore, contactService, prefNotice, devices, callRefs, meetingAnswers } = ports;
-  // The lifecycle comes last, for it starts everybody else.
+  // The lifecycle is created last, because it starts all other parts.
   const account: RunningAccount = {
     session: () => lifecycle.session(),
     sameAccount: (session) => lifecycle.sameAccount(session),
@@ -111,13 +111,15 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     ingestPushedCall: ingress.ingestPushedCall,
 
     async publishPairChannel(message: PairMessage, method?: string): Promise<void> {
-      // Who comes back from a sign-in page may have to be connected anew.
+      // After a visit to a sign-in page, the relay may have to be connected again.
       await lifecycle.whenSettled();
       const { ensureWakuConnected } = lifecycle;
       await publishPairChannel(lifecycle.transport(), ensureWakuConnected, message, method);
     },
 
-    /** For a new device that waits for its grant. Null when messaging doesn't run. */
+    /**
+     * The connection for a new device that waits for its grant. Null when messaging doesn't run.
+     */
     async pairReceiverTransport(): Promise<RelayTransport | null> {
       await lifecycle.whenSettled();
       const transport = lifecycle.transport();

@@ -15,13 +15,13 @@ import { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
 
 type AccountIks = Omit<typeof accountIks, 'forgetAccountIk'>;
 
-/** What it takes to open messages for the signed-in device, for as long as it receives. */
+/** What the signed-in device needs to open messages. */
 export interface DecryptorDeps extends SessionStorage, AccountIks {
   /** The body of this identity's DID. */
   selfDidHex: DidHex;
-  /** The identity key of this device, which its sessions are kept by. */
+  /** The identity key of this device. Its sessions are stored under this key. */
   ikPub: string;
-  /** Changes when the prekeys do, so read it anew for each use. */
+  /** These keys change with the prekeys, so read the property again for each use. */
   readonly selfDevKeys: OwnDeviceKeys;
   devices: CertifiedDevices;
   receiveBatches: ReceiveBatchLifetime;
@@ -29,7 +29,7 @@ export interface DecryptorDeps extends SessionStorage, AccountIks {
   dispose(): void;
 }
 
-/** Null without a device session. */
+/** Null if the device has no session. */
 export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
   const session = await chatDeviceSession().loadDeviceSession();
   if (!session) return null;
@@ -59,8 +59,9 @@ export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
 }
 
 /**
- * Looks up the keys of the senders. To be awaited before the session lock is asked for, or everybody
- * waits for the store. Never fails: a message whose keys are missing is tried again later.
+ * Looks up the senders' account keys. Await this before you ask for the session lock, otherwise
+ * everybody who needs the lock waits for the store. Never fails: a message whose keys are missing
+ * is tried again later.
  */
 export async function warmPeerAccountIks(
   deps: DecryptorDeps,

@@ -21,8 +21,8 @@ export { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
 export type BatchDecryptor = Awaited<ReturnType<typeof prepareDecryptor>>;
 
 /**
- * Reads all that it takes to open the given messages. Hold the session lock from here to `flush`, and
- * save what became of the messages before `flush` saves the sessions that moved on.
+ * Reads what is needed to open the given messages. Hold the session lock from here to `flush`. Save
+ * the opened messages before you call `flush`, which saves the changed sessions.
  */
 export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly RelayEnvelope[]) {
   const senders = await timed('prepareSession', () => readSenders(deps, envelopes));
@@ -38,7 +38,7 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
   }
 
   return {
-    /** Null when the message doesn't open. */
+    /** Null if the message can't be opened. */
     decrypt(envelope: RelayEnvelope): Uint8Array | null {
       const address = senderAddress(envelope);
       const peer = bytesToHex(envelope.sender);
@@ -82,7 +82,7 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
       }
     },
 
-    /** Why a message didn't open. */
+    /** Why a message couldn't be opened. */
     failReason: (envelope: RelayEnvelope): PendingReason | undefined =>
       reasons.get(journalIdOf(envelope)),
 

@@ -1,11 +1,11 @@
 /**
- * Binds what a 1:1 message says in the open to what it seals, through the nonce of its body:
+ * Binds the readable head of a 1:1 message to its sealed body, through the body's nonce:
  *
  *      8 bytes  "head:v1:"
  *     16 bytes  of the SHA-256 over "receiver|type|number|clock|counter", the receiver in hex
  *
- * Without it, anybody who saw the message could publish it again for another conversation or as
- * something else, and the author's other devices would believe it.
+ * Otherwise anybody who saw the message could publish it again for another conversation, or as another
+ * type, and the author's other devices would accept it.
  */
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
@@ -23,19 +23,29 @@ interface Head {
 const MARK = utf8ToBytes('head:v1:');
 const DIGEST_BYTES = 16;
 
-/** Each body has a key of its own, so its nonce needn't be random. Changed, the body doesn't open. */
+/**
+ * Each body has its own key, so the nonce needn't be random. If somebody changes the nonce, the
+ * body can't be opened.
+ */
 export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: Head): Uint8Array {
-  // Whether a text also opens a session is known only when it is sealed.
+  // A text may become a `HELLO` when it is sealed, because only then is it known whether it opens a
+  // session. So both types count as the same.
   const type = messageType === MSG_TYPE.HELLO ? MSG_TYPE.MESSAGE : messageType;
   const head = [bytesToHex(receiver), type, seq, hlc.l, hlc.c].join('|');
   return concatBytes(MARK, primitives.sha256(utf8ToBytes(head)).subarray(0, DIGEST_BYTES));
 }
 
-/** Whether the body was made for this very head. Only its author and its receiver can wrap it again. */
+/**
+ * Whether the body was made for exactly this head. Only its author and its receiver can seal it
+ * again for others.
+ */
 export const isHeadProven = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined && equals(nonce, nonceOf(head));
 
-/** Senders that draw their nonces at random pass. */
+/**
+ * Whether the head was changed after sealing. Messages with a random nonce pass, because some
+ * senders don't bind the head.
+ */
 export const isHeadAltered = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined &&
   equals(nonce.subarray(0, MARK.length), MARK) &&

@@ -2,7 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { X3dhInitMessage } from '@/services/crypto';
 import type { HelloParams } from '@/services/wire/relay-codec';
 
-/** The field `spk` carries the initiator's ephemeral key. */
+/** In a `HELLO`, the field `spk` carries the initiator's ephemeral key. */
 export function helloFromInit({ ikPub, ekPub, opkPub }: X3dhInitMessage): HelloParams {
   return {
     ik: hexToBytes(ikPub),

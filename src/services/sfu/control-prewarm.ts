@@ -14,7 +14,10 @@ interface ControlPrewarmPorts {
   nowMonotonic(): number;
 }
 
-/** Opens the control channel of a media server for a moment, before a call needs it. */
+/**
+ * Opens the control channel of a media server briefly before a call needs it. The real connection
+ * is faster after that.
+ */
 export function createControlPrewarmer(ports: ControlPrewarmPorts) {
   const { openSocket, measureCallStep, nowMonotonic } = ports;
   const warmUps = createWarmUps(nowMonotonic);
@@ -45,7 +48,8 @@ export function createControlPrewarmer(ports: ControlPrewarmPorts) {
     /** Never fails. */
     async warm(apiUrl: string, meetingId = ''): Promise<void> {
       try {
-        // Nobody joins this meeting: the server only wants to see the id of one.
+        // The server wants a meeting id in the address. A random one will do, because nobody joins
+        // that meeting.
         const address = meetingChannelUrl(apiUrl, base64UrlEncode(meetingRequestId()));
         await warmUps.run(
           new URL(address).host,

@@ -14,7 +14,10 @@ interface NetworkPrewarmPorts {
 
 export type CallNetworkPrewarmer = ReturnType<typeof createNetworkPrewarmer>;
 
-/** Looks up the name of a media server and shakes hands with it, before a call needs that. */
+/**
+ * Sends a small request to a media server before a call, so that its name is resolved and the first
+ * handshake done.
+ */
 export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
   const { fetch, measureCallStep, nowMonotonic } = ports;
   const warmUps = createWarmUps(nowMonotonic);
@@ -23,8 +26,8 @@ export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
     const timer = setTimeout(() => stop.abort(), TIMEOUT_MS);
     try {
       const { signal } = stop;
-      // Any answer will do, also one that a browser may not read. The server may be a stranger's who
-      // calls: by a cookie it would know all identities of this phone again.
+      // Any answer will do, even one that a browser hides. No cookies are sent: a caller may choose
+      // their own server, which could recognise all identities of this phone by a cookie.
       await fetch(address, { method: 'HEAD', mode: 'no-cors', credentials: 'omit', signal });
     } finally {
       clearTimeout(timer);

@@ -1,6 +1,6 @@
 /**
- * The name of a media server, in which its public key lies: a multihash whose code 0 says "not
- * hashed", with a key record of two fields, type and key. People see it in base58.
+ * The id of a media server, which contains its public key: a multihash with code 0 ("not hashed")
+ * around a key record of two fields, type and key. As text it is written in base58.
  */
 
 import { fromString } from 'uint8arrays/from-string';
@@ -23,7 +23,7 @@ export function base58Decode(text: string): Uint8Array {
   return fromString(text, 'base58btc');
 }
 
-/** Fails for a server whose name holds another kind of key, or only a hash of one. */
+/** Fails if the id contains another kind of key, or only the hash of a key. */
 export function peerIdToEd25519Pub(peerId: string): Uint8Array {
   const bytes = base58Decode(peerId);
   if (bytes.length === 0) throw new PeerIdError('PeerID 为空');
@@ -47,7 +47,7 @@ export function peerIdToEd25519Pub(peerId: string): Uint8Array {
   return key;
 }
 
-/** Seven bits in each byte, the lowest first. */
+/** Reads a number of variable length: seven bits in each byte, the lowest first. */
 function readNumber(bytes: Uint8Array, start: number): { value: number; end: number } {
   let value = 0;
   for (let place = 0; place < MAX_NUMBER_BYTES; place += 1) {

@@ -13,7 +13,7 @@ const relay = (peerId: string) => ({
 const [A, B, C] = [relay('a'), relay('b'), relay('c')] as const;
 const RELAYS = [C, B, A];
 
-/** Relays answer at once; their load makes the score: a 100, b 110, c 130. */
+/** Relays that answer at once. Their load gives these scores: a 100, b 110, c 130. */
 function setUp(answers: Record<string, object | Error> = {}) {
   let now = NOW;
   const loads: Record<string, number> = { a: 0, b: 0.1, c: 0.3 };

@@ -8,7 +8,10 @@ export const PROBE_TTL_MS = 600_000;
 export const DEPRIORITIZE_MS = 300_000;
 const PROBE_TIMEOUT_MS = 1500;
 const MAX_SAMPLE_AGE_MS = 30_000;
-/** Relays that score almost as well as the best share its clients. */
+/**
+ * A relay counts as good if its score is at most this factor above the best. The clients are spread
+ * over all good ones.
+ */
 const NEAR_BEST = 1.2;
 
 export interface RelayProbe {
@@ -23,13 +26,16 @@ interface RelaySelectionPorts {
   getRelays(): Promise<readonly RelayEntry[]>;
   httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
   now?(): number;
-  /** Never jumps, unlike the server's time, which the first answers may correct. */
+  /**
+   * A clock that never jumps. The server time can, because the first answers of servers may correct
+   * it.
+   */
   stopwatch?(): number;
 }
 
 export type RelaySelector = ReturnType<typeof createRelaySelector>;
 
-/** Measures the relays now and then, and tells which to use first. */
+/** Measures the relays from time to time, and tells which to use first. */
 function createRelaySelector({
   httpGetJson,
   now = serverTimeNow,
@@ -38,7 +44,7 @@ function createRelaySelector({
   let probed: readonly RelayProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<readonly RelayProbe[]> | undefined;
-  /** By peer id: until when a relay that has failed comes last. */
+  /** Until when a failed relay is used last. The keys are peer ids. */
   const pushedBack = new Map<string, number>();
 
   const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;
@@ -46,7 +52,7 @@ function createRelaySelector({
   const isUsable = ({ stat, record }: RelayProbe, at: number): boolean =>
     stat.accepting && (pushedBack.get(record.peerId) ?? 0) <= at;
 
-  /** Null, with a line in the log, for a relay that gives no good answer. */
+  /** Null if the relay gives no usable answer. The log says why. */
   async function probeOne(
     record: RelayEntry,
     preferRegion?: string,
@@ -71,7 +77,7 @@ function createRelaySelector({
     }
   }
 
-  /** Whoever asks while a measurement runs gets that one. */
+  /** Calls during a running measurement share its result. */
   function probeAll(
     relays: readonly RelayEntry[],
     { preferRegion }: { preferRegion?: string } = {},
@@ -108,7 +114,10 @@ function createRelaySelector({
       if (!isFresh()) await probeAll(relays, options);
     },
 
-    /** Best first. Those of which nothing good is known come last, in their old order. */
+    /**
+     * Sorts the relays, the best first. Relays without a good measurement come last, in their old
+     * order.
+     */
     orderByScore(relays: readonly RelayEntry[], at = now()): RelayEntry[] {
       const usable = isFresh(at) ? probed.filter((probe) => isUsable(probe, at)) : [];
       const scores = new Map(usable.map(({ record, score }) => [record.peerId, score]));
@@ -116,7 +125,10 @@ function createRelaySelector({
       return [...relays].sort((a, b) => scoreOf(a) - scoreOf(b));
     },
 
-    /** Stays with the current relay while it is good. Empty when there is nothing to go by. */
+    /**
+     * Chooses a relay. A current relay that is still good stays, and so does one if nothing better
+     * is known. May be empty.
+     */
     preferredPeerId(
       relays: readonly RelayEntry[],
       { currentPeerId = '', rng = Math.random }: { currentPeerId?: string; rng?(): number } = {},
@@ -135,7 +147,10 @@ function createRelaySelector({
       if (peerId) pushedBack.set(peerId, at + DEPRIORITIZE_MS);
     },
 
-    /** For another network, on which all may be different. */
+    /**
+     * Call this after the network has changed, because the old measurements say nothing about the
+     * new one.
+     */
     invalidate(): void {
       probed = [];
       probedAt = 0;
@@ -150,13 +165,13 @@ export function createRelaySelection({ getRelays, ...ports }: RelaySelectionPort
   return {
     relaySelector,
 
-    /** Measures in the background. Never fails. */
+    /** Measures the relays if the last measurement is outdated. Never fails. */
     prewarmRelays: (): Promise<void> =>
       getRelays()
         .then((relays) => relaySelector.prewarm(relays))
         .catch(logFailure('[relay-select] prewarm_failed', {})),
 
-    /** The relays' base addresses, best first. */
+    /** The base addresses of the relays, the best first. */
     getRelayRestUrlsRanked: async (): Promise<string[]> =>
       relaySelector.orderByScore(await getRelays()).map(({ rest }) => restToUrl(rest)),
   };
@@ -186,7 +201,7 @@ function statOf(
   return stat;
 }
 
-/** One of the best, the better the likelier. */
+/** Picks one of the good relays at random. Better ones are more likely. */
 function pickWeighted(probes: readonly RelayProbe[], rng: () => number): RelayProbe | undefined {
   const best = Math.min(...probes.map(({ score }) => score));
   const band = probes.filter(({ score }) => score <= best * NEAR_BEST);

@@ -3,7 +3,7 @@ import type { RelayEntry } from '@/services/store/relay-directory';
 const LOAD_WEIGHT = 100;
 const REGION_PENALTY = 80;
 
-/** What a relay tells of itself. Numbers are NaN where it doesn't. */
+/** What a relay reports about itself. Missing numbers are NaN. */
 export interface RelayStat {
   peerId: string;
   /** In server time. */
@@ -17,7 +17,7 @@ export interface RelayStat {
   version?: string;
 }
 
-/** Null when the answer doesn't say who gave it and when. */
+/** Null if the answer lacks the peer id or the time. */
 export function parseStat(answer: unknown): RelayStat | null {
   const { peerId, sampledAt, clients, maxClients, cpu, accepting, region, version } =
     Object(answer);
@@ -34,7 +34,10 @@ export function parseStat(answer: unknown): RelayStat | null {
   };
 }
 
-/** In milliseconds, as it were: the lower, the better. A load that isn't told counts as full. */
+/**
+ * The round trip in milliseconds, plus penalties for load and distance. The lower, the better. An
+ * unknown load counts as full.
+ */
 export function scoreRelay(
   { rttMs, stat, record }: { rttMs: number; stat: RelayStat; record: Pick<RelayEntry, 'region'> },
   preferRegion?: string,

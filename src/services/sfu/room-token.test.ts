@@ -42,7 +42,7 @@ const grantOf = (changes: object = {}, { expiresIn = 60_000 } = {}) =>
     expires_at: NOW + expiresIn,
   });
 
-/** Servers answer by their name. */
+/** Answers requests by the name of the server in their address. */
 function serve(answers: Record<string, () => Response>) {
   const asked: { host: string; body: Record<string, string> }[] = [];
   vi.stubGlobal('fetch', async (url: string, { body }: { body: string }) => {

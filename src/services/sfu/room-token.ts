@@ -1,8 +1,8 @@
 /**
- * Tickets to the rooms of media servers. A server issues one to whoever signs for it; the control
- * channel of a meeting brings one along.
+ * Tokens with which a device enters the rooms of media servers. A server issues one for a signed
+ * request. For meetings, the control channel sends one.
  *
- * What is signed may never change: tag · meeting id · DID · 16 random bytes · time, 104 bytes.
+ * The signed bytes may never change: tag · meeting id · DID · 16 random bytes · time, 104 bytes.
  */
 
 import { concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
@@ -26,11 +26,11 @@ import { normalizeWsUrl } from './ws-url';
 const SIGN_TAG = 'quenda:sfu-token:v1';
 const NONCE_SIZE = 16;
 const MAX_ATTEMPTS = 3;
-/** A token with less time left is as good as none. */
+/** A token that expires sooner than this is replaced. */
 const RENEW_BEFORE_MS = 15_000;
 const TIMEOUT_MS = 8000;
 
-/** Another server would say the same. */
+/** Errors that every server would return, so that asking another one is useless. */
 const FINAL_CODES = ['ERR_BAD_REQUEST', 'ERR_NOT_ELIGIBLE', 'ERR_NOT_HOST'];
 const PASSING_CODES = [
   'ERR_REPLAY_SUSPECTED',
@@ -45,13 +45,13 @@ const PASSING_CODES = [
 export interface RoomToken {
   jwt: string;
   wsUrl: string;
-  /** Under which the room knows this device. */
+  /** The name by which the room knows this device. */
   identity: string;
   /** In server time. */
   expiresAt: number;
   roomExisted: boolean;
   numParticipants: number;
-  /** The server's. */
+  /** The peer id of the server. */
   peerId: string;
   meetingId: string;
 }
@@ -77,7 +77,7 @@ export interface TokenOptions {
 
 type TokenSource = Pick<SfuCandidate, 'peerId' | 'apiUrl'>;
 
-/** The token is for somebody else or another room. */
+/** The token belongs to another identity or room. */
 export class TokenVerifyError extends CodedError {
   override name = 'TokenVerifyError';
 
@@ -97,7 +97,7 @@ export function tokenSignedBytes({ meetingId, did, nonce, ts }: TokenRequest): U
   return concatBytes(utf8ToBytes(SIGN_TAG + meetingId + did), nonce, u64BE(ts));
 }
 
-/** All keys in hex. */
+/** The keys are in hex. */
 export function createTokenSigner(keys: {
   signerSk: string;
   signerPub: string;
@@ -118,7 +118,9 @@ export function createTokenSigner(keys: {
   };
 }
 
-/** Asks one server after another, for as long as the next may say something else. */
+/**
+ * Asks the servers one after the other. Stops at an error that the next server would return, too.
+ */
 export async function exchangeToken(
   candidates: readonly TokenSource[],
   meetingId: string,
@@ -187,7 +189,10 @@ async function requestToken(
   };
 }
 
-/** From the control channel, which has already let the device in. */
+/**
+ * Makes a token of the ticket that the control channel has sent. The channel has checked this
+ * device already.
+ */
 export function roomTokenFromMeetingTicket(
   { jwt, wsUrl, identity, expiresAtMs }: MediaTicket,
   expected: { now: number; identity: string; meetingId: string; peerId: string },
@@ -217,8 +222,9 @@ export function roomTokenFromMeetingTicket(
 }
 
 /**
- * Its signature is up to the server. But with another identity, frames would be encrypted for
- * somebody else: everybody would see noise, and nothing would fail.
+ * Checks that the token is for this identity and room. With another identity, the media would be
+ * encrypted for somebody else: all others would see noise, without any error. The token's signature
+ * is checked by the server.
  */
 function assertMatches(
   { jwt, identity }: { jwt: string; identity: unknown },
@@ -266,7 +272,7 @@ function mayHelpElsewhere(error: unknown): boolean {
   return PASSING_CODES.includes(code) || (!FINAL_CODES.includes(code) && status >= 500);
 }
 
-/** With what a server says of itself. */
+/** The message of an error, with the code, status and trace id that the server has sent. */
 export function describeErr(error: unknown): string {
   if (!(error instanceof ServiceError)) return messageOf(error);
   const { message, code, status, traceId } = error;
@@ -282,7 +288,7 @@ function assertMeetingId(meetingId: string): void {
 
 const badRequest = (text: string) => new ServiceError('ERR_BAD_REQUEST', `[sfu-token] ${text}`);
 
-/** Keeps a token for as long as it is good. */
+/** Keeps tokens until shortly before they expire. */
 export function createRoomTokenCache() {
   const tokens = new Map<string, RoomToken>();
   const exchanges = createSharedRuns<RoomToken>();
@@ -291,7 +297,7 @@ export function createRoomTokenCache() {
     token !== undefined && token.expiresAt - now > RENEW_BEFORE_MS;
 
   return {
-    /** Whoever asks while another does gets the same. */
+    /** Calls for the same meeting share one request. */
     async get(...asked: Parameters<typeof exchangeToken>): Promise<RoomToken> {
       const [, meetingId, did] = asked;
       const key = keyOf(meetingId, did);
@@ -304,7 +310,10 @@ export function createRoomTokenCache() {
       });
     },
 
-    /** Whoever couldn't connect with it asks for a new one. */
+    /**
+     * Call this if a connection with the token has failed, so that the next call requests a new
+     * one.
+     */
     invalidate: (meetingId: string, did: Did): void => void tokens.delete(keyOf(meetingId, did)),
   };
 }

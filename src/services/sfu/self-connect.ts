@@ -1,11 +1,11 @@
 /**
- * Enters a room without a meeting's control channel, to try the media servers out:
+ * Enters a media room without the control channel of a meeting, in order to test the media servers:
  *
  *   discovering → authing → connecting → connected
  *                    ▲           │
  *                    └ the next server, up to three; then failed
  *
- * A pinned server is the only one tried: on another there would be another room.
+ * If a server is pinned, no other is tried, because other servers don't have the same room.
  */
 
 import { serverTimeNow } from '@/core/server-clock';
@@ -175,7 +175,10 @@ export function createSelfConnect(ports: SelfConnectPorts) {
   }
 
   return {
-    /** Takes microphone and camera over from another meeting. */
+    /**
+     * Ends the connection of any other meeting, because the microphone and camera can serve only
+     * one.
+     */
     async connectToSfu(request: SelfConnectRequest): Promise<SfuConnection> {
       const { meetingId } = request;
       const { state, meetingId: connected } = conn.getConnSnapshot();

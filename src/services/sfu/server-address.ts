@@ -3,13 +3,14 @@ import { LOCAL_NETWORK } from '@/core/build-config';
 const THIS_MACHINE = /^(127\.0\.0\.1|localhost|\[::1\])$/;
 
 /**
- * Media servers name their own addresses, and peers pass them on. Only TLS will do, or else this
- * very machine, while it plays all the servers.
+ * Whether an address of a media server may be used. Addresses come from the servers and from other
+ * people, so only encrypted ones are accepted. Builds for the local test network also accept this
+ * device.
  */
 export const isSafeAddress = ({ protocol, hostname }: URL, scheme: 'https' | 'wss'): boolean =>
   protocol === `${scheme}:` ||
   (LOCAL_NETWORK && protocol === `${scheme.slice(0, -1)}:` && THIS_MACHINE.test(hostname));
 
-/** An address that says nothing but where the server is. */
+/** Whether the address contains no user name, query or fragment. */
 export const isBareAddress = ({ username, password, search, hash }: URL): boolean =>
   !username && !password && !search && !hash;

@@ -1,6 +1,6 @@
 import { createSnapshot } from '@/lib/snapshot';
 
-/** How the connection to the media server stands. Every change makes a new object. */
+/** The state of the connection to the media server. Each change creates a new object. */
 export interface SfuConnState {
   readonly state:
     | 'idle'
@@ -11,9 +11,11 @@ export interface SfuConnState {
     | 'reconnecting'
     | 'failed';
   readonly meetingId?: string;
-  /** The server's. */
+  /** The peer id of the server. */
   readonly peerId?: string;
-  /** Which server is being tried, from 1; 0 while they are looked up. */
+  /**
+   * The number of the server that is being tried, from 1. 0 while the servers are being looked up.
+   */
   readonly attempt: number;
   readonly error?: string;
   readonly timings: {
@@ -32,17 +34,17 @@ export function createSfuConnState() {
 
   return {
     getConnSnapshot: get,
-    /** Hears of every change, without being told which. */
+    /** The listener gets no argument. It reads the new state with `getConnSnapshot`. */
     subscribeConn: subscribe,
 
-    /** Timings are added to those that are known. */
+    /** New timings are added to the known ones. */
     update(change: Partial<SfuConnState>): void {
       const now = get();
       const next = { ...now, ...change, timings: { ...now.timings, ...change.timings } };
       if (!isSame(now, next)) set(next);
     },
 
-    /** For a new connection: nothing stays of the one before. */
+    /** Starts a new connection. Nothing of the last state is kept. */
     begin(start: Omit<SfuConnState, 'timings'>): void {
       set({ ...start, timings: {} });
     },

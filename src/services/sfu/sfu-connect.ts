@@ -1,11 +1,12 @@
 /**
- * The one connection to a media server's room. Microphone and camera belong to one meeting at a time:
+ * This device's connection to the room of a media server. Microphone and camera belong to one
+ * meeting at a time:
  *
  *   nobody's ── connectMeetingMedia ──► the meeting's: connecting → connected ⇄ reconnecting
  *      ▲                                                  │ failed, left, canceled
  *      └──────────────────────────────────────────────────┘
  *
- * On standby, a device is in the room without being heard until `promoteStandbyMedia`.
+ * A device on standby is in the room, but isn't heard until `promoteStandbyMedia`.
  */
 
 import { messageOf } from '@/lib/errors';
@@ -16,7 +17,7 @@ import type { MediaTicket } from '@/services/wire/gen/signal-v1-meeting';
 import { describeErr, type RoomToken, roomTokenFromMeetingTicket } from './room-token';
 import { createSfuConnState } from './sfu-conn-state';
 
-/** Where a meeting takes place. */
+/** The addresses of the media server that hosts a meeting. */
 export interface SfuEndpoint {
   wsUrl: string;
   peerId: string;
@@ -24,18 +25,18 @@ export interface SfuEndpoint {
 }
 
 export interface SfuConnection {
-  /** The server's. */
+  /** The peer id of the server. */
   peerId: string;
   wsUrl: string;
   token: RoomToken;
 }
 
-/** Installs the keys of a meeting, before anything is sent or received. */
+/** Sets the media keys of a meeting before anything is sent or received. */
 export type OnKeyProvider = (keyProvider: SfuKeyProvider, identity: string) => Promise<void>;
 
 interface MeetingMediaRequest {
   meetingId: string;
-  /** Of this device in the room. */
+  /** The name by which the room knows this device. */
   identity: string;
   peerId: string;
   ticket: MediaTicket;
@@ -53,7 +54,7 @@ export interface RoomEntry {
   onKeyProvider?: OnKeyProvider;
   standby?: boolean;
   isLoud?: boolean;
-  /** Fails once the meeting is given up. */
+  /** Fails if the meeting was given up. */
   assertWanted(): void;
 }
 
@@ -74,7 +75,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
   let connection: SfuConnection | undefined;
   let isFollowing = false;
 
-  /** From the first connection on, the state also follows what the room says. */
+  /** Lets the state follow the events of the room. Further calls do nothing. */
   function followRoom(): void {
     if (isFollowing) return;
     isFollowing = true;
@@ -115,7 +116,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
   async function leaveRoom(): Promise<void> {
     const leaving = owner;
     await closeRoom();
-    // The next meeting may have begun.
+    // If another meeting has begun meanwhile, the state belongs to that one.
     if (owner === leaving) conn.reset();
   }
 
@@ -134,7 +135,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
     getConnSnapshot,
     subscribeConn,
 
-    /** Fails, and leaves all as it was, while another meeting has microphone and camera. */
+    /** Fails without changing anything if another meeting is using the microphone and camera. */
     async connectMeetingMedia(request: MeetingMediaRequest): Promise<SfuConnection> {
       const { meetingId, identity, peerId, ticket, signal, now, onKeyProvider } = request;
       const token = roomTokenFromMeetingTicket(ticket, { now, identity, meetingId, peerId });
@@ -161,7 +162,10 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
       }
     },
 
-    /** Leaves the room when it doesn't let the device speak and hear in time. */
+    /**
+     * Lets the device on standby speak and hear. If the room doesn't allow that in time, the device
+     * leaves it, and the result is false.
+     */
     async promoteStandbyMedia(meetingId: string, timeoutMs: number): Promise<boolean> {
       if (owner !== meetingId) return false;
       const promote = () => media.promoteStandby(meetingId, timeoutMs);
@@ -176,21 +180,23 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
     },
 
     disconnectFromSfu,
-    /** True when the room was that meeting's. */
+    /** Does nothing and returns false if the room belongs to another meeting. */
     disconnectFromSfuIfMeeting,
 
-    /** For connecting without a meeting, as the call diagnostics do. */
+    /**
+     * For connections without the control channel of a meeting, such as tests of the media servers.
+     */
     room: {
       conn,
       current: (): SfuConnection | undefined => connection,
       isOwner: (meetingId: string): boolean => owner === meetingId,
-      /** From whoever had it. */
+      /** Gives the microphone and camera to this meeting, even if another one has them. */
       takeOver(meetingId: string): void {
         owner = meetingId;
         followRoom();
       },
       enter: enterRoom,
-      /** For another attempt. */
+      /** Leaves the room, but keeps the state for another attempt. */
       close: closeRoom,
       leave: leaveRoom,
     },

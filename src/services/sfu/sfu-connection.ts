@@ -1,4 +1,4 @@
-/** The app's one way to media servers: finding them, and the room in which its media is. */
+/** The instances that the app uses to find media servers and to connect to their rooms. */
 
 import { SFU_STATIC_CANDIDATES } from '@/core/build-config';
 import { pushLog } from '@/diagnostics/push-diag-log';
@@ -41,6 +41,7 @@ export const { connectToSfu } = createSelfConnect({
   selector: sfuSelector,
   tokens: roomTokenCache,
   measureCallStep,
-  // Looked up when called: that module belongs to a load cycle.
+  // Called through a function because that module is part of an import cycle and may not be loaded
+  // yet.
   pushLog: (...entry) => pushLog(...entry),
 });

@@ -11,13 +11,16 @@ import { type RejectedSfu, type SfuCandidate, verifySfuRecords } from './sfu-rec
 
 const LIMIT = 20;
 const MAX_LIMIT = 50;
-/** With a key inside, some 40. Base58 takes ages for a long one, and relays may send anything. */
+/**
+ * The longest peer id that is converted to text. Real ones have about 40 bytes. Base58 gets very
+ * slow for long input, and relays may send anything.
+ */
 const MAX_PEER_ID_BYTES = 128;
-/** For so long nobody asks again while there is no media server. */
+/** How long the answer "no media servers" is kept before the relays are asked again. */
 const EMPTY_RESULT_TTL_MS = 5000;
 
 export interface SfuLookupResult {
-  /** In the relay's order. */
+  /** In the order in which the relay has sent them. */
   candidates: readonly SfuCandidate[];
   rejected: readonly RejectedSfu[];
   ttlSeconds: number;
@@ -27,7 +30,7 @@ interface LookupOptions {
   limit?: number;
   timeoutMs?: number;
   now?: number;
-  /** Under which the call diagnostics show it. */
+  /** The meeting under which the call diagnostics list the lookup. */
   diagnosticMeetingId?: string;
 }
 
@@ -43,13 +46,16 @@ interface DiscoveryPorts {
   now(): number;
 }
 
-/** Finds the media servers through the relays, and remembers them for as long as the relay says. */
+/** Asks the relays for the media servers. The result is kept as long as the relay says. */
 export function createSfuDirectory(ports: DiscoveryPorts) {
   const { getRelayRestUrlsRanked, postProto, steps, now: clock } = ports;
   let cached: { at: number; result: SfuLookupResult } | undefined;
   let running: Promise<SfuLookupResult> | undefined;
 
-  /** The first relay that knows of a server decides: the quickest may have just started. */
+  /**
+   * Takes the first answer that contains a server. An empty answer doesn't count, because the relay
+   * may have just started.
+   */
   async function discover(options: LookupOptions): Promise<SfuLookupResult> {
     const { limit = LIMIT, timeoutMs, diagnosticMeetingId: id = '' } = options;
     const body = { limit: Math.min(Math.max(1, limit), MAX_LIMIT) };
@@ -111,7 +117,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
   return {
     isFresh,
 
-    /** Whoever asks while a look-up runs gets that one. */
+    /** Calls during a running lookup share its result. */
     get(options: LookupOptions = {}): Promise<SfuLookupResult> {
       const at = options.now ?? clock();
       if (cached && isFresh(at)) return Promise.resolve(cached.result);
@@ -135,7 +141,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
       return lookup;
     },
 
-    /** For another network, on which all may be different. */
+    /** Call this after the network has changed, because other servers may be reachable now. */
     invalidate(): void {
       running = undefined;
       cached = undefined;

@@ -16,7 +16,7 @@ interface LocateOptions {
 
 interface LocatorPorts {
   directory: Pick<typeof sfuDirectory, 'get' | 'isFresh' | 'invalidate'>;
-  /** From the configuration, for when the relays know of no server. */
+  /** The media servers from the build's configuration, which are used if the relays know none. */
   staticCandidates(): readonly SfuCandidate[];
   selector: Pick<typeof sfuSelector, 'prewarm' | 'select' | 'isFresh' | 'invalidate'>;
   networkPrewarmer: typeof callNetworkPrewarmer;
@@ -26,7 +26,7 @@ interface LocatorPorts {
 
 export type SfuLocator = ReturnType<typeof createSfuLocator>;
 
-/** Finds the media server for a new call or meeting, and keeps the way to it open. */
+/** Finds the media server for a new call or meeting, and prepares the connection to it. */
 export function createSfuLocator(ports: LocatorPorts) {
   const { directory, staticCandidates, selector, measureCallStep } = ports;
   const { networkPrewarmer, controlPrewarmer } = ports;
@@ -85,7 +85,10 @@ export function createSfuLocator(ports: LocatorPorts) {
       }
     },
 
-    /** For another network: nothing learnt over the old one counts. */
+    /**
+     * Call this after the network has changed. Everything that was measured and prepared over the
+     * old one is dropped.
+     */
     invalidateCallPrewarm(): void {
       directory.invalidate();
       selector.invalidate();

@@ -8,7 +8,7 @@ const NOW = 1_700_000_000_000;
 const utf8 = (text: string) => Buffer.from(text);
 
 test('peer ids are read and written as everywhere', () => {
-  // The public key of the seed 00 01 … 1f.
+  // The public key that belongs to the seed 00 01 … 1f.
   const key = '03a107bff3ce10be1d70dd18e74bc09967e4d6309ba50d5f1ddc8664125531b8';
   const id = '12D3KooWA4Xop1JaT3MHxwYMkCepYsv4iPVopMXwCz5iHYdBfeSB';
   expect(Buffer.from(peerIdToEd25519Pub(id)).toString('hex')).toBe(key);
@@ -40,7 +40,7 @@ function createServer() {
     const head = first.bytes(3, utf8('https://sfu.example/sfu/v1')).finish();
     const tail = Buffer.concat([new Writer().varint(9, advertisedAt).finish(), more.finish()]);
     const signed = Buffer.concat([utf8('quenda:sfu-record:v1'), head, tail]);
-    // A signature may stand anywhere.
+    // The signature field may be at any place in the record.
     return Buffer.concat([head, new Writer().bytes(11, signPayload(key, signed)).finish(), tail]);
   };
   return { peerId: base58Encode(id), describe };

@@ -1,9 +1,9 @@
 /**
- * How a media server describes itself. Relays only pass that on, and nobody trusts them: the server
- * signs with the key in its peer id.
+ * The record in which a media server describes itself. Relays pass it on, but aren't trusted: the
+ * server signs the record with the key in its peer id.
  *
- * Signed are the tag and the record as it came, without its signature, which is field 11. So a
- * server may add fields and put them in any order.
+ * The signature covers the tag and the received bytes of the record without field 11, which is the
+ * signature itself. So a server may add fields and order them freely.
  */
 
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
@@ -17,7 +17,7 @@ import { normalizeWsUrl } from './ws-url';
 
 const SIGN_TAG = 'quenda:sfu-record:v1';
 const SIGNATURE = 11;
-/** A record may be so old, or so far ahead of the server time that is known here. */
+/** How far the time of a record may differ from the server time, in both directions. */
 const FRESHNESS_WINDOW_MS = 600_000;
 
 /** A media server that may host a call. */
@@ -48,7 +48,7 @@ export class SfuRecordError extends Error {
 }
 
 export interface ReportedSfu {
-  /** As the relay says. */
+  /** The peer id that the relay has sent with the record. */
   peerId: string;
   record: Uint8Array;
 }
@@ -110,7 +110,7 @@ export function decodeSfuRecord(bytes: Uint8Array) {
   return { ...record, signedBytes };
 }
 
-/** Fails with an `SfuRecordError`. */
+/** Fails with an `SfuRecordError` if the record isn't valid. */
 export function verifySfuRecord({ peerId, record }: ReportedSfu, now = serverTimeNow()) {
   const { peerIdBytes, sig, signedBytes, wsUrl, apiUrl, advertisedAt, ...rest } =
     decodeSfuRecord(record);
@@ -146,7 +146,7 @@ export function verifySfuRecord({ peerId, record }: ReportedSfu, now = serverTim
   return known;
 }
 
-/** One bad record spoils none of the others. */
+/** Bad records are returned in `rejected` and don't affect the others. */
 export function verifySfuRecords(reported: readonly ReportedSfu[], now?: number) {
   const candidates: SfuCandidate[] = [];
   const rejected: RejectedSfu[] = [];

@@ -14,13 +14,13 @@ const REGION_PENALTY = 80;
 const PARTICIPANTS_WEIGHT = 10 / 50;
 const CPU_WEIGHT = 50;
 
-/** What a media server tells of itself. */
+/** What a media server reports about itself. */
 interface SfuStat {
   livekit_up: boolean;
-  /** Whether it takes new meetings. */
+  /** Whether the server accepts new meetings. */
   accepting: boolean;
   participants: number;
-  /** From 0 to 1; above that, in percent. */
+  /** From 0 to 1. Higher values are in percent. */
   cpu: number;
   region?: string;
 }
@@ -33,7 +33,7 @@ interface SfuProbe {
 }
 
 interface SelectOptions {
-  /** True, if left out. */
+  /** True if missing. */
   forNewMeeting?: boolean;
   preferRegion?: string;
   diagnosticMeetingId?: string;
@@ -43,22 +43,25 @@ interface SelectorPorts {
   httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
   measureCallStep: typeof measureCallStep;
   now(): number;
-  /** Never jumps, unlike the server's time, which the first answers may correct. */
+  /**
+   * A clock that never jumps. The server time can, because the first answers of servers may correct
+   * it.
+   */
   stopwatch(): number;
 }
 
-/** Measures the media servers now and then, and picks the one for a meeting. */
+/** Measures the media servers from time to time, and selects one for a meeting. */
 export function createSfuSelector(ports: SelectorPorts) {
   const { httpGetJson, measureCallStep, now, stopwatch } = ports;
   let probed: readonly SfuProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<void> | undefined;
-  /** By peer id: until when a server that has failed is passed over. */
+  /** Until when a failed server isn't selected. The keys are peer ids. */
   const pushedBack = new Map<string, number>();
 
   const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;
 
-  /** Null, with a line in the log, for a server that gives no answer. */
+  /** Null if the server doesn't answer. The log says why. */
   async function probe(
     candidate: SfuCandidate,
     { preferRegion, diagnosticMeetingId = '' }: SelectOptions,
@@ -80,7 +83,7 @@ export function createSfuSelector(ports: SelectorPorts) {
     }
   }
 
-  /** Whoever asks while a measurement runs gets that one. */
+  /** Calls during a running measurement share its result. */
   function measure(candidates: readonly SfuCandidate[], options: SelectOptions): Promise<void> {
     if (measuring) return measuring;
     const measurement: Promise<void> = Promise.all(
@@ -108,7 +111,10 @@ export function createSfuSelector(ports: SelectorPorts) {
     isFresh,
     prewarm,
 
-    /** Nothing when no server is fit. Other candidates count only with the next measurement. */
+    /**
+     * Undefined if no server is usable. As long as the last measurement is fresh, its servers count
+     * rather than `candidates`.
+     */
     async select(
       candidates: readonly SfuCandidate[],
       options: SelectOptions = {},
@@ -129,12 +135,15 @@ export function createSfuSelector(ports: SelectorPorts) {
       pushedBack.set(peerId, now() + DEPRIORITIZE_MS);
     },
 
-    /** A server has failed: the next meeting looks anew which of them run. */
+    /** Call this after a server has failed, so that the next meeting measures again. */
     expire(): void {
       probedAt = 0;
     },
 
-    /** For another network, on which all may be different. Whoever has failed stays pushed back. */
+    /**
+     * Call this after the network has changed. Servers that have failed still aren't selected for a
+     * while.
+     */
     invalidate(): void {
       probed = [];
       probedAt = 0;
@@ -143,7 +152,10 @@ export function createSfuSelector(ports: SelectorPorts) {
   };
 }
 
-/** In milliseconds, as it were. A server that hides its load comes last. */
+/**
+ * The round trip in milliseconds, plus penalties for load and distance. A server with an unknown
+ * load comes last.
+ */
 export function scoreCandidate(
   {
     rttMs,

@@ -4,13 +4,16 @@ const MAX_WARM_UPS = 8;
 const FRESH_MS = 30_000;
 
 interface WarmUp {
-  /** Until when a success counts. */
+  /** Until when a successful warm-up counts. */
   until: number;
   task: Promise<void>;
   stop: AbortController;
 }
 
-/** Does each once: whoever wants the same meanwhile joins in, and soon after there is nothing to do. */
+/**
+ * Runs each warm-up once: calls with the same key share the running attempt, and do nothing shortly
+ * after a success.
+ */
 export function createWarmUps(now = nowMonotonic) {
   const warmUps = new Map<string, WarmUp>();
 
@@ -20,7 +23,7 @@ export function createWarmUps(now = nowMonotonic) {
   }
 
   return {
-    /** Never fails. The attempt ends when its controller aborts. */
+    /** Never fails. `attempt` has to stop when its controller aborts. */
     run(
       key: string,
       attempt: (stop: AbortController) => Promise<unknown>,
@@ -47,7 +50,7 @@ export function createWarmUps(now = nowMonotonic) {
       return task;
     },
 
-    /** For another network. */
+    /** Call this after the network has changed. */
     invalidate(): void {
       for (const key of [...warmUps.keys()]) stop(key);
     },

@@ -11,7 +11,7 @@ import type { SwitchCard } from './use-identity-switching';
 const RING_BOX = 32;
 const RING = 37;
 
-/** Says whose turn it is. Nothing else can be pressed meanwhile. */
+/** Names the identity that is being switched to or signed out. The card blocks all other input. */
 export function AccountSwitchCard({ phase, name }: SwitchCard) {
   const isWide = phase !== 'switching';
   const hint = phase === 'signing-out' ? '正在退出' : '正在切换到';

@@ -69,7 +69,7 @@ interface RowProps {
   icon: ReactNode;
   title: string;
   sub: string;
-  /** The row shows that it is under way. */
+  /** The row shows a spinner until the promise settles. */
   onPress: () => Promise<void>;
 }
 

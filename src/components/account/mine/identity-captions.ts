@@ -7,12 +7,15 @@ import { profileOf } from '@/state/my-profile';
 export interface IdentityCaption {
   label: string;
   sub?: string;
-  /** Drawn in the face of addresses. */
+  /** Whether `sub` is an address, which has a font of its own. */
   subIsDid: boolean;
   avatarRef?: string | null;
 }
 
-/** What an identity of this phone is called in the list, and a second line to tell it from others. */
+/**
+ * An identity's name in the list of this phone's identities, and a second line to tell identities
+ * with the same name apart.
+ */
 export function identityCaption(
   did: Did,
   { nickname, username, avatarRef }: Partial<MyProfile> = {},
@@ -24,7 +27,7 @@ export function identityCaption(
   return { label, sub: subIsDid ? short : nickname && at, subIsDid, avatarRef };
 }
 
-/** Until the profiles have been read, identities go by their address. */
+/** Captions show the identities' addresses until their profiles have been read. */
 export function useIdentityCaptions(accounts: readonly AccountEntry[]) {
   const [captions, setCaptions] = useState(new Map<DidHex, IdentityCaption>());
 

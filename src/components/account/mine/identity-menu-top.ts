@@ -1,5 +1,5 @@
 export const IDENTITY_MENU_H = 96;
-/** How far the menu reaches over its row. */
+/** By how many pixels the menu covers its row. */
 const OVERLAP = 8;
 const MARGIN = 12;
 
@@ -10,7 +10,7 @@ interface Space {
   insets: { top: number; bottom: number };
 }
 
-/** Below the row, or above it where there is no room. */
+/** The menu's top edge: below the row, or above it if there is no room below. */
 export function rowMenuTop({ rowTop, rowHeight, windowHeight, insets }: Space): number {
   const below = rowTop + rowHeight - OVERLAP;
   const lowest = windowHeight - insets.bottom - MARGIN - IDENTITY_MENU_H;

@@ -17,7 +17,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** What can be done with an identity that isn't signed in. */
+/** The actions for an identity of this phone that isn't signed in. */
 export function IdentityRowMenu({ rowTop, onSwitch, onRemove, onClose }: Props) {
   const { height: windowHeight } = useWindowDimensions();
   const insets = useSafeAreaInsets();

@@ -13,10 +13,10 @@ export const IDENTITY_ROW_H = 64;
 interface Props extends IdentityCaption {
   did: Did;
   isFirst: boolean;
-  /** Signed in. Then there is nothing to press. */
+  /** Whether this identity is signed in. Its row can't be pressed. */
   isCurrent: boolean;
   onPress: () => void;
-  /** With the top edge of the row in the window. */
+  /** `rowTop` is the distance from the window's top edge to the row. */
   onMenu: (rowTop: number) => void;
 }
 

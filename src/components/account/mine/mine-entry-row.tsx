@@ -7,14 +7,14 @@ import { C, S, T } from '@/theme/tokens';
 interface Props {
   icon: ReactNode;
   label: string;
-  /** What is set there now, as it stands. */
+  /** The current value of the setting, already translated. */
   badge?: string;
   onPress: () => void;
-  /** No line follows. */
+  /** Whether this is the last row, which has no line below it. */
   last?: boolean;
 }
 
-/** Leads from one's own page to a page of settings. */
+/** A row on the user's own page that opens a page of settings. */
 export function Row({ icon, label, badge, onPress, last = false }: Props) {
   return (
     <Pressable

@@ -18,7 +18,7 @@ interface Props {
   onCopyDid: () => void;
 }
 
-/** Who the signed-in identity is, for others and for itself. */
+/** The avatar, names and address of the signed-in identity. */
 export function ProfileCard({ auth, profile: { nickname, username }, onEdit, onCopyDid }: Props) {
   return (
     <SettingsCard>
@@ -61,7 +61,7 @@ const NameRow = ({ label, name, onPress }: NameRowProps) => (
   </Pressable>
 );
 
-/** The account or wallet without which the identity can't be brought back. */
+/** The account or wallet that owns the identity. Without it the identity can't be recovered. */
 function OwnerRow({ method, owner, creationChain }: AuthState) {
   const type = ownerType(method, creationChain);
   if (!type) return null;

@@ -19,14 +19,14 @@ const NICKNAME_STATUS: UsernameStatus = { hint: '用于聊天显示', tone: 'pla
 
 interface Props {
   field: 'nickname' | 'username';
-  /** Without the at sign. */
+  /** The present name. A username comes without the at sign. */
   value: string;
-  /** Gives what is wrong with the name. */
+  /** Resolves to the reason if the name was refused. */
   onSave: (text: string) => Promise<string | undefined>;
   onClose: () => void;
 }
 
-/** A page over the profile, on which one of its names is typed. */
+/** A page above the profile for editing the nickname or the username. */
 export function ProfileEditor({ field, value, onSave, onClose }: Props) {
   const [text, setText] = useState(value);
   const [refusal, setRefusal] = useState<string>();
@@ -45,14 +45,18 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
     setText(isUsername ? next : limitIdentityFieldTyping(text, next, NICKNAME_MAX_UNITS));
   }
 
-  /** A nickname may run over while it is typed. */
+  /**
+   * Shortens a nickname to its limit. Typing may exceed the limit, as some keyboards need that to
+   * compose characters.
+   */
   function cut() {
     if (!isUsername) setText((typed) => limitIdentityField(typed, NICKNAME_MAX_UNITS));
   }
 
   async function save() {
     if (!canSave) return;
-    // Whoever typed too much sees first what is left of it.
+    // A nickname that is too long is shortened but not saved yet, so that the user sees what is
+    // left.
     if (!isUsername && identityFieldLength(text.trim()) > NICKNAME_MAX_UNITS) return cut();
     setSaving(true);
     setRefusal(await onSave(text.trim()));
@@ -84,7 +88,8 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
               autoCapitalize="none"
               autoCorrect={false}
               autoFocus
-              // Whose name is refused types another one.
+              // The keyboard stays open, because the user has to type another name if this one is
+              // refused.
               blurOnSubmit={false}
               maxLength={isUsername ? USERNAME_MAX : undefined}
               onBlur={cut}

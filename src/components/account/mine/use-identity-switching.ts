@@ -13,22 +13,27 @@ import {
   useAuth,
 } from '@/state/chats';
 
-/** Long enough to read whose turn it is. */
+/** How long the finished card stays, so that the user can read the identity's name. */
 const CARD_MS = 420;
-/** Where pushes have to be ended first, a change takes as long as the network. */
+/**
+ * A switch that takes longer than this shows the card. Ending push notifications first needs the
+ * network.
+ */
 const SLOW_MS = 200;
 
 const OFFLINE = '网络错误，请重试';
 const SWITCH_FAILED = '切换失败，请重试';
 
 export interface SwitchCard {
-  /** "taking-over": after a sign-out it is this identity's turn. */
+  /** "taking-over": the signed-in identity was signed out, and this one takes its place. */
   phase: 'switching' | 'signing-out' | 'taking-over';
   name: string;
   isDone?: boolean;
 }
 
-/** Changes between the identities of this phone. `nameOf` says what people call one. */
+/**
+ * Switches between the identities of this phone. `nameOf` returns an identity's name for display.
+ */
 export function useIdentitySwitching(nameOf: (did: Did) => string) {
   const { did: signedIn } = useAuth();
   const [toast, showToast] = useToast();
@@ -63,7 +68,7 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
     toast,
     startAdd,
     signOut,
-    /** The identity that has to sign in again before it can be switched to. */
+    /** The identity that the user chose, but that has to sign in again first. */
     expired,
     forgetExpired: () => setExpired(null),
 
@@ -71,7 +76,8 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
       if (isSwitching.current) return;
       isSwitching.current = true;
       const next: SwitchCard = { phase: 'switching', name: nameOf(did) };
-      // Whoever went on in the app meanwhile would be in another identity's chats all at once.
+      // The card also blocks input: otherwise the user could open a chat, and be in another
+      // identity's chats a moment later.
       const showing = setTimeout(() => setCard(next), SLOW_MS);
       const result = await switchIdentity(did).catch(logFailure('[accounts] 切换身份失败:'));
       clearTimeout(showing);
@@ -87,18 +93,21 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
       const result = await removeIdentity(did);
       if (result === 'unknown') fail('移除失败，请重试');
       else if (result === 'push-unbind-failed') fail(OFFLINE);
-      // Another device may have made it the current one meanwhile.
+      // Another device may have removed the identity, so the page can be out of date.
       else if (wasSignedIn) goHome();
     },
   };
 }
 
-/** Whose pushes are to come again. The app lock takes away the page, but not this. */
+/**
+ * The identity whose push notifications have to be restored. It is kept outside the component,
+ * because the app lock unmounts the page.
+ */
 let released: Did | null = null;
 
 /**
- * Opens a sign-in screen for a further identity. Meanwhile no pushes come for the current one; they
- * do again when the user is back without another.
+ * Opens a sign-in screen for a further identity. Push notifications for the current identity stop
+ * meanwhile, and are restored if the user comes back without a new one.
  */
 function useAddIdentity(onOffline: () => void) {
   const { loggedIn, did } = useAuth();
@@ -113,7 +122,7 @@ function useAddIdentity(onOffline: () => void) {
     }, [loggedIn, did]),
   );
 
-  /** Whether the screen was opened. */
+  /** Resolves to whether the screen was opened. */
   return async (screen: Href): Promise<boolean> => {
     if (isAdding.current) return false;
     isAdding.current = true;
@@ -124,7 +133,8 @@ function useAddIdentity(onOffline: () => void) {
       onOffline();
       return false;
     }
-    // Whoever has gone on in the app meanwhile has given it up.
+    // If the user has left the page meanwhile, the sign-in screen must not open on top of another
+    // page.
     if (!navigation.isFocused()) {
       void restorePushAfterAddIdentity();
       return false;

@@ -5,11 +5,11 @@ import { logFailure } from '@/lib/errors';
 import { useAuth } from '@/state/chats';
 import { setMyAvatarRef, uploadAvatar } from '@/state/my-profile';
 
-/** Saves a new avatar of one's own, one at a time. */
+/** Saves a new avatar for the signed-in identity, one at a time. */
 export function useOwnAvatarChange(showToast: ShowToast) {
   const { did } = useAuth();
   const isBusy = useRef(false);
-  /** What is being saved: a picture's address, or that of an avatar of the app. */
+  /** The avatar that is being saved: a picture's address, or the reference of a built-in avatar. */
   const [preview, setPreview] = useState<string | null>(null);
 
   async function savePicture(uri: string): Promise<void> {

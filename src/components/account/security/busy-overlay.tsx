@@ -3,7 +3,7 @@ import { AppText } from '@/components/ui/app-text';
 import { Spinner } from '@/components/ui/spinner';
 import { C, S, T } from '@/theme/tokens';
 
-/** Covers the screen while something runs that can't be taken back. */
+/** Covers the screen while an action runs that can't be undone. */
 export function BusyOverlay({ text }: { text: string }) {
   return (
     <View style={styles.page}>

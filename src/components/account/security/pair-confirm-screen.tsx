@@ -10,7 +10,7 @@ import { C, R, S, T } from '@/theme/tokens';
 import { BusyOverlay } from './busy-overlay';
 import { usePairConfirm } from './use-pair-confirm';
 
-/** Asks whether a new device may use the signed-in identity. */
+/** Asks the user whether a new device may use the signed-in identity. */
 export function PairConfirmScreenImpl() {
   const { offer, isRunning, confirm, leave, promptProps } = usePairConfirm();
   const { bottom } = useSafeAreaInsets();

@@ -23,14 +23,17 @@ import { useOwnerAction } from './use-owner-action';
 const FAILED = '移除失败';
 
 interface Props {
-  /** 64 hex digits. Some devices were published without it, and can't be named. */
+  /**
+   * The device's public key, 64 hex digits. A device that was published without it can't be
+   * removed.
+   */
   signerPub: string | undefined;
   isCurrent: boolean;
   onClose: () => void;
   onRemoved: () => void;
 }
 
-/** Takes a device out of the signed-in identity. */
+/** Removes a device from the signed-in identity. */
 export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: Props) {
   const auth = useAuth();
   const { bottom } = useSafeAreaInsets();
@@ -89,7 +92,10 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
           </View>
         </>
       )}
-      {/* Inside, as an iPhone shows a second page only above the first. */}
+      {/*
+       * The prompt has to be inside the sheet: an iPhone shows a second modal only on top of the
+       * first.
+       */}
       <TwoFactorPrompt
         {...promptProps}
         onFetchHint={undefined}
@@ -101,7 +107,10 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
   );
 }
 
-/** The keys go too, or the next sign-in here would take them up again. */
+/**
+ * Signs out and deletes this device's keys. Otherwise the next sign-in on this phone would reuse
+ * the removed keys.
+ */
 async function leaveIdentity(did: Did): Promise<void> {
   logout();
   await clearDeviceSessionForDid(did);

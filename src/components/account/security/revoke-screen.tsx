@@ -11,7 +11,7 @@ import { goBack } from '@/navigation/go-back';
 import { C, R, S, T } from '@/theme/tokens';
 import { useRevoke } from './use-revoke';
 
-/** Lies above the screen that opened it. */
+/** A dialog on top of the screen that opened it. */
 export function RevokeScreenImpl() {
   const t = useT();
   const revoke = useRevoke();
@@ -25,7 +25,7 @@ export function RevokeScreenImpl() {
   return (
     <>
       <Backdrop onPress={close} style={styles.page}>
-        {/* Swallows the presses between its controls. */}
+        {/* Catches presses between the dialog's controls, which would otherwise close it. */}
         <Backdrop
           role="dialog"
           aria-label={t('注销 DID')}

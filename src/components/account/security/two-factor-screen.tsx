@@ -18,7 +18,7 @@ const TEXTS = {
   off: { title: '关闭两步验证', working: '正在关闭两步验证…', done: '' },
 };
 
-/** The password that a new device needs beside the sign-in. */
+/** Sets, changes or removes the password that a new device needs in addition to the sign-in. */
 export function TwoFactorScreenImpl() {
   const change = useTwoFactorChange();
   const { mode, phase, back, leave, switchTo } = change;
@@ -32,7 +32,8 @@ export function TwoFactorScreenImpl() {
         {mode === 'manage' ? (
           <Overview onChoose={switchTo} />
         ) : (
-          // Another form starts with nothing in it, and with its own field in focus.
+          // The key remounts the form for each mode, which empties its fields and focuses the first
+          // one.
           <TwoFactorForm key={mode} {...change} mode={mode} />
         )}
       </Screen>

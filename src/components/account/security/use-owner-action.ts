@@ -7,21 +7,23 @@ import type { AuthState } from '@/state/identity-context';
 
 interface Options {
   /**
-   * Fails with `NeedPasswordError` when the identity's two-step password is missing or wrong. Once
-   * the signal is aborted the user has turned away.
+   * Must fail with `NeedPasswordError` if the identity's two-step password is missing or wrong. The
+   * signal is aborted when the user leaves or cancels.
    */
   act: (credential: ReauthCredential, password: string, signal: AbortSignal) => Promise<void>;
-  /** Title of the alert for any other failure. */
+  /** Title of the alert for any failure other than a wrong password. */
   failureTitle: string;
-  /** After such a failure the password prompt stays, as another try may go better. */
+  /**
+   * Whether the password prompt stays open after such a failure, so that the user can try again.
+   */
   staysForRetry?: boolean;
-  /** Can't be undone. So nobody turns back from the password prompt while it runs. */
+  /** Whether the action can't be undone. The user can't close the password prompt while it runs. */
   isFinal?: boolean;
 }
 
 /**
- * For what only the owner of an identity may do: they sign in anew, and type the two-step password
- * if there is one. Works inside `WalletKitBoundary`.
+ * Runs an action that only the owner of an identity may do. The owner signs in again first, and
+ * types the two-step password if there is one. Needs a `WalletKitBoundary` around it.
  */
 export function useOwnerAction({
   act,
@@ -61,7 +63,10 @@ export function useOwnerAction({
   });
 
   return {
-    /** From the sign-in on. Stays so after a success, which leads away from the screen. */
+    /**
+     * True from the start of the sign-in. It stays true after a success, because the user then
+     * leaves the screen.
+     */
     isRunning,
     cancel,
 

@@ -17,7 +17,7 @@ import type { AuthState } from '@/state/identity-context';
 import { setTwoFactorEnabled } from '@/state/two-factor';
 import { useOwnerAction } from './use-owner-action';
 
-/** Lets the device in whose code was scanned last. */
+/** Grants access to the device whose code was scanned last. */
 export function usePairConfirm() {
   const [offer] = useState(getScannedOffer);
   const auth = useAuth();
@@ -33,7 +33,8 @@ export function usePairConfirm() {
       checkExpiry(offer);
       const grant = await endorse(credential, password, auth, offer);
       if (signal.aborted) return;
-      // The new device can't find out by itself, and an earlier version told nobody of the password.
+      // Only this device knows here whether a two-step password exists: the new device can't find
+      // out, and earlier versions didn't store the answer.
       setTwoFactorEnabled(auth.did, password !== '').catch(
         logFailure('[pair] Two-step flag not kept:'),
       );
@@ -46,7 +47,7 @@ export function usePairConfirm() {
       if (signal.aborted) return;
       setDone(true);
       showAlert(t('已授权'), t('新设备将自动登录并同步会话。'), [
-        // The browser's own button may have left the page already.
+        // The user may have left the page with the browser's Back button.
         { label: t('完成'), onPress: () => isOpen() && goBack() },
       ]);
     },
@@ -65,7 +66,8 @@ export function usePairConfirm() {
     promptProps: {
       ...promptProps,
       onCancel() {
-        // The new device may already have the grant.
+        // While the grant is being sent, the new device may already have it, so it is too late to
+        // cancel.
         if (!isPublishing.current) promptProps.onCancel();
       },
     },

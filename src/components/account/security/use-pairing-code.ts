@@ -26,7 +26,10 @@ interface Code {
   qr: string;
 }
 
-/** A code by which a device of an identity lets this one in. Each has a receiver of its own. */
+/**
+ * The code that this new device shows. A signed-in device scans it to let this one into its
+ * identity.
+ */
 export function usePairingCode() {
   const [code, setCode] = useState<Code | null>(null);
   const [isExpired, setExpired] = useState(false);
@@ -38,15 +41,15 @@ export function usePairingCode() {
     setSigningIn(false);
   }
 
-  // Its keys take a moment, in which the screen is already there.
+  // Creating the keys blocks for a moment, so the screen is drawn first.
   const makeCode = useEffectEvent(renew);
   useEffect(() => {
     const timer = setTimeout(() => makeCode());
     return () => clearTimeout(timer);
   }, []);
 
-  // A new device may have heard no server yet. When its clock turns out to be slow, the other device
-  // would take the code for an old one.
+  // A new device may not know the servers' time yet. If its clock turns out to be slow, the code is
+  // made again, because the other device would take it for expired.
   useEffect(() => {
     if (!code) return;
     const knownMs = clockLagMs();
@@ -69,16 +72,17 @@ export function usePairingCode() {
     };
   }, [code]);
 
-  // Nobody touches this device while the other one lets it in, and asleep it would hear nothing.
+  // The device must not fall asleep while the code is shown: nobody touches it, and asleep it would
+  // miss the grant.
   useEffect(() => (isExpired ? undefined : keepAwake('pairing')), [isExpired]);
 
   return { qr: code?.qr, isExpired, isSigningIn, renew };
 }
 
-/** As far as the servers have told. */
+/** By how much this device's clock is slow, as far as known from the servers' answers. */
 const clockLagMs = (): number => serverTimeNow() - Date.now();
 
-/** Signs in once the grant comes. The other device sends it several times. */
+/** Signs in when the grant arrives. The other device sends the grant several times. */
 function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) => void) {
   const receiver = newPairReceiver();
   let isShown = true;
@@ -95,7 +99,7 @@ function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) =
       console.warn('[pair] D2 acceptPairGrant ✗', messageOf(error));
       isHandled = false;
       setSigningIn(false);
-      // Each further copy is another try, and may fail in the same way.
+      // Each further copy of the grant is tried too, but the user is told of the failure only once.
       if (hasFailed) return;
       hasFailed = true;
       const unknown = '授权验证未通过,请重试或换一台已登录设备。';

@@ -6,7 +6,9 @@ import { holdDeviceRemovalWatch } from '@/services/identity/device-removal-watch
 import { revokeIdentityAndSwitch, useAuth } from '@/state/chats';
 import { useOwnerAction } from './use-owner-action';
 
-/** Ends the signed-in identity for good, once its owner has typed a word and signed in anew. */
+/**
+ * Deletes the signed-in identity for good, after its owner has typed a word and signed in again.
+ */
 export function useRevoke() {
   const t = useT();
   const auth = useAuth();
@@ -25,8 +27,9 @@ export function useRevoke() {
     },
   });
 
-  // The store says that the identity is gone before its backup and data are. But if the page was
-  // loaded anew on the way, nobody else cleans up.
+  // The store reports the identity as revoked before its backup and data are deleted. Until then
+  // the watch for removed devices must not sign out. If the page is reloaded on the way, the watch
+  // does the cleaning up.
   useEffect(() => (isRunning ? holdDeviceRemovalWatch() : undefined), [isRunning]);
 
   return {
@@ -38,5 +41,5 @@ export function useRevoke() {
   };
 }
 
-/** Keyboards write letters with accents in several ways, and begin with a capital or not. */
+/** Keyboards encode accented letters in different ways, and some begin with a capital. */
 const comparable = (word: string): string => word.trim().normalize('NFC').toLowerCase();

@@ -14,14 +14,14 @@ export type TwoFactorMode = 'set' | 'manage' | 'change' | 'off';
 
 export const HINT_MAX = 40;
 
-/** The next sign-in learns it anew. */
+/** Only a log line: if the flag isn't saved, the next sign-in learns it again. */
 const notKept = logFailure('[two-factor] 保存两步验证标记失败:');
 
 const EMPTY = { current: '', password: '', confirmation: '', hint: '' };
 
 type Entry = typeof EMPTY;
 
-/** Others have to be typed alike on every keyboard. */
+/** Only characters that every keyboard types alike are allowed. */
 export const isTwoFactorPassword = (text: string): boolean => /^[A-Za-z0-9]{6,32}$/.test(text);
 
 /** Sets, changes or removes the two-step password of the signed-in identity. */
@@ -54,14 +54,14 @@ export function useTwoFactorChange() {
   function explain(error: unknown): void {
     if (error instanceof ReauthCancelled) return;
     if (!hasCode(error, 'ERR_WRONG_PASSWORD')) {
-      // They may have signed in with another account.
+      // The user may have signed in with the wrong account, and must be able to choose another one.
       forget();
       showFailure('操作失败', error);
     } else if (mode === 'set') askForCurrent();
     else setCurrentWrong(true);
   }
 
-  /** A password was set on another device. */
+  /** For an identity whose two-step password was set on another device. */
   function askForCurrent(): void {
     setTwoFactorEnabled(did, true).catch(notKept);
     setEntry({ ...entry, current: '' });
@@ -86,7 +86,7 @@ export function useTwoFactorChange() {
 
     async submit(): Promise<void> {
       if (!canSubmit) return;
-      // From now on it no longer follows the flag, which is about to change.
+      // The mode must stay as it is while the change runs, although `isEnabled` is about to change.
       choose(mode);
       setCurrentWrong(false);
       setPhase('working');
@@ -107,10 +107,13 @@ export function useTwoFactorChange() {
   };
 }
 
-/** The sign-in for the change may have left pages of its own behind. */
+/** Back to the privacy page. Signing in for the change may have left pages on top of it. */
 const leave = (): void => router.dismissTo('/privacy');
 
-/** A sign-in with Google or Apple counts for the whole visit. A wallet is asked each time. */
+/**
+ * Keeps a sign-in with Google or Apple until the user leaves the screen. A wallet has to sign each
+ * time.
+ */
 function useKeptReauth() {
   const auth = useAuth();
   const { acquire } = useReauth();

@@ -3,7 +3,7 @@ import { IconChevronLeft24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** A small picture of a talk. Nothing in it can be pressed. */
+/** A small picture of a chat in the chosen appearance. Nothing in it can be pressed. */
 export const AppearancePreview = () => (
   <View style={styles.panel}>
     <View style={styles.bar}>

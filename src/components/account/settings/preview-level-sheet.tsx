@@ -20,7 +20,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Asks how much notifications show to whoever sees the phone. */
+/** Asks how much of a message notifications show on the locked phone. */
 export const PreviewLevelSheet = (props: Props) => (
   <ChoiceSheet
     title="通知预览"

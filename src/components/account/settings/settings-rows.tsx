@@ -5,7 +5,7 @@ import { AppText } from '@/components/ui/app-text';
 import { C, R, S, T } from '@/theme/tokens';
 
 const TILE = 29;
-/** Where the label of a row with a tile begins. */
+/** The left edge of the label in a row that has an icon. */
 export const TILE_INSET = S.lg + TILE + S.md;
 
 export const Rule = ({ inset = S.lg }: { inset?: number }) => (
@@ -14,19 +14,19 @@ export const Rule = ({ inset = S.lg }: { inset?: number }) => (
 
 interface LinkProps {
   icon?: ReactNode;
-  /** Of the small tile behind the icon. */
+  /** The colour of the small tile behind the icon. */
   tint?: string;
   label: string;
   value?: string;
-  /** The value says that something protects the user. */
+  /** Whether the value is a protection that is turned on, which gets a colour of its own. */
   isOn?: boolean;
-  /** Something new waits there. */
+  /** Marks the row with a dot, because the page behind it has something new. */
   dot?: boolean;
-  /** Without it there is nothing to press. */
+  /** A row without `onPress` can't be pressed. */
   onPress?: () => void;
 }
 
-/** Shows how something is set, and leads to where it can be changed. */
+/** Shows the value of a setting, and leads to the page where it can be changed. */
 export const LinkRow = ({ icon, tint, label, value, isOn, dot, onPress }: LinkProps) => (
   <Pressable
     role={onPress && 'button'}
@@ -48,7 +48,7 @@ interface ChoiceProps {
   onPress: () => void;
 }
 
-/** One of several, of which one holds. */
+/** One choice of several, only one of which can be selected. */
 export const ChoiceRow = ({ label, selected, onPress }: ChoiceProps) => (
   <Pressable
     role="radio"
@@ -80,7 +80,7 @@ const styles = StyleSheet.create({
     width: TILE,
   },
   label: { ...T.body, color: C.ink, flex: 1 },
-  // Long ones leave the label its place.
+  // A long value is shortened so that the label keeps its room.
   value: { ...T.caption, color: C.textSecondary, maxWidth: '45%', textAlign: 'right' },
   on: { ...T.captionMedium, color: C.success },
   dot: { backgroundColor: C.danger, borderRadius: R.pill, height: 8, width: 8 },

@@ -4,13 +4,13 @@ import { TwoLines } from '@/components/ui/two-lines';
 import { C, S, T } from '@/theme/tokens';
 
 interface Props {
-  /** Both lines are shown as they are. */
+  /** The language's own name for itself. Neither line is translated. */
   native: string;
   secondary: string;
   on: boolean;
   alwaysMedium?: boolean;
   last?: boolean;
-  /** Something is missing before it can be chosen. */
+  /** Draws the row paler, because the language can't be chosen yet. */
   dim?: boolean;
   onPress: () => void;
 }

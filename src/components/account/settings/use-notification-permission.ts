@@ -13,20 +13,26 @@ import {
 } from '@/platform/push/notification-permission';
 import { withSystemUI } from '@/services/app-lock/system-ui';
 
-/** Whether notifications may show: undefined until the system has said so, and when it can't. */
+/**
+ * Whether the system lets the app show notifications. Undefined until the system has answered, or
+ * if it can't tell.
+ */
 export function useNotificationPermission() {
   const [permission, setPermission] = useState<NotificationPermission>();
 
   useEffect(() => {
     const read = () => void checkNotificationPermission().then(setPermission, tellUnknown);
     read();
-    // The user may come back from the system's settings.
+    // The user may have changed the permission in the system's settings.
     return appState.subscribe((state) => {
       if (state === 'active') read();
     });
   }, []);
 
-  /** Browsers have no settings to go to. They ask the user, and after a refusal never again. */
+  /**
+   * Browsers have no settings page that the app could open. They ask the user once, and after a
+   * refusal never again.
+   */
   async function askBrowser(): Promise<void> {
     if (!HAS_NOTIFICATIONS) return showAlert(t('此浏览器不支持通知'));
     const answer = await withSystemUI(ensureNotificationPermission);

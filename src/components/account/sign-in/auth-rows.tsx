@@ -4,12 +4,12 @@ import { IconChevronRight16, IconQrcode24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** Of one-coloured glyphs and wallet logos, and of Google's logo. */
+/** The size of icons with one colour, of wallets' logos and of Google's logo. */
 export const AUTH_ICON_GLYPH = 24;
 export const AUTH_ICON_GOOGLE = 28;
 
 export const AUTH_ROW_HEIGHT = 68;
-/** Side of the square in which a row centres its icon. */
+/** The side of the square in which a row centres its icon. */
 export const AUTH_ICON_SIZE = 28;
 export const AUTH_ROW_PAD_H = 20;
 export const AUTH_CHEVRON_COLOR = '#C4C7D0';
@@ -23,7 +23,7 @@ interface SectionProps extends ViewProps {
   children: ReactNode;
 }
 
-/** Ways to sign in that belong together. */
+/** A group of ways to sign in, with a label. */
 export function AuthSection({ label, footer, dividerAbove, children, ...props }: SectionProps) {
   return (
     <View {...props} style={[styles.section, props.style]}>
@@ -39,7 +39,7 @@ interface RowProps {
   icon: ReactNode;
   title: string;
   sub?: string;
-  /** "qr": the next step shows a code. */
+  /** "qr" means that the next step shows a code to scan. */
   right?: 'arrow' | 'qr';
   isLast?: boolean;
   disabled?: boolean;

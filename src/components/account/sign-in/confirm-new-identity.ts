@@ -2,8 +2,9 @@ import { t } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
 
 /**
- * For a sign-in whose identity was revoked, as far as a store can be believed: a new one takes the
- * place of the old one's backup, without which nobody brings that back.
+ * Asks before a new identity replaces one that the store reports as revoked. The store may be
+ * wrong, and the new identity overwrites the old one's backup, without which the old one can't be
+ * recovered.
  */
 export const confirmNewIdentity = (): Promise<boolean> =>
   new Promise((resolve) => {

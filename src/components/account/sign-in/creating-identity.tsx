@@ -2,7 +2,7 @@ import { StateIllustration } from '@/components/ui/state-illustration';
 import { useT } from '@/i18n/i18n';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 
-/** While an identity is being made, which takes a while. */
+/** Shown while an identity is being created, which takes a while. */
 export function CreatingIdentity() {
   const t = useT();
   return (

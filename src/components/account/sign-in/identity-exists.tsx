@@ -8,12 +8,12 @@ interface Props {
   icon: ReactNode;
   message: string;
   subtitle?: string;
-  /** Says what the button does. */
+  /** The button's label. */
   cta?: string;
   onLogin: () => void;
 }
 
-/** Tells what became of a sign-in, and offers the one next step. */
+/** Shows the result of a sign-in, with one button for the next step. */
 export function IdentityExists({ icon, message, subtitle, cta = '登录', onLogin }: Props) {
   return (
     <View style={styles.page}>

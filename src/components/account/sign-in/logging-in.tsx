@@ -5,7 +5,7 @@ import { useT } from '@/i18n/i18n';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C } from '@/theme/tokens';
 
-/** While an identity is being brought back. */
+/** Shown while an identity is being recovered. */
 export function LoggingIn() {
   const t = useT();
   return (

@@ -15,7 +15,7 @@ test.each([
 });
 
 test('turns its pages by itself, from the last to the first, but not under the keyboard', async () => {
-  // It would take real time, of which there is none here.
+  // Smooth scrolling needs real time, but this test has a fake clock.
   const scroll = vi.spyOn(Element.prototype, 'scroll').mockReturnValue();
   const Screen = () => <OnboardingCarousel slides={ONBOARDING_SLIDES} />;
   const { getByRole, getByTestId } = await openRoute(Screen, '/welcome');

@@ -17,9 +17,12 @@ import * as L from '@/theme/layout';
 import { T } from '@/theme/tokens';
 import type { OnboardingSlide } from './onboarding-slides';
 
-/** From one page to the next. */
+/** How long each page stays before the next one. */
 const STAY_MS = 3000;
-/** Without a new position for so long, the list is at rest: browsers don't tell. */
+/**
+ * Browsers don't report the end of a scroll. If the position hasn't changed for this long,
+ * scrolling has ended.
+ */
 const REST_MS = 100;
 
 interface Screen {
@@ -28,7 +31,7 @@ interface Screen {
   insets: Pick<EdgeInsets, 'top' | 'bottom'>;
 }
 
-/** The picture gets the room that the texts and the two buttons below leave. */
+/** The picture gets the room that the texts and the two buttons below it leave free. */
 export function carouselLayout({ width, height, insets }: Screen) {
   const texts = L.TITLE_GAP + L.TITLE_LH + L.SUB_GAP + L.SUB_LH;
   const dots = L.DOTS_GAP + L.DOT_SIZE;
@@ -37,7 +40,7 @@ export function carouselLayout({ width, height, insets }: Screen) {
   return { pictureSide: Math.max(0, Math.min(width - 2 * L.SCREEN_PAD, room)) };
 }
 
-/** Pages by itself, from the last page back to the first. */
+/** Turns its pages by itself, and goes from the last page back to the first. */
 export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlide[] }) {
   const t = useT();
   const width = usePageWidth();
@@ -74,7 +77,8 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
         ref={list}
         role="region"
         aria-label={t('功能介绍')}
-        // Whoever reads or pages by the keyboard goes at their own pace.
+        // Keyboard users can focus the list to turn the pages themselves. The timer stops
+        // meanwhile.
         tabIndex={0}
         onFocus={() => setHeld(true)}
         onBlur={() => setHeld(false)}
@@ -88,7 +92,7 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
         {slides.map(({ key, image, title, sub }, index) => (
           <View key={key} style={[styles.page, { width }]}>
             <Image
-              // One page ahead: the first one doesn't wait until all are loaded.
+              // Pictures load one page ahead, so that the first page needn't wait for all of them.
               source={index <= furthest + 1 ? image : undefined}
               style={[styles.art, { height: pictureSide, width: pictureSide }]}
             />
@@ -131,7 +135,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: L.TEXT_PAD,
     textAlign: 'center',
   },
-  // On a low screen the dots stand half way to the buttons.
+  // On a low screen the dots stand halfway between the text and the buttons.
   gap: { flex: 1, maxHeight: L.DOTS_GAP },
   dots: {
     alignItems: 'center',

@@ -14,7 +14,7 @@ interface Props {
   onSignIn: (kind: OidcKind) => void;
 }
 
-/** What an identity can be made from. */
+/** The list of accounts and wallets with which an identity can be created. */
 export function RegisterChooser({ isBusy, onSignIn }: Props) {
   const { bottom } = useSafeAreaInsets();
   return (

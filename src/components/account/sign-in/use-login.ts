@@ -21,9 +21,10 @@ interface EmailToken extends OidcToken {
   email: string;
 }
 
-/** Brings back the identity that belongs to a Google or Apple account. */
+/** Recovers the identity that belongs to a Google or Apple account. */
 export function useLogin() {
-  // One for all tries: a token is only good with the material from which its nonce was made.
+  // All attempts share this material: a token is only valid with the material from which its nonce
+  // was made.
   const [material] = useState(() => prepareZkMaterial());
   const [isLoggingIn, setLoggingIn] = useState(false);
 
@@ -38,7 +39,7 @@ export function useLogin() {
     nonce: material.nonce,
     async onToken(token) {
       setLoggingIn(true);
-      // After a success the screen stays as it is until the next one covers it.
+      // After a success the spinner stays until the next screen covers this one.
       const isLeaving = await handleToken(token).catch((error) => {
         setLoggingIn(false);
         throw error;
@@ -82,7 +83,9 @@ export function useLogin() {
   };
 }
 
-/** With the keys of the last identity, which are still on the phone. */
+/**
+ * Signs in without the servers, with the keys of the last identity, which are still on the phone.
+ */
 async function enterLocally(email: string): Promise<boolean> {
   const local = await getLocalIdentity();
   if (!local) return false;
@@ -98,7 +101,7 @@ async function enterLocally(email: string): Promise<boolean> {
   return true;
 }
 
-/** Whether the identity is signed in. */
+/** Resolves to whether the identity is now signed in. */
 async function finish(outcome: RecoveryOutcome, { kind, email }: EmailToken): Promise<boolean> {
   if (isAlreadyRegistered(outcome)) {
     await enterIdentity(outcome, { method: kind, owner: email });

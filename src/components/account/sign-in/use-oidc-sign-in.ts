@@ -12,13 +12,15 @@ const ISSUERS = { google: GOOGLE_ISSUER, apple: APPLE_ISSUER };
 const FAILED = { google: 'Google 登录失败', apple: 'Apple 登录失败' };
 
 interface Options {
-  /** Goes into the token, which is then good for this screen alone. */
+  /**
+   * The provider puts this nonce into the token, which makes the token valid for this screen only.
+   */
   nonce: string;
-  /** What becomes of the token. Its failure is told like that of the sign-in. */
+  /** Uses the token. A failure is shown to the user like a failed sign-in. */
   onToken: (token: OidcToken) => Promise<void>;
 }
 
-/** Signs in with Google or Apple, one at a time. */
+/** Signs in with Google or Apple. A second sign-in can't start while one is running. */
 export function useOidcSignIn({ nonce, onToken }: Options) {
   const [isBusy, setBusy] = useState(false);
   const google = GoogleSignIn.useRequest({ clientIds: GOOGLE_OIDC_CLIENT_IDS, nonce });

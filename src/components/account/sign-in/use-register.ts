@@ -32,9 +32,10 @@ export interface PasswordChallenge extends OidcToken {
   email: string;
 }
 
-/** Creates an identity with Google or Apple, unless the account already has one. */
+/** Creates an identity from a Google or Apple account, unless the account already has one. */
 export function useRegister(autostart?: string) {
-  // One for all tries: a token is only good with the material from which its nonce was made.
+  // All attempts share this material: a token is only valid with the material from which its nonce
+  // was made.
   const [material] = useState(() => prepareZkMaterial());
   const [found, setFound] = useState<FoundIdentity | null>(null);
   const [toast, showToast] = useToast(NOTICE_MS);
@@ -74,7 +75,8 @@ export function useRegister(autostart?: string) {
     if (isAlreadyRegistered(outcome)) {
       console.log('[register] 该账号已有身份 → 提示登录(不新建),did=', didHex(outcome.did));
       const identity = { ...outcome, email, kind };
-      // Then the recovery has just replaced this phone's device, so there is no way back.
+      // If this phone has keys for the identity, recovering it has just replaced them. The user
+      // can't turn back any more, so they are signed in at once.
       if (await hasDeviceSession(outcome.did)) await enter(identity);
       else setFound(identity);
       return;

@@ -8,8 +8,8 @@ import { askForSignature } from '@/services/wallet/wallet-signatures';
 import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
 
 /**
- * Opens a wallet on this phone to connect it, unless it is connected and need not be `fresh`. Null
- * when there is none, which the user is told.
+ * Opens a wallet app on this phone to connect it. An existing connection is reused, unless `fresh`
+ * is set. Resolves to null if the wallet isn't installed, after telling the user.
  */
 export async function connectWalletApp(
   walletId: WalletId,
@@ -24,7 +24,7 @@ export async function connectWalletApp(
     );
     return null;
   }
-  // The wallet comes to the front, and the user comes back from there.
+  // The system switches to the wallet app, and the app lock must not fall when the user comes back.
   const { provider, address, evmChains } = await withSystemUI(() => connect(spec, { fresh }));
   return {
     address,

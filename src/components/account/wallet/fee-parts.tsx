@@ -5,19 +5,19 @@ import { AppText } from '@/components/ui/app-text';
 import { C, FontFamily, S, T } from '@/theme/tokens';
 import type { useRegistrationFee } from './use-registration-fee';
 
-/** What both steps of the registration fee know. */
+/** The properties that both steps of paying the registration fee need. */
 export interface FeeProps {
   fee: ReturnType<typeof useRegistrationFee>;
-  /** As people call it. */
+  /** The network's name for display. */
   network: string;
   payer: string;
   onBack: () => void;
 }
 
-/** Between the parts of a page. */
+/** The gap between the parts of a page. */
 export const FEE_GAP = S.md;
 
-/** In place of a value that there isn't yet. */
+/** Shown in place of a value that isn't known yet. */
 export const NONE = '—';
 
 export const FeeBody = ({ children }: { children: ReactNode }) => (
@@ -52,6 +52,6 @@ const styles = StyleSheet.create({
   fee: { alignItems: 'baseline', flexDirection: 'row', gap: S.sm },
   amount: { fontFamily: FontFamily.bold, fontSize: 40, lineHeight: 48 },
   unit: T.itemTitle,
-  // The page is as white as the card.
+  // The card needs a border, because the page behind it is white too.
   card: { borderColor: C.borderStrong, borderWidth: 1 },
 });

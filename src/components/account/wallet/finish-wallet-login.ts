@@ -4,11 +4,13 @@ import { isAlreadyRegistered } from '@/services/auth/already-registered';
 import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 
-/** Signs in with what a wallet brought back, or offers to create an identity with it. */
+/**
+ * Signs in with the identity that a wallet recovered. If there is none, the user can create one.
+ */
 export async function finishWalletLogin(
   outcome: RecoveryOutcome,
   { address, walletId }: Pick<ConnectedWallet, 'address' | 'walletId'>,
-  /** What `/register-wallet` takes for this wallet. */
+  /** The `wallet` parameter of the page `/register-wallet`. */
   param: string,
 ): Promise<void> {
   if (isAlreadyRegistered(outcome)) {

@@ -13,7 +13,7 @@ import { C, S, T } from '@/theme/tokens';
 import { FEE_GAP, FeeAmount, FeeBody, FeeCard, type FeeProps, NONE } from './fee-parts';
 
 const AMBER = '#F59E0B';
-/** To the amount, beyond the gap that all parts of the page have. */
+/** The extra gap above the amount, in addition to the gap between all parts of the page. */
 const PROGRESS_GAP = 16 - FEE_GAP;
 
 const RINGS = {
@@ -24,12 +24,12 @@ const RINGS = {
 
 interface Props extends FeeProps {
   step: keyof typeof RINGS;
-  /** Shows what the payer's address did. */
+  /** A web page with the transactions of the payer's address. */
   explorerUrl: string | null;
   onContinue: () => void;
 }
 
-/** Whether the fee came. */
+/** Shows whether the registration fee has arrived. */
 export function PaymentConfirmationView(props: Props) {
   const { step, fee, network, payer, explorerUrl, onContinue, onBack } = props;
   const isPaid = step === 'paid';

@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { C, FontFamily } from '@/theme/tokens';
 
-/** Stands for this app beside a wallet, and on a payment code. */
+/** This app's logo, shown beside a wallet's logo and on payment codes. */
 export function ProductBadge({ size }: { size: number }) {
   const text = { fontSize: size / 2, lineHeight: size * 0.6 };
   return (

@@ -26,7 +26,10 @@ import { useRegisterWallet } from './use-register-wallet';
 import { WalletConnecting } from './wallet-connecting';
 import { WalletIcon } from './wallet-icon';
 
-/** `wallet` names a wallet on this phone; "walletconnect" lets the user choose any. */
+/**
+ * `wallet` is the id of a wallet on this phone. With "walletconnect" the user can choose any
+ * wallet.
+ */
 export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefined }) {
   const kit = useWalletKit();
   const [walletId] = useState(() => walletIdOrDefault(wallet));
@@ -57,7 +60,10 @@ export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefine
   );
 }
 
-/** The fee is paid in another app. A lock on the return would throw away all steps until there. */
+/**
+ * Keeps the app from locking while the user pays the fee in another app. The lock would unmount
+ * this screen, and all its steps would be lost.
+ */
 function useTripsToPay(isPaying: boolean): void {
   useEffect(() => {
     if (!isPaying) return;

@@ -19,7 +19,9 @@ interface NetworkChoiceProps {
   back: () => void;
 }
 
-/** Which address pays, and gets the identity. */
+/**
+ * Lets the user choose the network and address that pays. The same address will own the identity.
+ */
 export function NetworkChoiceView(props: NetworkChoiceProps) {
   return (
     <>

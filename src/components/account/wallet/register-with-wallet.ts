@@ -8,7 +8,7 @@ import { paymentError, paymentTrace } from '@/services/payment/payment-trace';
 import { type ConfirmedPayment, dropPayment } from '@/services/payment/unused-payments';
 import type { WalletCreationChain } from '@/services/wallet/wallet-networks';
 
-/** Makes the identity that the payment is for. The wallet is asked for two signatures. */
+/** Creates the identity that the fee was paid for. The wallet asks the user for two signatures. */
 export async function registerWithWallet(
   wallet: Wallet,
   { flowId, ...payment }: ConfirmedPayment,

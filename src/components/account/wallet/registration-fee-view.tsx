@@ -17,7 +17,7 @@ import { ProductBadge } from './product-badge';
 
 const CODE_SIZE = 188;
 
-/** Where to pay the fee, and from which address. */
+/** Shows where to pay the registration fee, and from which address. */
 export function RegistrationFeeView({ fee, network, payer, onBack }: FeeProps) {
   const t = useT();
   const { receiver, confirm } = fee;
@@ -27,7 +27,8 @@ export function RegistrationFeeView({ fee, network, payer, onBack }: FeeProps) {
     copyText(receiver).then(
       () => showToast(t('已复制收款地址')),
       (error) => {
-        // What is on the clipboard now would get the money.
+        // The user has to know that copying failed: otherwise they might pay to an older address
+        // that is still on the clipboard.
         logFailure('[register-wallet] 复制收款地址失败:')(error);
         showToast(t('操作失败，请重试'), FAILURE);
       },

@@ -10,17 +10,20 @@ import { fetchPasswordHint, NeedPasswordError, recoverWalletSession } from '@/se
 import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 import type { Wallet } from '@/services/identity/credential';
 
-/** So long the phone takes to come back from the wallet, which is then asked for a signature. */
+/**
+ * How long the phone needs to come back from the wallet app, before the wallet can be asked for a
+ * signature.
+ */
 const RETURN_MS = 1500;
 
 interface Options {
   wallet: Wallet | undefined;
   signal: AbortSignal;
-  /** Null: the address is free for a new identity. */
+  /** Gets null if the address has no identity yet, so a new one can be created. */
   onResult: (found: FoundSession | null) => Promise<void>;
 }
 
-/** Finds out whether an address has an identity already. */
+/** Finds out whether a wallet's address already has an identity. */
 export function useExistingIdentity({ wallet, signal, onResult }: Options) {
   const [isChecking, setChecking] = useState(false);
   const { challenge, ask, promptProps } = usePasswordChallenge<Wallet>({

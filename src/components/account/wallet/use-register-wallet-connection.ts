@@ -15,16 +15,16 @@ import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
 interface Options {
   walletId: WalletId;
   signal: AbortSignal;
-  /** Null when the user gave up. */
+  /** Resolves to null if the user cancelled. */
   connect: () => Promise<ConnectedWallet | null>;
-  /** With the networks on which the wallet can pay: one at least. */
+  /** `networks` are those on which the wallet can pay. There is at least one. */
   onConnected: (wallet: ConnectedWallet, networks: SessionNetwork[]) => void;
-  /** The wallet showed no address that can be used. */
+  /** Called if the wallet gave no address that can be used. */
   onUnrecognized: () => void;
   onLeave: () => void;
 }
 
-/** Connects the wallet as soon as the screen shows. */
+/** Starts to connect the wallet as soon as the screen is shown. */
 export function useRegisterWalletConnection({ signal, ...options }: Options): void {
   const start = useEffectEvent(() => connectOnce({ signal, ...options }));
   useEffect(() => void start(), []);
@@ -45,7 +45,7 @@ async function connectOnce({ walletId, signal, connect, ...next }: Options): Pro
     );
     next.onUnrecognized();
   } catch (error) {
-    // The next screen may be connecting already.
+    // After the user has left, the next screen may already be connecting a wallet.
     if (signal.aborted) return;
     await reset().catch(() => {});
     if (signal.aborted) return;

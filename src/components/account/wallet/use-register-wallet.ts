@@ -36,19 +36,22 @@ export type RegisterWalletStep =
   | 'creating'
   | 'done';
 
-/** The registration wants another payment. */
+/** The errors after which the user has to pay again, or wait until the payment is confirmed. */
 const PAYMENT_REFUSALS = ['ERR_PAYMENT_NOT_CONFIRMED', 'ERR_PAYMENT_REPLAYED'];
 
 interface Options {
-  /** Stands for the connected wallet as long as nobody knows it. */
+  /** The wallet to assume if the connected wallet doesn't say which one it is. */
   walletId: WalletId;
-  /** How the same wallet is asked for again after a failure. */
+  /** The `wallet` parameter with which the page is opened again after a failure. */
   wallet: string;
-  /** Null when the user gave up. */
+  /** Resolves to null if the user cancelled. */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
 }
 
-/** Makes an identity that belongs to a wallet, from the connection to the first start. */
+/**
+ * Creates an identity that belongs to a wallet: connects the wallet, takes the payment and
+ * registers.
+ */
 export function useRegisterWallet({ walletId, wallet: param, connect }: Options) {
   const signal = useScreenSignal();
   const [step, setStep] = useState<RegisterWalletStep>('connecting');
@@ -79,7 +82,7 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
     onStep: setStep,
   });
 
-  // Asked on the chain that pays.
+  // The wallet is asked to sign on the network on which the user pays.
   const signer = wallet &&
     network && {
       address: wallet.address,
@@ -113,7 +116,8 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
       if (signal.aborted) return;
       if (PAYMENT_REFUSALS.some((code) => hasCode(error, code))) {
         fee.refuse();
-        // One that is only not confirmed yet may be taken when the user comes back.
+        // Only a payment that was already used is forgotten. One that isn't confirmed yet may be
+        // accepted when the user comes back.
         if (hasCode(error, 'ERR_PAYMENT_REPLAYED')) await dropPayment(fee.payment);
         return setStep('notFound');
       }

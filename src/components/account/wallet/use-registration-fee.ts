@@ -22,21 +22,24 @@ import {
 const TIMEOUT_MS = 180_000;
 
 interface Options {
-  /** The screen shows where the fee goes. */
+  /** Whether the screen now shows the address to pay to. */
   isDue: boolean;
-  /** As the scan service calls it. */
+  /** The network's name in the service that watches for payments. */
   chain: string;
   payer: string;
   onStep: (step: 'confirming' | 'paid' | 'notFound') => void;
 }
 
-/** Where to pay the registration fee, and whether it came. */
+/** Finds the address for the registration fee, and checks whether the payment has arrived. */
 export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
   const [options, setOptions] = useState<PayOption[]>();
   const [hasLoadFailed, setLoadFailed] = useState(false);
   const [payment, setPayment] = useState<ConfirmedPayment | null>(null);
   const running = useRef<PaymentCancelFlag>(undefined);
-  /** The hash of a payment that wasn't taken, though it may be later. Another one is looked for first. */
+  /**
+   * The hash of a payment that the registration refused. The next search skips it and looks for
+   * another payment, although this one may still be accepted later.
+   */
   const refused = useRef<string>(undefined);
 
   const isLoading = isDue && !options && !hasLoadFailed;
@@ -87,25 +90,25 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
     onStep('paid');
   }
 
-  /** Stops looking, and forgets what was found. */
+  /** Stops the search, and forgets the payment that was found. */
   function discard(): void {
     cancel(running.current);
     setPayment(null);
   }
 
   return {
-    /** "" while it isn't known, or when there is none for the chain. */
+    /** Empty until the address is known, and if the network has none. */
     receiver: option?.address ?? '',
     areOptionsLoaded: options !== undefined,
     hasLoadFailed,
     reload: () => setLoadFailed(false),
     payment,
-    /** Goes on with what was paid before. */
+    /** Continues with a payment that was made earlier. */
     resume,
     /** Looks for the payment, for three minutes at most. */
     confirm,
     discard,
-    /** For a payment that the registration hasn't taken. */
+    /** Discards a payment that the registration refused. */
     refuse(): void {
       refused.current = payment?.txHash;
       discard();

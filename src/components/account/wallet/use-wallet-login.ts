@@ -10,15 +10,19 @@ import { finishWalletLogin } from './finish-wallet-login';
 import { walletFailure } from './wallet-failure';
 
 interface Options {
-  /** How the same wallet is asked for an identity, when there is none yet. */
+  /** The `wallet` parameter for creating an identity, if this wallet has none yet. */
   wallet: string;
-  /** Null when the user gave up. The signal tells that the screen has gone. */
+  /**
+   * Resolves to null if the user cancelled. The signal is aborted when the user leaves the screen.
+   */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
-  /** Ends the connection, when nobody signs in with it. */
+  /** Closes the connection if the user doesn't sign in with it. */
   disconnect: () => Promise<void>;
 }
 
-/** Connects a wallet as soon as the screen shows, and brings back the identity made with it. */
+/**
+ * Connects a wallet as soon as the screen is shown, and recovers the identity that belongs to it.
+ */
 export function useWalletLogin({ wallet: param, connect, disconnect }: Options) {
   const signal = useScreenSignal();
   const [isLoggingIn, setLoggingIn] = useState(false);

@@ -13,7 +13,7 @@ import { WalletIcon } from './wallet-icon';
 
 const BADGE = 56;
 const LINK = 32;
-/** Of the buttons from the bottom edge of the design. */
+/** The distance from the buttons to the bottom edge. */
 const FOOTER_GAP = 74;
 
 interface Props {
@@ -21,7 +21,7 @@ interface Props {
   onBack: () => void;
 }
 
-/** While a wallet on this phone is asked to connect. */
+/** Shown while a wallet app on this phone is being connected. */
 export function WalletConnecting({ walletId, onBack }: Props) {
   const t = useT();
   const insets = useSafeAreaInsets();

@@ -5,7 +5,7 @@ import { AuthScreen } from '@/components/ui/screen';
 import type { useWalletLogin } from './use-wallet-login';
 
 interface Props extends ReturnType<typeof useWalletLogin> {
-  /** Shows until the wallet is connected. */
+  /** What to show until the wallet is connected. */
   connecting: ReactNode;
 }
 

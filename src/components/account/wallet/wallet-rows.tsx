@@ -1,7 +1,6 @@
 import { AUTH_ICON_GLYPH, AuthRow } from '@/components/account/sign-in/auth-rows';
 import { WALLETS } from './wallets';
 
-/** One row for each wallet. */
 export const WalletRows = ({ onPress }: { onPress: (walletId: string) => void }) =>
   WALLETS.map(({ id, name, icon: Icon, qr }, index) => (
     <AuthRow

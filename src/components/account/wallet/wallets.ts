@@ -5,11 +5,14 @@ export interface Wallet {
   id: string;
   name: string;
   icon: ComponentType<{ size?: number }>;
-  /** Connects by a code too. */
+  /** Whether a wallet on another phone can connect by scanning a code. */
   qr?: true;
 }
 
-/** As the screens offer them. The last stands for every wallet that understands its codes. */
+/**
+ * In the order in which the screens list them. The last entry stands for every wallet that can scan
+ * a connection code.
+ */
 export const WALLETS: readonly Wallet[] = [
   { id: 'metamask', name: 'MetaMask', icon: IconMetamask24 },
   { id: 'okx', name: 'OKX Wallet', icon: IconOkx24 },

@@ -8,7 +8,10 @@ import { Modal } from '@/platform/views/modal';
 import { ConfColors } from '@/theme/call-design';
 import { S } from '@/theme/tokens';
 
-/** Until the menu has faded: what an item opens would go with it on some phones. */
+/**
+ * The time that the menu needs to fade out. On some phones, a dialog that opens earlier would
+ * disappear with the menu.
+ */
 const FADE_MS = 260;
 const SCRIM = 'rgba(170,170,170,0.60)';
 
@@ -25,9 +28,9 @@ interface Props {
   items: readonly ActionMenuItem[];
   onDismiss: () => void;
   radius?: number;
-  /** Where it stands on the screen; in the middle, if left out. */
+  /** The menu's place on the screen. By default it is in the middle. */
   anchor?: ViewStyle;
-  /** Tints the page behind it. */
+  /** Whether to tint the page behind the menu. */
   scrim?: boolean;
 }
 

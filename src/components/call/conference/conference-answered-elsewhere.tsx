@@ -12,13 +12,13 @@ const TEXT = '已在其它设备加入会议';
 const SEEN_MS = 2000;
 
 interface Props {
-  /** The meeting's screen is in front. */
+  /** Whether the meeting's screen is in front. */
   focused: boolean;
-  /** Called once the notice has been seen for long enough. */
+  /** Called after the notice has been visible for long enough. */
   onElapsed: () => void;
 }
 
-/** Covers the meeting that another device of this user has joined. */
+/** Covers a meeting that the user has joined on another device. */
 export function ConferenceAnsweredElsewhere({ focused, onElapsed }: Props) {
   const cover = useCover();
   const [isActive, setActive] = useState(appState.current === 'active');

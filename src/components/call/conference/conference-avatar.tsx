@@ -7,11 +7,14 @@ import { CallColors } from '@/theme/call-design';
 interface Props {
   did: Did;
   size: number;
-  /** Of the circle behind it. */
+  /** The diameter of the circle behind the picture. */
   ring?: number;
 }
 
-/** In place of somebody's video. Everybody's picture was asked for when the meeting opened. */
+/**
+ * A member's picture, shown while there is no video. It isn't fetched here, because the meeting's
+ * screen fetches all pictures when it opens.
+ */
 export function ConferenceAvatar({ did, size, ring = size }: Props) {
   const avatar = usePersonAvatar(did, { fetchPeer: false });
   return (

@@ -22,11 +22,11 @@ interface JoinedProps {
     ConferenceControls,
     'cameraOn' | 'toggleCamera' | 'micOn' | 'isMutedByHost' | 'toggleMic' | 'leave'
   >;
-  /** What stands below the microphone while it is off. */
+  /** The text below the microphone while it is off. */
   micOffLabel?: string;
 }
 
-/** Camera, microphone and the way out, at the foot of the list of members. */
+/** The buttons for camera, microphone and leaving, below the list of members. */
 export function ConferenceControlRow({ controls, micOffLabel }: JoinedProps) {
   const { cameraOn, toggleCamera, leave } = controls;
   const pad = ctlRowPad(usePageWidth());
@@ -61,7 +61,7 @@ interface InvitedProps {
   onJoin: () => void;
 }
 
-/** What can be said to an invitation. */
+/** The buttons for declining or accepting an invitation. */
 export const ConferenceChoiceRow = ({ isJoining, onIgnore, onJoin }: InvitedProps) => (
   <Foot>
     <View style={styles.choice}>
@@ -75,7 +75,7 @@ export const ConferenceChoiceRow = ({ isJoining, onIgnore, onJoin }: InvitedProp
   </Foot>
 );
 
-/** Lies over the end of the list, which fades behind it. */
+/** Covers the end of the list, which fades out behind it. */
 function Foot({ children }: { children: ReactNode }) {
   const { bottom } = useSafeAreaInsets();
   return (
@@ -90,7 +90,7 @@ function Foot({ children }: { children: ReactNode }) {
 
 interface ControlProps {
   label: string;
-  /** Of what it switches. */
+  /** Whether the device that the button switches is on. Leave it out for other buttons. */
   isOn?: boolean;
   color: string;
   onPress: () => void;
@@ -123,7 +123,8 @@ function Microphone({ controls, micOffLabel = '开启麦克风' }: JoinedProps) 
     <Pressable
       role="button"
       aria-label={t(isMutedByHost ? '你已被禁言' : text)}
-      // It still says why it does nothing.
+      // The button isn't `disabled`, because pressing it tells the user why the microphone stays
+      // off.
       aria-disabled={isMutedByHost}
       onPress={toggleMic}
       style={({ pressed }) => [styles.control, styles.middle, pressed && styles.pressed]}

@@ -21,14 +21,14 @@ interface Props {
   isHost: boolean;
   controls: ConferenceControls;
   people: ConferenceMembers;
-  /** Where the menu of a member stands; in the middle, if left out. */
+  /** Where a member's menu is on the screen. By default it is in the middle. */
   memberMenuAnchor?: ViewStyle;
-  /** Nobody else may come in. */
+  /** Whether this user can't join because the meeting is full. */
   isFull: boolean;
   onLeaveFullRoom: () => void;
 }
 
-/** Whatever opens over the meeting, whichever way its members are shown. */
+/** All menus and dialogs of a meeting. Both views of its members use them. */
 export function ConferenceDialogs({ open, onChange, isFull, onLeaveFullRoom, ...props }: Props) {
   const { conference, controls } = props;
   const t = useT();
@@ -96,7 +96,7 @@ type MenuProps = Pick<Props, 'isHost' | 'people' | 'memberMenuAnchor'>;
 function MemberMenu({ isHost, people, memberMenuAnchor }: MenuProps) {
   const { menuMember: member, closeMenu, choose } = people;
   const isMuted = isHost ? member?.mutedByHost : member?.locallyMuted;
-  // Without a member the menu fades, and still says the same.
+  // The last value is kept, so that the menu's text doesn't change while the menu fades out.
   const [muted, setMuted] = useState(false);
   if (isMuted !== undefined && isMuted !== muted) setMuted(isMuted);
   return (

@@ -27,7 +27,7 @@ export function ConferenceHeader({ conference, joined, onMinimize, onMore }: Pro
   );
 }
 
-/** Apart from the header, as it is drawn anew each second. */
+/** A component of its own, because it renders every second. */
 function Attendance({ conference: { members, startedAt } }: { conference: ConferenceState }) {
   const elapsedMs = useCallElapsed(startedAt);
   return <HeaderLine>{participantsLine(members.length, elapsedMs)}</HeaderLine>;

@@ -11,7 +11,7 @@ import type { Invitee } from './hooks/use-conference-invitees';
 interface Props {
   invitee: Invitee;
   invited: boolean;
-  /** What pressing it does, for screen readers. */
+  /** The row's label for screen readers. */
   label?: string;
   onPress: () => void;
 }

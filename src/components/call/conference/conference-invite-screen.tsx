@@ -24,7 +24,7 @@ const TABS = {
 } as const;
 type Tab = keyof typeof TABS;
 
-/** Calls people into the running meeting, each with one press. */
+/** Invites people to the running meeting. One press on a person is enough. */
 export function ConferenceInviteScreen() {
   const t = useT();
   const { groupId = '' } = useRouteParams<'groupId'>();

@@ -4,7 +4,9 @@ import type { ConferenceNotice } from '@/services/conference/conference-store';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { R, S, T } from '@/theme/tokens';
 
-/** Tells for a moment who has come or gone, and what the host did to this user. */
+/**
+ * A short notice that somebody has joined or left, or that the host has muted or unmuted this user.
+ */
 export const ConferenceJoinNotice = ({ text, kind }: ConferenceNotice) => (
   <View style={styles.line}>
     <View style={styles.pill}>

@@ -5,7 +5,7 @@ import { ConfColors } from '@/theme/call-design';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { FontFamily, S } from '@/theme/tokens';
 
-/** In place of the meeting until this user is in it. */
+/** Shown in place of the meeting until this user has joined. */
 export const ConferenceJoining = () => (
   <SafeAreaView edges={['top']} style={styles.page}>
     <View style={styles.above} />

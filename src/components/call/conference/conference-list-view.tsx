@@ -19,11 +19,11 @@ interface Props {
   isHost: boolean;
   controls: ConferenceControls;
   people: ConferenceMembers;
-  /** Below everybody. */
+  /** Drawn below the members. */
   children?: ReactNode;
 }
 
-/** Whoever has the camera on in tiles, and the others below them in a card. */
+/** Shows members with a camera in tiles, and the others below them in a list. */
 export function ConferenceListView(props: Props) {
   const { conference, joined, isHost, controls } = props;
   const { bottom } = useSafeAreaInsets();

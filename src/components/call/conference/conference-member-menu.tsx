@@ -10,9 +10,12 @@ import type { MemberChoice } from './hooks/use-conference-members';
 
 interface Props {
   visible: boolean;
-  /** The user hosts the meeting. */
+  /** Whether this user is the meeting's host. */
   isHost: boolean;
-  /** For everybody, if the user is the host, or else for the user alone. */
+  /**
+   * Whether the member is muted: for everybody if this user is the host, otherwise only for this
+   * user.
+   */
   muted: boolean;
   onSelect: (choice: MemberChoice) => void;
   onDismiss: () => void;

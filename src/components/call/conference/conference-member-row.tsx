@@ -14,7 +14,7 @@ interface Props {
   member: ConferenceMember;
   onPress?: () => void;
   onLongPress?: () => void;
-  /** Without it the microphone only shows how it is. */
+  /** If this is missing, the microphone's icon can't be pressed. */
   onToggleMic?: () => void;
   highlighted?: boolean;
 }
@@ -28,7 +28,7 @@ export function ConferenceMemberRow({
 }: Props) {
   const t = useT();
   const { did, name, isSelf, speaking, reconnecting, mutedByHost } = member;
-  // Everybody's card was asked for when the meeting opened.
+  // The meeting's screen fetches all profiles when it opens.
   const avatar = usePersonAvatar(did, { fetchPeer: false });
   const status = statusOf(member);
   const isMicOn = member.micOn && !mutedByHost;

@@ -8,21 +8,24 @@ type Invite = Pick<PendingConferenceInvite, 'autoJoin'> & {
 };
 
 interface InviteStep<Pending extends Invite> {
-  /** The invite that was dealt with last. */
+  /** The last invitation that was opened or skipped. */
   prev: Pending | null;
   invite: Pending | null;
   pathname: string;
   systemOwnsIncoming: boolean;
-  /** It may still be answered. */
+  /** Whether the invitation can still be answered. */
   fresh: boolean;
   view: LocalCallView;
 }
 
-/** Whoever talks to others isn't taken away from them. */
+/** An invitation must not interrupt a running call. */
 export const liveCallHoldsOffInvite = ({ calls }: LocalCallView, meetingId: string): boolean =>
   calls.some(({ key, stage }) => key !== meetingId && (stage === 'connecting' || stage === 'live'));
 
-/** Whether the screen of an invite opens by itself: once, and not over another call. */
+/**
+ * Whether an invitation's screen opens by itself now. It does so only once, and never on top of
+ * another call.
+ */
 export function conferenceInviteNavStep<Pending extends Invite>(
   step: InviteStep<Pending>,
 ): { open: boolean; prev: Pending | null } {
@@ -38,7 +41,10 @@ export function conferenceInviteNavStep<Pending extends Invite>(
 const NO_WAY_BACK = ['/call', '/login', '/register', '/pair'];
 const NO_WAY_BACK_EXACTLY = ['', '/', '/welcome', '/sync', '/zklogin'];
 
-/** Where the screen of an invite leads when it closes: below it may be a page that is over. */
+/**
+ * Where the user goes after closing an invitation's screen. The page below it can't be shown again
+ * if it belongs to a call or a sign-in that is over.
+ */
 export const conferenceReturnTarget = (pathname: string): 'previous' | 'chats' =>
   NO_WAY_BACK_EXACTLY.includes(pathname) || NO_WAY_BACK.some((start) => pathname.startsWith(start))
     ? 'chats'

@@ -4,13 +4,16 @@ import { conferenceState, setConferenceMinimized } from '@/services/conference/c
 
 const PORTS = { conferenceState, setConferenceMinimized, disconnectEndedConference };
 
-/** A meeting goes on without its screen. Of one that is over or wasn't joined nothing may stay. */
+/**
+ * A joined meeting continues in a small window after its screen has closed. If the meeting is over
+ * or wasn't joined, its connection is closed.
+ */
 export function onConferenceScreenUnmount(screenMeetingId: string, ports = PORTS): void {
   const { minimized, meetingId, seededFromInvite } = ports.conferenceState();
   const isAnother = meetingId !== '' && meetingId !== screenMeetingId;
   if (minimized || isAnother) return;
 
-  // Whoever leaves the screen while they are still joining is in the meeting a moment later.
+  // If the user leaves the screen while joining, they will be in the meeting a moment later.
   if (meetingId) {
     console.log(`[conference] screen gone -> minimized meeting=${screenMeetingId.slice(0, 8)}`);
     ports.setConferenceMinimized(true);

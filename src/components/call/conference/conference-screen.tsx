@@ -25,13 +25,18 @@ import { useConferenceMembers } from './hooks/use-conference-members';
 import { useShownConference } from './hooks/use-shown-conference';
 import { isSelfReconnecting, reconnectText } from './reconnect-text';
 
-/** A group meeting: for its host, for whoever is invited, and for whoever comes back to it. */
+/**
+ * The screen of a group meeting, for its host, for invited members, and for returning to a running
+ * meeting.
+ */
 export function ConferenceScreen() {
-  // `invitedBy` is the name of whoever called, and there only for an invitation.
+  // `invitedBy` is the name of the person who sent the invitation. It is missing if the user wasn't
+  // invited.
   const { meetingId, invitedBy, returnTo } = useRouteParams<
     'meetingId' | 'invitedBy' | 'returnTo'
   >();
-  // After a reload of the page its address is the same, and the host, too, comes back as if invited.
+  // Decided only once, because joining removes the pending invitation. After the page was reloaded
+  // there is one for the host, too, which leads back into the meeting.
   const [isInvited] = useState(
     () => invitedBy !== undefined || pendingInvite()?.invite.meetingId === meetingId,
   );
@@ -162,7 +167,7 @@ const ABOVE_STRIP = 262;
 const styles = StyleSheet.create({
   page: { backgroundColor: ConfColors.bg, flex: 1 },
   notice: { left: 0, pointerEvents: 'none', position: 'absolute', right: 0 },
-  /** Members may lie below it, and it lets them shine through. */
+  /** The notice needs a background of its own, because it may lie on top of members. */
   link: { alignSelf: 'center', backgroundColor: ConfColors.bg, borderRadius: R.pill },
   invitation: { ...T.body, color: ConfColors.subText, marginTop: S.lg, textAlign: 'center' },
 });

@@ -33,10 +33,10 @@ interface Props {
   speakerOn: boolean;
   speakerDisabled?: boolean;
   micMutedByHost: boolean;
-  /** Of the screen. */
+  /** The height at the bottom of the screen that the system uses. */
   bottomInset: number;
   onPickStage: (did: Did) => void;
-  /** Only for others. */
+  /** Never called for this user's own picture. */
   onLongPressThumb: (did: Did) => void;
   onToggleSpeaker: () => void;
   onToggleCamera: () => void;
@@ -46,11 +46,11 @@ interface Props {
   onMore: () => void;
 }
 
-/** One member fills the screen, and all are in a strip below. */
+/** Shows one member on the whole screen, and all members in a strip below. */
 export function ConferenceStage(props: Props) {
   const { stageDid, micOn, cameraOn, cameraFacing, bottomInset } = props;
   const t = useT();
-  // What this user has just switched counts before the meeting knows of it.
+  // This user's own switches show their new state at once, before the meeting confirms it.
   const members = props.members.map((member) =>
     member.isSelf ? { ...member, micOn, videoOn: cameraOn } : member,
   );
@@ -190,10 +190,10 @@ function StageControls(props: Props) {
 
 const TOP_H = 108;
 const PERSON_TOP = 177;
-/** Where the controls stand on the picture. */
+/** The height of the top row on a low screen, where it lies on top of the video. */
 const LOW_TOP_H = 48;
 const CONTROLS_H = 170;
-/** So far the strip lies over the controls' area. */
+/** By how much the strip of members overlaps the area of the controls. */
 const OVERLAP = Thumb.size - 10;
 
 const styles = StyleSheet.create({

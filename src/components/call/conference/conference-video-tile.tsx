@@ -14,7 +14,7 @@ interface Props {
   isSelf: boolean;
   micOn: boolean;
   speaking: boolean;
-  /** By the host. */
+  /** Whether the host has muted this member. */
   muted: boolean;
   mirror: boolean;
   reconnecting?: boolean;
@@ -22,7 +22,7 @@ interface Props {
   onPress?: () => void;
 }
 
-/** Somebody whose camera is on, in the list of the meeting. */
+/** The video of a member in the meeting's list. */
 export function ConferenceVideoTile(props: Props) {
   const { did, name, isSelf, micOn, speaking, muted, mirror, style, onPress } = props;
   const { reconnecting = false } = props;

@@ -12,7 +12,7 @@ interface Props {
   textStyle?: StyleProp<TextStyle>;
 }
 
-/** Along the bottom of somebody's picture. */
+/** A member's name and microphone, at the bottom edge of their picture. */
 export function NameBar({ name, micOn, color, style, textStyle = T.captionMedium }: Props) {
   const Mic = micOn ? IconCallMicOn30 : IconCallMicOff30;
   return (

@@ -1,11 +1,16 @@
 import type { t } from '@/i18n/i18n';
 import type { ConferenceState } from '@/services/conference/conference-store';
 
-/** Without a link this device knows nothing of the others' links. */
+/**
+ * Whether this device has lost its connection. If so, it knows nothing about the connections of
+ * others.
+ */
 export const isSelfReconnecting = ({ conn, members }: ConferenceState): boolean =>
   conn === 'reconnecting' || members.some(({ isSelf, mediaLost }) => isSelf && mediaLost);
 
-/** Whose link is down, the most important first. */
+/**
+ * Says who has lost the connection. The user's own connection comes first, and the host's second.
+ */
 export function reconnectText(conference: ConferenceState, translate: typeof t): string | null {
   const { members, hostDid } = conference;
   if (isSelfReconnecting(conference)) return translate('正在重连…');

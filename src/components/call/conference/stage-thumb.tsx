@@ -10,7 +10,7 @@ import { ConferenceAvatar } from './conference-avatar';
 import { NameBar } from './name-bar';
 
 interface Props {
-  /** With microphone and camera as they are to be shown. */
+  /** The member, with microphone and camera in the state to show. */
   member: ConferenceMember;
   selected: boolean;
   mirror: boolean;
@@ -18,7 +18,7 @@ interface Props {
   onLongPress?: () => void;
 }
 
-/** Somebody in the strip below the stage. */
+/** A member in the strip below the large picture. */
 export function StageThumb({ member, selected, mirror, onPress, onLongPress }: Props) {
   const { did, name, isSelf, micOn, speaking, mutedByHost: muted, reconnecting } = member;
   const isReady = useRecoveredRemoteVideo(isSelf ? '' : did, reconnecting);

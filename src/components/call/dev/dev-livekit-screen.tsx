@@ -9,7 +9,10 @@ import { Btn, Card, Fault, Field, Note, Row } from './dev-livekit-blocks';
 import { VideoTiles } from './dev-livekit-tiles';
 import { type DevLiveKit, useDevLiveKit } from './use-dev-livekit';
 
-/** Tries the media servers out with two devices, without a call. Only an address leads here. */
+/**
+ * For trying out the media servers with two devices, without a call. No button leads to this page,
+ * only its address.
+ */
 export function DevLiveKitScreen() {
   const dev = useDevLiveKit();
   return (
@@ -25,7 +28,7 @@ export function DevLiveKitScreen() {
         <VideoTiles preview={dev.preview} videos={dev.videos} />
         <Card title="⑥ 日志">
           {dev.lines.map((line, index) => (
-            // Newest first: a line's place from the end stays the same.
+            // New lines come first, so a line's key is its place counted from the end.
             <AppText raw key={dev.lines.length - index} selectable style={styles.line}>
               {line}
             </AppText>

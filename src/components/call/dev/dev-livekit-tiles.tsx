@@ -20,7 +20,7 @@ export interface RoomVideo {
   track: SfuTrack;
 }
 
-/** All that are sent to the room or received from it. */
+/** All videos that are sent to the room or received from it. */
 export function roomVideos(): RoomVideo[] {
   const { localParticipant, remoteParticipants } = liveKitClient.raw ?? {};
   const others = [...(remoteParticipants?.values() ?? [])];
@@ -41,7 +41,7 @@ const videosOf = (
   );
 
 interface Props {
-  /** The camera before it is sent. */
+  /** This device's camera, before its video is sent. */
   preview: SfuTrack | undefined;
   videos: readonly RoomVideo[];
 }

@@ -16,7 +16,7 @@ import { roomVideos } from './dev-livekit-tiles';
 const MAX_LINES = 120;
 const NO_IDENTITY = 'loadDeviceSession() 返回空 —— 本机还没注册身份,请先走注册/登录流程';
 
-/** Enters a room by hand. Whatever fails is a line of the log. */
+/** Joins a room by hand. Failures appear as lines of the page's log. */
 export function useDevLiveKit() {
   const t = useT();
   const params = useRouteParams<'room' | 'mms'>();
@@ -64,7 +64,7 @@ export function useDevLiveKit() {
     };
   }, [log]);
 
-  // The camera goes off with the page.
+  // The camera must be turned off when the page is closed.
   useEffect(() => () => preview?.stop(), [preview]);
   const isOpen = useRef(true);
   useEffect(() => {
@@ -74,13 +74,16 @@ export function useDevLiveKit() {
     };
   }, []);
 
-  /** The reason may quote the meeting's secret, and the app's log keeps what the console says. */
+  /**
+   * The error may contain the meeting's secret. The page shows it, but it is hidden in the console,
+   * because the app's log stores the console's lines.
+   */
   function logFailed(failure: string, error: unknown): void {
     const text = failure + messageOf(error);
     log(text, mms ? text.replaceAll(mms, '…') : text);
   }
 
-  /** Runs something and says how it ended. */
+  /** Runs an action, and logs its result or its failure. */
   async function attempt(failure: string, run: () => Promise<string>): Promise<void> {
     try {
       log(await run());

@@ -16,7 +16,7 @@ import { displayContactName, useContacts } from '@/state/contacts';
 import { CallMetrics, ConfColors, ConfMetrics } from '@/theme/call-design';
 import { S, T } from '@/theme/tokens';
 
-/** Brings somebody into the running call. */
+/** Invites another person to the running call. */
 export function CallInviteScreen() {
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
@@ -85,7 +85,7 @@ export function CallInviteScreen() {
   );
 }
 
-/** For somebody of whom nobody knows when they were here. */
+/** A shortened address, shown if it isn't known when the person was last online. */
 function shown(did: Did): string {
   const body = didHex(did);
   return body.length > 20 ? `${body.slice(0, 14)}…${body.slice(-10)}` : body;

@@ -18,7 +18,7 @@ import { formatCallDuration } from '@/services/call/view/call-texts';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { R, S, T } from '@/theme/tokens';
 
-/** A call between two that others have joined. */
+/** The screen of a call that began with two people and that others have joined. */
 export function GroupCallScreen() {
   const { top, bottom } = useSafeAreaInsets();
   const { phase, meetingId, peerDid, participants } = useCallState();
@@ -65,7 +65,7 @@ function Header() {
   );
 }
 
-/** Apart from the header, as it is drawn anew each second. */
+/** A component of its own, because it renders every second. */
 function Attendance() {
   const t = useT();
   const { phase, connectedAt, participants } = useCallState();
@@ -75,7 +75,7 @@ function Attendance() {
   return <HeaderLine>{t('{length} 人参与 / {duration}', counts)}</HeaderLine>;
 }
 
-/** Nobody tells here who speaks, so all the others count as speaking. */
+/** These calls don't report who is speaking, so all others are shown as speaking. */
 function Participants() {
   const nameOf = usePersonNameResolver();
   const { participants } = useCallState();

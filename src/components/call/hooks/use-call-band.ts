@@ -9,12 +9,15 @@ import { DESIGN_W } from '@/theme/call-design';
 import { S } from '@/theme/tokens';
 import { useSystemCallUiState } from './use-system-call-ui-state';
 
-/** At the width of the design. */
+/**
+ * The band's height on a screen as wide as the design. On other screens it grows or shrinks with
+ * the width.
+ */
 export const BAND_DESIGN_H = 66;
 
 /**
- * Height of the band that leads back to a call until people talk, or to an invite that still rings. 0
- * when there is none.
+ * The height of the band that leads back to an unanswered call, or to an invitation that still
+ * rings. 0 if there is none.
  */
 export function useCallBand(): number {
   const isElsewhere = !isCallRoute(usePathname());

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 
-/** So that the second has certainly passed when the timer fires. */
+/** Added to the timer, so that the second has certainly passed when it fires. */
 const SLACK_MS = 20;
 
-/** Milliseconds since the server time at which a call began, anew with each second. */
+/** Milliseconds since `startedAt`, which is in server time. Updates every second. */
 export function useCallElapsed(startedAt: number | undefined): number {
   const [now, setNow] = useState(serverTimeNow);
   const elapsed = startedAt ? Math.max(0, now - startedAt) : 0;

@@ -11,18 +11,18 @@ import {
 import { callScreenNavStep } from '@/services/call/view/call-overlay-rules';
 import { useSystemCallUiState } from './use-system-call-ui-state';
 
-/** For so long the screen says why a call came to nothing. */
+/** How long the screen shows why a call wasn't answered or failed. */
 const OUTCOME_MS = 2000;
 
-/** Leaves the screen when its call is over, or follows the call that takes its place. */
+/** Closes the screen when its call is over, or switches to the call that replaces it. */
 export function useCallExit(routeMeetingId: string): void {
   const { phase, meetingId, localHangup, inVain, mmsRecipients } = useCallState();
-  /** At once, as the user has ended it. */
+  /** Whether the screen closes at once, because the user has ended the call themselves. */
   const mayGo = localHangup === true && !inVain;
   const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
   const outcome = useCallOutcome();
   const { whenInFront } = useFrontScreen();
-  /** The meeting whose screen has gone back, which it does once. */
+  /** The meeting id for which the screen has already gone back. It must do so only once. */
   const left = useRef<string | null>(null);
   const hasOutcome = outcome !== null;
 

@@ -23,7 +23,7 @@ import {
 import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
 
 interface Surroundings {
-  /** The phone's own call screen shows incoming calls. */
+  /** Whether the phone's own call screen shows incoming calls. */
   systemOwnsIncoming: boolean;
   appVisible: boolean;
 }
@@ -31,7 +31,7 @@ interface Surroundings {
 export const openCall = (meetingId: string): void =>
   router.push({ pathname: '/call/[meetingId]', params: { meetingId } });
 
-/** Gives what opens the screen of the invite that waits, if there is one. */
+/** Returns a function that opens the screen of the waiting invitation, if there is one. */
 export function useOpenInvite(): () => void {
   const pathname = usePathname();
   const nameOf = usePersonNameResolver();
@@ -49,7 +49,7 @@ export function useOpenInvite(): () => void {
   };
 }
 
-/** Opens the screen of a call or an invite that needs the user. */
+/** Opens the screen of a call or an invitation that needs the user. */
 export function useCallNavigation({ systemOwnsIncoming, appVisible }: Surroundings): void {
   const pathname = usePathname();
   const { phase, meetingId } = useCallState();
@@ -57,7 +57,7 @@ export function useCallNavigation({ systemOwnsIncoming, appVisible }: Surroundin
   const mountedAt = useRef(0);
   const hasOpened = useRef(false);
 
-  // A call begins.
+  // Opens the screen when a call begins.
   useEffect(() => {
     const now = { phase, meetingId, pathname, systemOwnsIncoming, appVisible };
     const { push, memo } = callEntryStep(entry.current, now);
@@ -68,7 +68,7 @@ export function useCallNavigation({ systemOwnsIncoming, appVisible }: Surroundin
     openCall(meetingId);
   }, [phase, meetingId, pathname, systemOwnsIncoming, appVisible]);
 
-  // It began before there was anything on the screen.
+  // Opens the screen of a call that began before the app was drawn.
   useEffect(() => {
     if (hasOpened.current) return;
     mountedAt.current ||= serverTimeNow();
@@ -98,7 +98,7 @@ function useInviteNavigation(pathname: string, systemOwnsIncoming: boolean): voi
     last.current = prev;
     if (open) openInvite();
   });
-  // With these, what it reads from the stores may have changed too.
+  // The other dependencies are there because `look` reads stores that change together with them.
   useEffect(() => {
     look();
   }, [pending, pathname, systemOwnsIncoming, phase, meetingId, conferenceId, conn]);

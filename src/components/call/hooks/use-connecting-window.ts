@@ -12,7 +12,10 @@ import {
   subscribeAwaitingPushedInvite,
 } from '@/services/call/signals/pushed-invites';
 
-/** Follows whether a call has started the app, until its time is over. */
+/**
+ * Follows whether an incoming call has started the app, until the longest time for such a start is
+ * over.
+ */
 export function useConnectingWindow(onCallRoute: boolean): ConnectingWindow {
   const pushPending = useSyncExternalStore(subscribeAwaitingPushedInvite, awaitingPushedInvite);
   const [window, setWindow] = useState(() => newConnectingWindow(serverTimeNow()));

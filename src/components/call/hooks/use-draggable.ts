@@ -2,7 +2,7 @@ import { useEffectEvent, useState } from 'react';
 import { Animated, PanResponder, type PanResponderGestureState, StyleSheet } from 'react-native';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
-/** A smaller movement is a press. */
+/** In pixels. A smaller movement counts as a press. */
 const DRAG_FROM = 6;
 
 interface Point {
@@ -11,15 +11,18 @@ interface Point {
 }
 
 interface Draggable {
-  /** Where it first is, from where its style has put it. */
+  /** The first offset from the place that the window's style gives it. */
   initial: Point;
-  /** Of the spring that brings it to rest. */
+  /** The friction of the spring that moves the window to its resting place. */
   friction: number;
-  /** Where it comes to rest when it is let go at a place. */
+  /** Where the window comes to rest if the user lets it go at `at`. */
   rest(at: Point): Point;
 }
 
-/** For a small window above a screen, which can be moved out of the way. A press inside still counts. */
+/**
+ * Makes a small window draggable, so that the user can move it out of the way. Buttons inside it
+ * still work.
+ */
 export function useDraggable({ initial, friction, rest }: Draggable) {
   const [position] = useState(() => new Animated.ValueXY(initial));
   const [isMoving, setMoving] = useState(false);
@@ -37,7 +40,7 @@ export function useDraggable({ initial, friction, rest }: Draggable) {
       Math.max(Math.abs(dx), Math.abs(dy)) >= DRAG_FROM;
     return PanResponder.create({
       onMoveShouldSetPanResponder: isDrag,
-      // Before the press inside claims it.
+      // The drag has to be claimed before a button inside the window claims the touch.
       onMoveShouldSetPanResponderCapture: isDrag,
       onPanResponderGrant() {
         setMoving(true);
@@ -54,6 +57,7 @@ export function useDraggable({ initial, friction, rest }: Draggable) {
 }
 
 const styles = StyleSheet.create({
-  // A browser takes the end of the way for a click on what lies under the mouse.
+  // When a drag ends, browsers send a click to the element under the mouse. The window's buttons
+  // must not get it.
   moving: { pointerEvents: 'box-only' },
 });

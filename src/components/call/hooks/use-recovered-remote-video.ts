@@ -2,9 +2,15 @@ import { useEffect, useState } from 'react';
 import { watchRemoteVideoRecovery } from '@/components/call/video/video-recovery';
 import type { Did } from '@/lib/did';
 
-/** Whether somebody's video may be shown, which it may not until it runs again after a break. */
+/**
+ * Whether a person's video can be shown. After an interruption it can't until new frames have
+ * arrived.
+ */
 export function useRecoveredRemoteVideo(did: Did, interrupted: boolean): boolean {
-  /** Whose video runs, as far as is known. A screen that opens in a running call shows it at once. */
+  /**
+   * The person whose video is known to run. It starts with `did`, so that a screen opened during a
+   * call shows the video at once.
+   */
   const [running, setRunning] = useState(interrupted ? null : did);
   if (running !== null && (interrupted || running !== did)) setRunning(null);
 

@@ -5,6 +5,5 @@ import {
 } from '@/services/call/system/system-call-reconciler';
 import type { SystemCallUiState } from '@/services/call/system/system-call-status';
 
-/** What the phone's own call screen shows. */
 export const useSystemCallUiState = (): SystemCallUiState =>
   useSyncExternalStore(subscribeSystemCallUiState, systemCallUiState);

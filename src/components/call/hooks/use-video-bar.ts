@@ -2,8 +2,8 @@ import { useWindowDimensions } from 'react-native';
 import { CallMetrics } from '@/theme/call-design';
 
 /**
- * Height of the bars above and below a picture that fills the screen. A phone that lies on its side has
- * no room for them: there the controls stand on the picture.
+ * The height of the bars above and below a video that fills the screen. 0 on a phone held sideways:
+ * it has no room for bars, so the controls lie on top of the video.
  */
 export function useVideoBar(): number {
   const { height } = useWindowDimensions();

@@ -8,15 +8,15 @@ import { useCallState, useDeviceState } from '@/services/call/store/call-store';
 import { CallVideoView } from './call-video-view';
 
 interface Props {
-  /** What fills the screen, if there is a picture for it. */
+  /** Whose video fills the screen. Null if there is none. */
   main: 'self' | 'peer' | null;
   isPeerSeen: boolean;
   onSwap: () => void;
-  /** Height of the controls at the foot of the screen. */
+  /** The height of the controls at the bottom of the screen. */
   foot: number;
 }
 
-/** The large and the small picture of a call. */
+/** The large and the small video of a call. */
 export function CallVideoBlock({ main, isPeerSeen, onSwap, foot }: Props) {
   const { peerDid } = useCallState();
   const { cameraOn, facing, permissionDenied } = useDeviceState();

@@ -6,18 +6,21 @@ import { liveKitClient } from '@/services/call-media/media-client';
 import { findCamera } from './find-camera';
 
 interface Props {
-  /** Whose camera. Without a DID it is that of this device. */
+  /** The person whose camera is shown. Without it, this device's own camera is shown. */
   identity?: Did;
   objectFit?: 'cover' | 'contain';
   mirror?: boolean;
-  /** An overlay covers what is drawn as "main". */
+  /** An "overlay" is drawn on top of a "main" video. */
   layer?: 'main' | 'overlay';
   clipToContainer?: boolean;
   enabled?: boolean;
   style?: StyleProp<ViewStyle>;
 }
 
-/** Draws a camera as soon as there is a picture. Until then one sees what lies behind it: the person. */
+/**
+ * Shows a camera's video. The view is transparent until the video arrives, so what lies behind it
+ * stays visible.
+ */
 export function CallVideoView(props: Props) {
   const { identity, objectFit = 'cover', layer = 'main', enabled = true, style } = props;
   const camera = useSyncExternalStore(liveKitClient.onParticipantChange, () =>

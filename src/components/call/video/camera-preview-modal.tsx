@@ -20,7 +20,7 @@ interface Props {
   onConfirm: (facing: Facing) => void;
 }
 
-/** Shows the user what the others will see, before they see it. */
+/** Shows the user their own video before the others can see it. */
 export function CameraPreviewModal({
   visible,
   initialFacing = 'front',

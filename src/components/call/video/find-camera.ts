@@ -1,7 +1,10 @@
 import { type SfuRoom, type SfuTrack, Track } from '@/platform/calls/sfu-media';
 import { participantsOfDid } from '@/services/call-media/participant-identity';
 
-/** The camera of a person, or of this device without a DID. A text says why there is none. */
+/**
+ * The video of a person's camera, or of this device's camera if `did` is missing. A string says why
+ * there is no video.
+ */
 export function findCamera(room: SfuRoom | null, did: string | undefined): SfuTrack | string {
   if (!room) return 'no-room';
   const people = did

@@ -13,14 +13,17 @@ interface VideoRecoveryPorts {
 }
 
 /**
- * After an interruption a video stands still, or shows what was left of it. Only when more frames of
- * it have been decoded is it worth showing.
+ * After an interruption, a video shows its last picture or a damaged one. It is worth showing again
+ * only when further frames have been decoded.
  */
 export function createVideoRecovery({ client, requestPicture }: VideoRecoveryPorts) {
-  /** Gives the function that ends it. `onReady` may be called more than once until then. */
+  /** Returns a function that stops watching. `onReady` may be called more than once. */
   return function watchRemoteVideoRecovery(did: Did, onReady: () => void): () => void {
     const frames = new Map<SfuTrack, number>();
-    /** Nobody sees the picture meanwhile, so it wouldn't be sent. */
+    /**
+     * Functions that end the requests for a video. Without a request the server doesn't send a
+     * video that isn't shown anywhere.
+     */
     const requests = new Map<SfuTrack, () => void>();
     let isReading = false;
     let isOver = false;

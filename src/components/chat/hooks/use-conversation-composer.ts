@@ -30,10 +30,10 @@ import { useConversationDraft } from './use-conversation-draft';
 import { useDraftMentions } from './use-draft-mentions';
 import { useMediaSending } from './use-media-sending';
 
-/** Of a quoted message, in UTF-16 units. */
+/** The longest excerpt of a quoted message, in UTF-16 units. */
 const DIGEST_MAX = 60;
 
-/** What opens below the text field, in place of the keyboard. */
+/** The panels that open below the text field in place of the keyboard. */
 type Panel = 'attach' | 'emoji';
 
 interface Options {
@@ -47,7 +47,7 @@ interface Options {
 const edits = new Map<string, { message: ChatMessage; text: string }>();
 const panels = new Map<string, Panel | null>();
 
-/** What the user is writing to a person or a group, and every way of sending it. */
+/** The message that the user is writing to a person or a group, and all ways of sending it. */
 export function useConversationComposer(options: Options) {
   const { conversation, translation, onTooLongToTranslate } = options;
   const { id } = conversation;
@@ -58,9 +58,9 @@ export function useConversationComposer(options: Options) {
   const written = useConversationDraft(conversation);
   const { replyTo, setReplyTo } = written;
   const writtenMentions = useDraftMentions(written.text, written.setText);
-  // With a text of its own: what was being written is there again afterwards.
+  // An edit has a text of its own, so that an unfinished message is still there after the edit.
   const [begun, setEdit] = useLockProofState(edits);
-  // It ends with its message.
+  // The edit ends if its message has been deleted.
   const edit = conversation.messages.some((each) => each.id === begun?.message.id)
     ? begun
     : undefined;
@@ -73,13 +73,16 @@ export function useConversationComposer(options: Options) {
   const [isTooLong, setTooLong] = useState(false);
   const media = useMediaSending({ conversationId: id, ...options });
   const { noteSent } = media;
-  /** What is in the field again after an edit. The second press on "发送" must not send it. */
+  /**
+   * The unfinished message that returned to the field after an edit. A second, accidental press on
+   * "发送" must not send it.
+   */
   const heldBack = useRef<string>(undefined);
   const draft = useSendTranslation({
     ...{ text: written.text, translateDraft },
     language: prefs?.sendLang,
     confirm: !!prefs?.sendOn && prefs.sendConfirm,
-    // Edits and replies go out as they are written.
+    // Edits and replies are never translated.
     off: editing !== undefined || replyTo !== undefined || media.isRecording,
     onTooLong: onTooLongToTranslate,
   });
@@ -91,7 +94,10 @@ export function useConversationComposer(options: Options) {
   });
 
   const focus = () => inputRef.current?.focus();
-  /** Without a keyboard coming up that nobody called for. */
+  /**
+   * Focuses the field only on devices with a hardware keyboard. On others the keyboard would come
+   * up uninvited.
+   */
   const awaitTyping = () => {
     if (keyboard.isAlwaysThere()) focus();
   };
@@ -113,7 +119,7 @@ export function useConversationComposer(options: Options) {
     } else sendAsPreferred(text, mentions.framed);
   }
 
-  /** Translated first, for whoever wants that. */
+  /** Sends the text, translated first if the user has turned that on. */
   function sendAsPreferred(written: string, framed: (text: string) => string): void {
     if (!prefs || !shouldTranslateOutgoing(prefs)) {
       sendBody(id, framed(written));
@@ -131,7 +137,7 @@ export function useConversationComposer(options: Options) {
     setEdit(undefined);
   }
 
-  /** Everything was sent. */
+  /** Clears the composer after everything was sent. */
   function startAnew(): void {
     written.setText('');
     writtenMentions.clear();
@@ -168,10 +174,11 @@ export function useConversationComposer(options: Options) {
     ...{ inputRef, text, mentions, replyTo, editing, panel, isTooLong, draft, media },
     ...{ send, focus, awaitTyping },
 
-    /** For a text that wasn't sent, as it couldn't be translated. It takes its place anew. */
+    /** Sends a text again that couldn't be translated. It becomes a new message at the end. */
     translateAgain(message: ChatMessage): void {
       sendAsPreferred(message.text, (text) => text);
-      // Only now: if the app ends in between, it is there twice rather than gone.
+      // The old message is deleted last: if the app is closed in between, the text is there twice
+      // rather than lost.
       deleteMessageLocal(id, message.id);
     },
 
@@ -187,11 +194,12 @@ export function useConversationComposer(options: Options) {
       }
     },
 
-    /** At the end, wherever the caret stands. */
+    /** Appends at the end of the text, even if the caret is elsewhere. */
     appendEmoji(more: string): void {
       if (edit) setEdit((before) => before && { ...before, text: before.text + more });
       else written.append(more);
-      // At a desk one types on between two emoji. The focus alone would close their panel.
+      // On a computer the user can go on typing after picking an emoji. Focusing the field alone
+      // would close the emoji panel.
       awaitTyping();
       setPanel('emoji');
     },
@@ -214,7 +222,8 @@ export function useConversationComposer(options: Options) {
     },
 
     record(): void {
-      // The second press on a button that sent must not open the microphone.
+      // The recording button takes the place of the send button, so a second press on "发送" must not
+      // start a recording.
       if (media.hasJustSent()) awaitTyping();
       else {
         keyboard.dismiss();
@@ -225,7 +234,10 @@ export function useConversationComposer(options: Options) {
 
     sendCard: (card: ContactCardPayload) => sendBody(id, frameContactCard(card)),
 
-    /** With the text of the message that carried it, which needs no second upload. */
+    /**
+     * `payload` is the text of the earlier message with this file, so the file isn't uploaded
+     * again.
+     */
     sendRecentFile: (payload: string) => sendBody(id, payload),
   };
 }

@@ -16,31 +16,36 @@ interface Draft {
 }
 
 /**
- * What is being written, kept until it is sent. The composer shows the stored draft until the user
- * touches it: the preferences that hold it may load after the conversation. It does so again below
- * another page, which may show the same conversation: what is written there counts.
+ * The unfinished message of a conversation, which is stored until it is sent. The composer shows
+ * the stored draft until the user changes it, because the stored draft may load later than the
+ * conversation. While another page covers this one, the stored draft is shown again: the other page
+ * may show the same conversation, and the user may write there.
  */
 export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' | 'messages'>) {
   const isInFront = useIsFocused();
   const key = conversationSessionId(id);
   const stored = restoreDraft(useConvPref(key ?? '').draft);
   const [written, setWritten] = useState<Draft>();
-  /** Chosen before another page came above. Without a text it isn't stored. */
+  /**
+   * The message to reply to, chosen before another page covered this one. The stored draft contains
+   * it only if there is also a text.
+   */
   const [chosenReply, setChosenReply] = useState<ChatMessage>();
   const answered = stored.replyToMessageId;
   const draft = written ?? {
     text: stored.text,
     replyTo: answered
-      ? // It may have been sent since.
+      ? // A message gets another id when it is sent.
         messages.find(({ id, begunAs }) => id === answered || begunAs === answered)
       : chosenReply,
   };
   const { text } = draft;
-  // Others know a message by the id that it gets when it is sent.
+  // The quote needs the id that the message got when it was sent, because others know no other id.
   const replyTo = draft.replyTo && latestOf(messages, draft.replyTo);
 
   const save = useEffectEvent(() => {
-    // The identity may have changed: its preferences must not get what another one has written.
+    // If another identity has signed in meanwhile, the draft must not be stored among its
+    // preferences.
     if (!key || key !== conversationSessionId(id) || !written) return;
     setDraft(key, makeDraft(text, { replyToMessageId: replyTo?.id, now: serverTimeNow() }));
   });
@@ -53,9 +58,9 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   });
 
   useEffect(() => {
-    // A phone may correct the last word only when its keyboard goes.
+    // Saved only now, because a phone may correct the last word when its keyboard closes.
     if (!isInFront) return handOver();
-    // The chat list follows each draft that is stored, so this waits for a pause in typing.
+    // Saved after a pause in typing, because each stored draft updates the chat list.
     const timer = setTimeout(save, PAUSE_MS);
     return () => clearTimeout(timer);
   }, [isInFront, key, written, replyTo?.id]);
@@ -75,7 +80,7 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
     text,
     replyTo,
     setText: (next: string) => change({ text: next }),
-    /** At the end, wherever the caret stands. */
+    /** Appends at the end of the text, even if the caret is elsewhere. */
     append: (more: string) =>
       setWritten((before = draft) => ({ ...before, text: before.text + more })),
     setReplyTo: (message?: ChatMessage) => change({ replyTo: message }),

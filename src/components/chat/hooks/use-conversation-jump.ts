@@ -6,22 +6,25 @@ import type { GroupListItem } from '@/services/chat/view/group-conversation-item
 import { loadBackTo, useLocateTarget } from '@/state/chats';
 
 const HIGHLIGHT_MS = 1900;
-/** A screen that has just opened slides in first. */
+/** How long to wait before scrolling, because a screen that has just opened slides in first. */
 const LOCATE_MS = 320;
 
-/** Of all conversation screens together: two may lie above each other. */
+/**
+ * The last request that was carried out. All conversation screens share it, because two may be open
+ * on top of each other.
+ */
 let handledNonce = 0;
 
 interface Options {
   conversationId: string;
   list: RefObject<InvertedListHandle | null>;
-  /** In the order of the list. */
+  /** The items in the order of the list. */
   items: readonly GroupListItem[];
-  /** The item is to be shown whole. */
+  /** Called for an item that was folded, so that it is shown in full. */
   onExpand: (itemId: string) => void;
 }
 
-/** Leads to one message, and marks it for a moment. */
+/** Scrolls to a message and highlights it for a moment. */
 export function useConversationJump({ conversationId, list, items, onExpand }: Options) {
   const target = useLocateTarget();
   const [highlighted, setHighlighted] = useState<{ id: MessageRowId }>();
@@ -68,7 +71,7 @@ export function useConversationJump({ conversationId, list, items, onExpand }: O
   return {
     highlightedId: highlighted?.id,
 
-    /** False when the message isn't loaded. */
+    /** Returns false if the message isn't loaded. */
     jumpTo(id: MessageRowId): boolean {
       const index = indexOf(id);
       if (index < 0) return false;

@@ -15,11 +15,11 @@ import { useSelectedMessages } from './use-selected-messages';
 import { useSpokenMessages } from './use-spoken-messages';
 
 interface Options extends Omit<MessageContextOptions, 'conversation' | 'translation'> {
-  /** For which a toast shows that everything went well. */
+  /** How long a toast about a success is shown. */
   toastMs?: number;
 }
 
-/** All that the screen of a conversation holds, with one person or with a group. */
+/** The state of a conversation's screen, with one person or with a group. */
 export function useConversationPage(conversation: Conversation, { toastMs, ...people }: Options) {
   const t = useT();
   const [toast, showToast] = useToast(toastMs);
@@ -44,8 +44,9 @@ export function useConversationPage(conversation: Conversation, { toastMs, ...pe
   useSpokenMessages(conversation, { authorOf, isRecording: composer.media.isRecording });
 
   /**
-   * The menu lies above a copy of the pressed row, so it has to know its place. A function of its own:
-   * the object below is new at each key, and the list of messages would be drawn again.
+   * Opens the menu above a copy of the pressed row, whose place is measured for this. The function
+   * is declared here, and not in the object below: there it would change with each key the user
+   * types, and all messages would be rendered again.
    */
   function openMenu(message: ChatMessage, row: View | null): void {
     keyboard.dismiss();

@@ -11,14 +11,14 @@ import {
 
 const UNMARKED = { text: '', spans: [] };
 
-/** Whom the text being written mentions. Only groups offer to mention anybody. */
+/** The mentions in an unfinished message. Only groups offer them. */
 export function useDraftMentions(text: string, setText: (text: string) => void) {
-  /** With the text that they belong to: it can also be changed from elsewhere. */
+  /** The mentions together with their text, because the text can also be changed from outside. */
   const [marked, setMarked] = useState<{ text: string; spans: MentionSpan[] }>(UNMARKED);
   const spans = remapMentions(marked.text, text, marked.spans);
-  /** At the end until the field has told another place. */
+  /** At the end of the text until the field has reported another place. */
   const [caret = text.length, setCaret] = useState<number>();
-  /** Where the field has to put the caret, until it has told that it did. */
+  /** Where the field has to put the caret. Undefined once the field has done so. */
   const [selection, setSelection] = useState<{ start: number; end: number }>();
   const trigger = findMentionTrigger(text, caret);
 
@@ -31,13 +31,13 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
 
   return {
     ...{ spans, selection },
-    /** What was typed behind an "@". */
+    /** The text that the user has typed after an "@". */
     query: trigger?.query,
 
-    /** The text becomes `next`. */
+    /** Has to be called with the new text before it changes. */
     follow(next: string): void {
       setMarked({ text: next, spans: remapMentions(text, next, spans) });
-      // The field tells the caret's new place a little later.
+      // The field reports the caret's new place a little later.
       setCaret(Math.max(0, caret + next.length - text.length));
     },
     clear: (): void => setMarked(UNMARKED),
@@ -47,14 +47,17 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
       setSelection(undefined);
     },
 
-    /** In place of what was typed. */
+    /** Replaces the "@" and the text after it by the mention. */
     pick(candidate: MentionCandidate): void {
       if (trigger) take(insertMention(text, trigger, candidate));
     },
-    /** At the caret. */
+    /** Inserts the mention at the caret. */
     add: (candidate: MentionCandidate): void => take(appendMention(text, caret, candidate)),
 
-    /** In a translation, whose names still stand there has a mention too. */
+    /**
+     * The text with its mentions, ready to be sent. `written` can be a translation: the mentions
+     * whose names still appear in it are kept.
+     */
     framed: (written = text): string => frameMention(written, remapMentions(text, written, spans)),
   };
 }

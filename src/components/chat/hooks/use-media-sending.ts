@@ -18,15 +18,16 @@ const DOUBLE_TAP_MS = 500;
 interface Options {
   conversationId: string;
   showToast: ShowToast;
-  /** Says what a refused permission is for. */
+  /** Tells the user why the app needs a permission that they have refused. */
   explainPermission: (scene: PermissionScene) => void;
 }
 
-/** Every way of sending what isn't text. */
+/** All ways of sending voice notes, pictures, videos and files. */
 export function useMediaSending({ conversationId, showToast, explainPermission }: Options) {
   const t = useT();
   const [isRecording, setRecording] = useState(useHasHeldClip());
-  // A timer, as a busy phone also handles the second tap late.
+  // A timer rather than a comparison of times, because a busy phone also handles the second tap
+  // late.
   const justSent = useRef<ReturnType<typeof setTimeout>>(undefined);
   const noteSent = () => {
     clearTimeout(justSent.current);
@@ -51,9 +52,9 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
   async function startRecording(): Promise<void> {
     if (isVoiceBlocked()) return;
     const mayRecord = await ensureMicPermission();
-    // One that was allowed can be unplugged.
+    // The permission may be granted although no microphone is connected.
     const isMissing = !(await hasMicrophone());
-    // A call may have begun while the system asked.
+    // A call may have begun while the system asked for the permission.
     if (isVoiceBlocked()) return;
     if (isMissing) showToast(t('没有可用的麦克风'), FAILURE);
     else if (mayRecord) setRecording(true);
@@ -83,16 +84,18 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
   return {
     ...{ isRecording, setRecording },
 
-    /** To be called with each text: it is sent from the place of the button that records. */
+    /**
+     * Has to be called after each sent text, because the recording button then takes the place of
+     * the send button.
+     */
     noteSent,
-    /** Whether a press may be the second one on a button that sent. */
+    /** Whether a press may be an accidental second one on the send button. */
     hasJustSent: (): boolean => justSent.current !== undefined,
 
     record(): void {
       startRecording().catch(orSayThatItFailed('[voice] 录音启动失败'));
     },
 
-    /** For `VoiceRecorder`. */
     recorder: {
       visible: isRecording,
       onBlocked: tellBlocked,

@@ -8,15 +8,15 @@ import { useAuth } from '@/state/chats';
 import { useQuotableMessages } from './use-quotable-messages';
 
 export interface BubbleProps extends MessageBubbleProps {
-  /** In groups, where the author may already stand beside the message above. */
+  /** False in groups if the message above is by the same author and already shows the picture. */
   showAvatar?: boolean;
-  /** Nothing in it can be pressed. */
+  /** Whether nothing in the message can be pressed. */
   isStill?: boolean;
 }
 
 type Shown = 'message' | 'quotedMessage' | 'quoteSenderLabel' | 'translation';
 
-/** What a message shows beside its own content, and what draws it. */
+/** What a message shows in addition to its own content, and the component that draws it. */
 export interface MessageContext
   extends Pick<BubbleProps, Shown | 'peerDid' | 'selfDid' | 'showAvatar'> {
   Bubble: ComponentType<BubbleProps>;
@@ -25,11 +25,11 @@ export interface MessageContext
 export interface MessageContextOptions extends Pick<MessageContext, 'Bubble' | 'peerDid'> {
   conversation: Conversation;
   translation: Pick<MessageTranslation, 'viewFor'>;
-  /** The author of a message that somebody else wrote under their own name. */
+  /** The name of another person who wrote a message. Not called for messages with a pseudonym. */
   nameOf: (message: ChatMessage) => string;
 }
 
-/** The people of a conversation, as its messages name them. */
+/** Provides the names and quotes that the messages of a conversation show. */
 export function useMessageContext({
   conversation,
   translation: { viewFor },

@@ -9,14 +9,15 @@ import { reconcileVisibleReactions } from '@/services/chat/reconcile-reactions';
 import { pushBridge } from '@/services/push/push-bridge';
 import { setActiveConversation } from '@/state/chats';
 
-/** What the app does for the conversation that somebody looks at. */
+/** Everything that the app does for a conversation while its screen is open. */
 export function useOpenConversation(conversation: Conversation, awaitTyping: () => void): void {
   const { id, did } = conversation;
   useFocusEffect(
     useCallback(() => {
       clearNotifications(id);
       let timer: ReturnType<typeof setTimeout> | undefined;
-      // Whoever has to unlock first sees nothing yet: by then this has left the screen.
+      // If the user has to unlock the app first, the lock has removed this screen before the timer
+      // fires, so the notifications stay.
       const stop = attention.onReturn(() => {
         timer = setTimeout(clearNotifications, 0, id);
       });
@@ -37,7 +38,8 @@ export function useOpenConversation(conversation: Conversation, awaitTyping: () 
   const beginToType = useEffectEvent(awaitTyping);
   useFocusEffect(
     useCallback(() => {
-      // Also when the screen is seen again: another conversation may have lain above it.
+      // Runs again when the user comes back to this screen, because another conversation may have
+      // been open on top of it.
       close.current = showConversation(id);
       beginToType();
     }, [id]),
@@ -62,7 +64,10 @@ const clearNotifications = (id: string): void =>
 
 let lastShown = {};
 
-/** Gives what the screen calls when it closes. Another conversation may have been shown since. */
+/**
+ * Returns a function for closing the conversation. It does nothing if another conversation was
+ * shown since.
+ */
 function showConversation(id: string): () => void {
   const shown = {};
   lastShown = shown;

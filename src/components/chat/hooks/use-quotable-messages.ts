@@ -5,8 +5,9 @@ import { parseReply } from '@/services/chat/codecs/reply';
 import { findStoredMessage } from '@/state/chats';
 
 /**
- * The messages that those of a conversation may answer, by their ids. Memory holds just the newest: the
- * older ones come from the database, or a reply could say anything of them.
+ * The messages that can be quoted in this conversation, by id. Only the newest are in memory, so
+ * older ones are read from the database. Without the original, a reply could claim any text as its
+ * quote.
  */
 export function useQuotableMessages({ id, messages }: Conversation) {
   const [older, setOlder] = useState<readonly ChatMessage[]>([]);

@@ -9,11 +9,11 @@ import { deleteMessageLocal } from '@/state/chats';
 interface Options {
   conversation: Conversation;
   showToast: (text: string) => void;
-  /** The messages wait in the forward buffer. */
+  /** Called when the messages are in the forward buffer. */
   onForward: () => void;
 }
 
-/** Selecting messages of a conversation, and what can be done with them together. */
+/** The selected messages of a conversation, and the actions for all of them together. */
 export function useSelectedMessages({ conversation, showToast, onForward }: Options) {
   const { id, messages } = conversation;
   const t = useT();
@@ -32,7 +32,7 @@ export function useSelectedMessages({ conversation, showToast, onForward }: Opti
     ...{ selectMode, selectedIds, enter, exit, toggle, forward },
     forwardSelected: () => forward(selectedMessages()),
 
-    /** The user is being asked. */
+    /** Whether the user is being asked to confirm the deletion. */
     isDeleting,
     askToDelete: () => setDeleting(true),
     keep: () => setDeleting(false),

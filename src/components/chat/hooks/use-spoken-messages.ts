@@ -8,25 +8,28 @@ import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { isUserMessagePreview } from '@/services/chat/view/message-preview';
 import { lastMessageText } from '@/services/chat-list/row-rules';
 
-/** Of those that come together, only the newest is said. */
+/** If several messages arrive within this time, only the newest is read out. */
 const TOGETHER_MS = 500;
-/** In UTF-16 units. */
+/** The longest text that is read out, in UTF-16 units. */
 const MOST = 500;
 
 interface Options {
   authorOf: (message: ChatMessage) => string;
-  /** It would be heard in the voice note, and so waits until that is over. */
+  /** Nothing is read out during a recording, because the voice note would contain it. */
   isRecording: boolean;
 }
 
-/** Screen readers say what others write while their chat is open. */
+/** Lets screen readers read out new messages of others while the conversation is open. */
 export function useSpokenMessages(
   { id, begunAs, messages }: Conversation,
   { authorOf, isRecording }: Options,
 ): void {
   const t = useT();
   const isInFront = useIsFocused();
-  /** Of the same chat, as it gets another name together with all that was stored. */
+  /**
+   * The messages of the last run, and their chat. A new chat gets another id when its stored
+   * messages are loaded, and those must not be read out.
+   */
   const known = useRef<{ chat: string; messages: readonly ChatMessage[] }>(undefined);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const chat = `${id} ${begunAs}`;
@@ -44,7 +47,8 @@ export function useSpokenMessages(
     const newest = messages.findLast(isFromOthers);
     if (!isInFront || !newest || before?.chat !== chat) return;
     if (before.messages.some((each) => each.id === newest.id && isFromOthers(each))) return;
-    // Of older pages that are loaded, where all since then is one's own.
+    // A message above the oldest one known before isn't new: the user has only loaded an older
+    // page.
     const oldest = messages.findIndex((each) => each.id === before.messages[0]?.id);
     if (messages.indexOf(newest) < oldest) return;
     clearTimeout(timer.current);

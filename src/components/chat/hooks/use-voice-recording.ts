@@ -18,15 +18,15 @@ import {
 
 type Callbacks = Pick<VoiceRecordingPorts, 'onSend' | 'onCancel' | 'onNoPermission'>;
 
-/** By the page that the app lock took away. */
+/** Recordings that were interrupted by the app lock. The keys are the pages that made them. */
 const heldClips = new Map<string, HeldClip>();
 
-/** Whether something was said on this page before the app was locked, and is still to be sent. */
+/** Whether this page has a recording from before the app was locked, which is still to be sent. */
 export const useHasHeldClip = (): boolean => heldClips.has(useLockProofKey());
 
 /**
- * Records as long as its component is there. What was said comes back with the page after an app lock.
- * The callbacks of the latest drawing hear of the end.
+ * Records as long as its component is mounted. A recording that the app lock has interrupted is
+ * continued when the page comes back.
  */
 export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
   const page = useLockProofKey();
@@ -63,7 +63,8 @@ export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
     [recording],
   );
 
-  // Below another page nothing shows what can be heard here, or that the microphone is on.
+  // Recording and playing stop while another page covers this one, because the user couldn't see
+  // that the microphone is on.
   useFocusEffect(
     useCallback(
       () => () => {

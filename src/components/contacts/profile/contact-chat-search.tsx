@@ -20,13 +20,13 @@ const HITS_MAX = 80;
 
 interface Props {
   conversation: Conversation;
-  /** Of the person. */
+  /** The other person's name. */
   name: string;
   onClose: () => void;
   onPick: (hit: MessageSearchHit) => void;
 }
 
-/** A page over the profile that looks through what the two have written. */
+/** A page above the profile that searches the messages with this person. */
 export function ContactChatSearch({ conversation, name, onClose, onPick }: Props) {
   const t = useT();
   const [text, setText] = useState('');
@@ -55,7 +55,7 @@ export function ContactChatSearch({ conversation, name, onClose, onPick }: Props
     if (!keyword) {
       return <EmptyHint style={styles.tip}>输入关键词，搜索与 TA 的聊天记录</EmptyHint>;
     }
-    // The search is still running.
+    // There are no results for this text yet.
     if (found?.keyword !== keyword) return null;
     const { hits } = found;
     if (hits.length === 0) {

@@ -8,7 +8,7 @@ import { usePageWidth } from '@/hooks/use-page-width';
 import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
-  /** In the layer that holds the menu. */
+  /** The menu's place in the layer that contains it. */
   top: number;
   onClose: () => void;
   onBlock: () => void;

@@ -10,11 +10,11 @@ import { C, S, T } from '@/theme/tokens';
 interface InfoProps {
   did: Did;
   profile: ContactProfile;
-  /** With the translated name of what is copied. */
+  /** `label` is the translated name of what was copied. */
   onCopy: (text: string, label: string) => void;
 }
 
-/** What the person says of themselves, and how they are called here. */
+/** The person's names and DID, and the remark that the user has given a contact. */
 export function ContactInfoCard({ did, profile, onCopy }: InfoProps) {
   const t = useT();
   const { nickname, handle, remark, relation } = profile;
@@ -84,7 +84,10 @@ interface RelationProps {
   onUnblock: () => void;
 }
 
-/** The ways to change what the person is to the identity. A contact has them elsewhere. */
+/**
+ * Buttons to add, block or unblock a person. Empty for a contact, as the profile offers these
+ * actions elsewhere.
+ */
 export function ContactRelationCard({ relation, onAdd, onBlock, onUnblock }: RelationProps) {
   if (relation === 'contact') return null;
   return (

@@ -19,15 +19,15 @@ import { COLLAPSE, HEADER_H, type ProfileMotion } from './profile-motion';
 interface Props {
   did: Did;
   profile: ContactProfile;
-  /** Of the picture, when the person has one. */
+  /** The address of the person's picture, if they have one. */
   uri: string | null;
   motion: ProfileMotion;
-  /** Missing for those who are no contacts. */
+  /** Missing if the person isn't a contact. */
   onEdit?: () => void;
   onOpenPicture: (picture: View | null) => void;
 }
 
-/** A large picture, which makes way for a small one as the page scrolls. */
+/** The person's picture in large, which is replaced by a small one as the page scrolls. */
 export function ContactProfileHeader({ motion, ...props }: Props) {
   const { scroll, stretch, stage, isPulled, panHandlers } = motion;
   const coverOpacity = scroll.interpolate({
@@ -53,7 +53,8 @@ export function ContactProfileHeader({ motion, ...props }: Props) {
     ],
   };
   return (
-    // A browser takes the end of a pull for a click on what lies under the mouse.
+    // When a pull ends, browsers send a click to the element under the mouse. No button must get
+    // it.
     <View {...panHandlers} style={[styles.header, isPulled && styles.pulled]}>
       <Animated.View
         style={[styles.cover, { opacity: coverOpacity, transform: [{ scale: grown }] }]}
@@ -161,7 +162,7 @@ function CompactHeader({
   );
 }
 
-/** Stays at the top of the page when the header has scrolled away. */
+/** Shown at the top of the page after the header has scrolled away. */
 export function ProfileMiniBar({
   did,
   profile,
@@ -189,7 +190,7 @@ export function ProfileMiniBar({
   );
 }
 
-// A straight run from nothing would begin with a line that can be seen.
+// Each shade needs a middle step. An even gradient would begin with a visible edge.
 const TOP_SHADE = {
   colors: ['rgba(0, 0, 0, 0.3)', 'rgba(0, 0, 0, 0.1)', 'rgba(0, 0, 0, 0)'],
   locations: [0, 0.5, 1],
@@ -216,7 +217,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: S.md,
     pointerEvents: 'box-none',
   },
-  /** White stands out from any picture on it. */
+  /** The dark background keeps white icons readable on any picture. */
   shade: {
     alignItems: 'center',
     backgroundColor: 'rgba(0, 0, 0, 0.28)',
@@ -228,7 +229,7 @@ const styles = StyleSheet.create({
   edit: { paddingHorizontal: S.md },
   untouched: { pointerEvents: 'none' },
   compact: { backgroundColor: C.bgPage, flex: 1 },
-  /** In the middle of what is seen once the page has moved up. */
+  /** In the middle of the part that is still visible after the page has scrolled. */
   compactPerson: {
     alignItems: 'center',
     flex: 1,

@@ -29,18 +29,21 @@ interface Props {
   onFailed: () => void;
 }
 
-/** A page over the profile, on which a contact is renamed or removed. */
+/** A page above the profile for changing a contact's remark, or removing the contact. */
 export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on }: Props) {
   const t = useT();
   const [text, setText] = useState(remark);
   const { isBusy, run } = useOneAtATime(on.onFailed);
   useBackPress(true, () => !isBusy && onClose());
 
-  /** A remark may run over while it is typed, or come from elsewhere. */
+  /**
+   * Shortens a remark to its limit. Typing may exceed the limit, and so may a remark from another
+   * device.
+   */
   const cut = () => setText((typed) => limitIdentityField(typed, CONTACT_REMARK_MAX_UNITS));
 
   function save(): void {
-    // Whoever typed too much sees first what is left of it.
+    // A remark that is too long is shortened but not saved yet, so that the user sees what is left.
     if (identityFieldLength(text.trim()) > CONTACT_REMARK_MAX_UNITS) cut();
     else void run(() => setContactRemark(did, text), onSaved);
   }
@@ -85,7 +88,7 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
   );
 }
 
-/** What ends after the page was closed is told to nobody. */
+/** Runs one change at a time. If the page has been closed meanwhile, the result isn't reported. */
 function useOneAtATime(onFailed: () => void) {
   const [isBusy, setBusy] = useState(false);
   const isOpen = useIsOpen();

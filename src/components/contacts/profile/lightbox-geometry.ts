@@ -1,4 +1,4 @@
-/** Where the pressed picture stands in the window. */
+/** The place of the pressed picture in the window. */
 export interface LightboxOrigin {
   x: number;
   y: number;
@@ -8,17 +8,23 @@ export interface LightboxOrigin {
 
 export const LIGHTBOX = {
   closeDistance: 120,
-  /** Points per millisecond. */
+  /** In pixels per millisecond. */
   closeSpeed: 0.8,
-  /** How far a drag fades the view out and makes it smaller. */
+  /** The length of a drag that makes the view as small and transparent as possible. */
   dragRange: 420,
   minDragScale: 0.6,
   gestureThreshold: 6,
-  /** Of an unknown origin: side and margin as shares of the window's width. */
+  /**
+   * Used if the pressed picture's place is unknown. Side and margin are shares of the window's
+   * width.
+   */
   fallback: { side: 0.82, margin: 0.09 },
 } as const;
 
-/** How the large picture, a square as wide as the window, looks while it still covers the origin. */
+/**
+ * The transformation that puts the large picture, a square as wide as the window, exactly over the
+ * pressed one. The opening animation starts from there.
+ */
 export function lightboxGeometry(width: number, height: number, origin: LightboxOrigin | null) {
   const top = (height - width) / 2;
   const { side, margin } = LIGHTBOX.fallback;

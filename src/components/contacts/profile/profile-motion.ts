@@ -3,7 +3,7 @@ import { Animated, PanResponder, Platform, type ScrollView } from 'react-native'
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 export const HEADER_H = 360;
-/** Scrolling so far turns the cover into the compact header. */
+/** After scrolling this far, the large picture has turned into the compact header. */
 export const COLLAPSE = 80;
 const SNAPS = [0, COLLAPSE];
 
@@ -11,14 +11,17 @@ const STRETCH_MAX = 140;
 const STRETCH_FACTOR = 0.45;
 const PULL_START = 6;
 
-/** Browsers have no such snapping: there the page is brought to rest when it stands still. */
+/**
+ * Phones snap to `SNAPS` by themselves. In browsers the code below does it when scrolling has
+ * stopped.
+ */
 const SNAPS_BY_ITSELF = Platform.OS !== 'web';
 const REST_MS = 120;
 
-/** Which form of the header is in use; the others are not seen, and can't be pressed. */
+/** The visible form of the header. The others are hidden and can't be pressed. */
 type Stage = 'cover' | 'compact' | 'bar';
 
-/** How the header of a profile answers to scrolling and pulling. */
+/** Moves the header of a profile while the user scrolls or pulls the page. */
 export function useProfileMotion() {
   const page = useRef<ScrollView>(null);
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -8,11 +8,14 @@ export type Signalling = Awaited<ReturnType<typeof openSignalling>>;
 
 interface Listeners {
   message(message: RoomMessage): void;
-  /** Only after it was open. */
+  /** Called only if the socket had been open. */
   closed(): void;
 }
 
-/** Without a request to join beside its ticket, a device is in the room as one that has no media. */
+/**
+ * The address has only the access token and no request to join with media. The server then counts
+ * the device as present without media.
+ */
 export async function openSignalling(url: string, token: string, { message, closed }: Listeners) {
   const socket = new NodeWebSocket(`${url}/rtc/v1?access_token=${token}`);
   socket.on('message', (bytes: Buffer) => message(SignalResponse.fromBinary(bytes).message));

@@ -15,7 +15,7 @@ const SOURCES: { [source in TrackSource]?: string } = {
 
 export type Writable<T> = { -readonly [Name in keyof T]: T[Name] };
 
-/** What is known of somebody in the room, as the room last told it. */
+/** Holds what the server last said about a participant. */
 export function createPerson<Publication extends SfuPublication>(identity: string) {
   const trackPublications = new Map<string, Publication>();
   const find = (source: string) => [...trackPublications.values()].find((p) => p.source === source);

@@ -24,15 +24,18 @@ import { openSignalling, type RoomMessage, type Signalling } from './signalling'
 import { createPerson, describeTrack, qualityName, rightsOf, type Writable } from './silent-people';
 import { createSilentTrack, startSilentDevice } from './silent-track';
 
-/** A lost socket is opened anew after these times; then the room counts as lost. */
+/**
+ * Milliseconds to wait before each attempt to reopen a lost socket. After the last one the room
+ * counts as lost.
+ */
 const RETURN_AFTER_MS = [0, 300, 1200, 2700, 4800, 7000, 7000, 7000, 7000, 7000];
 
 /**
- * A room as the app sees it, with everybody in it and their tracks, of which none makes a sound. Its
- * socket is all that the server needs to count a device as being there.
+ * A room without sound or pictures, for phones that run in Node. It has all participants and their
+ * tracks. The server counts a device as present as long as its socket is open.
  *
  *   connecting ─ join ─→ connected ─ socket lost ─→ reconnecting ─ join ─→ connected
- *                            └── left, sent away, or the last try failed ──→ disconnected
+ *                            └── left, removed, or the last attempt failed ──→ disconnected
  */
 export function createSilentRoom(): SfuRoom {
   const emitter = new EventEmitter().setMaxListeners(0);
@@ -40,9 +43,9 @@ export function createSilentRoom(): SfuRoom {
     emitter.emit(name, ...values);
 
   const people = new Map<string, SfuParticipant>();
-  /** By sid, which is how the room names everybody after the first time. */
+  /** Maps each participant's sid to the identity. The server sends the identity only once. */
   const identities = new Map<string, string>();
-  /** Local tracks that the room hasn't taken yet, by the name that they have here. */
+  /** Local tracks that the server hasn't confirmed yet. The keys are the tracks' local ids. */
   const waiting = new Map<string, { resolve(info: TrackInfo): void; reject(error: Error): void }>();
   const me = createMe();
 
@@ -52,7 +55,7 @@ export function createSilentRoom(): SfuRoom {
   let autoSubscribe = true;
   let access = { url: '', token: '' };
   let signalling: Signalling | undefined;
-  /** Counts connections: what an earlier one still says is void. */
+  /** The number of the current connection. Messages of an earlier one are ignored. */
   let connection = 0;
 
   function setState(next: string): void {
@@ -61,7 +64,7 @@ export function createSilentRoom(): SfuRoom {
     emit('connectionStateChanged', next);
   }
 
-  /** Ends when the room has let this device in. */
+  /** Resolves when the server has let this device into the room. */
   async function enter(): Promise<void> {
     connection += 1;
     const own = connection;
@@ -116,7 +119,7 @@ export function createSilentRoom(): SfuRoom {
     me.trackPublications.clear();
     for (const { track, source, isMuted } of publications) {
       if (!track) continue;
-      // Like the package, which starts devices anew.
+      // Like the package after a reconnection, this restarts a device unless its track is muted.
       track.mediaStreamTrack.enabled = !isMuted;
       await announce(track, source, isMuted).catch(() => track.stop());
     }
@@ -172,7 +175,7 @@ export function createSilentRoom(): SfuRoom {
         access = { ...access, token: value };
         break;
       case 'leave':
-        // Else the closed socket brings it back.
+        // For every other action the server closes the socket, and the room reconnects.
         if (value.action === LeaveRequest_Action.DISCONNECT) end(value.reason);
     }
   }
@@ -198,7 +201,7 @@ export function createSilentRoom(): SfuRoom {
       return;
     }
     if (info.state === ParticipantInfo_State.DISCONNECTED) {
-      // Somebody who came back has another sid by then.
+      // A participant who has rejoined has a new sid. The old sid's farewell must not remove them.
       if (identities.get(info.sid) === info.identity) remove(info.identity);
       return;
     }
@@ -260,7 +263,10 @@ export function createSilentRoom(): SfuRoom {
     return publication;
   }
 
-  /** Begins or ends receiving a track, as the wishes and rights of this device are now. */
+  /**
+   * Starts or stops receiving a track, according to what this device wants and is allowed to
+   * receive.
+   */
   function receive(publication: Writable<SfuRemotePublication>, person: SfuParticipant): void {
     const isDue = publication.isSubscribed && me.permissions?.canSubscribe === true;
     const { track } = publication;
@@ -309,7 +315,7 @@ export function createSilentRoom(): SfuRoom {
     }
     if (publication.isMuted !== enabled) return;
     publication.isMuted = !enabled;
-    // A camera that is off takes no pictures; a microphone goes on running.
+    // Turning a camera off stops the device. A muted microphone keeps running.
     if (source === 'camera' && !enabled) publication.track?.stop();
     if (source === 'camera' && enabled) await publication.track?.restartTrack({});
     const value = { sid: publication.trackSid, muted: !enabled };
@@ -318,7 +324,7 @@ export function createSilentRoom(): SfuRoom {
   }
 
   async function announce(track: SfuLocalTrack, source: string, muted: boolean): Promise<void> {
-    // Like the package, which waits so for a room that is being opened anew.
+    // The package also waits here while the room is reconnecting.
     while (state !== 'connected') await once(emitter, 'connectionStateChanged');
     const cid = crypto.randomUUID();
     const taken = new Promise<TrackInfo>((resolve, reject) => {

@@ -1,14 +1,14 @@
 import type { SfuLocalTrack } from '../sfu-media.types';
 
-/** The microphones and cameras that run, for tests that look whether a call has left one on. */
+/** The running microphones and cameras. Tests read this to find one that a call has left on. */
 export const runningDevices = new Set<SfuLocalTrack>();
 
 export interface SilentTrack extends SfuLocalTrack {
-  /** At which it would be heard. */
+  /** The volume at which a real track would play. */
   volume: number;
 }
 
-/** Stands for a microphone or a camera, and for what is received of one. */
+/** Stands in for a microphone or camera, or for a track received from somebody else. */
 export function createSilentTrack(kind: 'audio' | 'video', sid?: string): SilentTrack {
   const track: SilentTrack = {
     kind,

@@ -4,7 +4,7 @@ import { messageOf } from '@/lib/errors';
 import { type SfuRoom, type SfuTrack, Track } from '@/platform/calls/sfu-media';
 import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
 
-/** Milliseconds after both sides can hear each other. */
+/** When samples are taken, in milliseconds after both sides can hear each other. */
 export const AUDIO_PROBE_AT_MS = [500, 1500, 3000, 6000] as const;
 
 interface AudioProbePorts {
@@ -13,7 +13,10 @@ interface AudioProbePorts {
   serverTimeNow: typeof serverTimeNow;
 }
 
-/** Notes in the call diagnostics what really flows in the first seconds of a call. */
+/**
+ * Records in the call diagnostics how much sound is sent and received in the first seconds of a
+ * call.
+ */
 export function createAudioProbes({ state, pushLog, serverTimeNow }: AudioProbePorts) {
   const timers = new Set<ReturnType<typeof setTimeout>>();
 

@@ -14,10 +14,10 @@ import { participantsOfDid } from '@/services/call-media/participant-identity';
 import { type AudioProbes, microphoneOf, remoteAudioTracks } from './audio-probes';
 import type { WarmAudio } from './warm-audio';
 
-/** The microphone doesn't start: the system blocks it, or another program holds it. */
+/** The microphone doesn't start because the system blocks it or another program uses it. */
 export const NO_MICROPHONE = 'ERR_NO_MICROPHONE';
 
-/** After so many milliseconds a wait says what it waits for. */
+/** After this many milliseconds, `waitForCallAudio` reports what it is still waiting for. */
 export const AUDIO_WAIT_SLOW_MS = 5000;
 
 export type MissingAudio = 'local_mic' | 'peer_audio' | 'peer_not_in_room';
@@ -33,10 +33,10 @@ interface CallAudioGatePorts {
 }
 
 /**
- * Neither side of a 1:1 call hears anything before both are really there:
+ * Keeps both sides of a 1:1 call silent until both are ready:
  *
  *   gateCallAudio ─ prepareCallAudio ─ waitForCallAudio ─ openCallAudio ─ silenceCallAudio
- *   nobody heard    microphone sent,   both sides have    everybody       silent for good
+ *   all silent      microphone sent,   both sides have    both sides      silent for good
  *                   but disabled       sound to play      heard at once
  */
 export function createCallAudioGate(ports: CallAudioGatePorts) {
@@ -62,7 +62,9 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       state.audioGate = { meetingId, room, isMuted: false };
     },
 
-    /** Publishes the microphone, disabled, so that opening the gate is all that is left. */
+    /**
+     * Publishes the microphone in a disabled state, so that `openCallAudio` only has to enable it.
+     */
     async prepareCallAudio(meetingId: string, signal: AbortSignal): Promise<void> {
       const gate = state.audioGate;
       if (gate?.meetingId !== meetingId) throw new Error('call audio gate mismatch');
@@ -87,7 +89,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       events.emitParticipants();
     },
 
-    /** Until this device sends its microphone and receives that of the peer. */
+    /** Resolves once this device sends its microphone and receives that of the peer. */
     waitForCallAudio(
       meetingId: string,
       peerDid: Did,
@@ -132,7 +134,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
 
       state.audioGate = null;
       if (isMuted) {
-        // The track stays disabled meanwhile.
+        // The track is still disabled, so nothing is heard until the mute has taken effect.
         room.localParticipant.setMicrophoneEnabled(false).catch(logFailure('[livekit] 静音失败:'));
       } else {
         microphone.mediaStreamTrack.enabled = true;
@@ -141,7 +143,10 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       probes.start(room, meetingId);
     },
 
-    /** For platforms whose own call audio comes first. */
+    /**
+     * Delays receiving the others' media until `releaseRemoteAudio`. Needed on platforms whose own
+     * call audio has to start first.
+     */
     holdRemoteAudio(meetingId: string): void {
       const { room } = state;
       if (room) state.remoteHold = { meetingId, room, isReleased: false };

@@ -8,8 +8,8 @@ interface CallAudioSessionPorts {
 }
 
 /**
- * The phone's way of playing and recording while a call runs. Starting takes a while, and a call may
- * end before that: the queue stops it nevertheless, and before the next call starts its own.
+ * Starts and stops the phone's audio mode for calls. If a call ends while its session is still
+ * starting, the queue stops the session afterwards, and before the next call starts its own.
  */
 export function createCallAudioSession({
   loadAudioSession,
@@ -21,7 +21,7 @@ export function createCallAudioSession({
   return {
     isOn: (): boolean => starting !== null,
 
-    /** Whoever asks again meanwhile awaits the same start. */
+    /** Calls during a running start share its result. */
     start(meetingId: string, isLoud = false): Promise<boolean> {
       if (starting) return starting;
       const start = inTurn(() =>
@@ -42,11 +42,11 @@ export function createCallAudioSession({
       starting = null;
       try {
         await inTurn(async () => {
-          // One that failed to start needs no end.
+          // A session that failed to start doesn't have to be stopped.
           if (await started?.catch(() => false)) await (await loadAudioSession()).stop();
         });
       } catch (error) {
-        // It still runs, so the next end tries again.
+        // The session is still running, so the next call of `stop` has to try again.
         starting ??= started;
         throw error;
       }

@@ -15,13 +15,13 @@ interface StandbyAudioPorts {
 }
 
 /**
- * A callee joins the room while it still rings, without rights. At the answer the room grants them;
- * sound and microphone start in the meantime.
+ * Prepares the sound of a callee who is in the room while the call is still ringing. The room lets
+ * them speak only after the answer. Meanwhile the audio session and the microphone start.
  */
 export function createStandbyAudio(ports: StandbyAudioPorts) {
   const { state, events, audioSession, warmAudio, pushLog } = ports;
   return {
-    /** In the background: if it fails, publishing starts everything itself. */
+    /** Runs in the background. If it fails, the devices start later, when they are published. */
     warmCallAudio(meetingId: string): void {
       const { room, audioGate } = state;
       if (room?.name !== meetingId || audioGate?.meetingId !== meetingId) return;
@@ -31,7 +31,7 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
         .catch(logFailure('[livekit] audio warm-up skipped:'));
     },
 
-    /** Whether the room has come to let this device send and receive. */
+    /** Returns whether the room allows this device to send and receive before the time is over. */
     async promoteStandby(meetingId: string, timeoutMs: number): Promise<boolean> {
       const { room } = state;
       const refuse = (reason: string): false => {
@@ -57,7 +57,8 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
         const outcome = await untilRights(room, timeoutMs);
         if (outcome !== 'granted') return refuse(outcome);
       }
-      // Whoever listens since the answer has keys to give before the others are heard.
+      // Listeners that were added after the answer have to set the media keys before the others are
+      // heard.
       events.emitParticipants();
       return true;
     },

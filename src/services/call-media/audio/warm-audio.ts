@@ -13,7 +13,10 @@ interface WarmAudioPorts {
 
 type MaybeTrack = Promise<SfuLocalTrack | undefined>;
 
-/** A microphone that runs, disabled, before it may be published: starting one takes a while. */
+/**
+ * Starts the microphone in a disabled state before it may be published, because starting takes a
+ * while.
+ */
 export function createWarmAudio(ports: WarmAudioPorts) {
   const { state, createLocalAudioTrack, pushLog, serverTimeNow } = ports;
   let warm: { room: SfuRoom; track: MaybeTrack } | null = null;
@@ -29,7 +32,8 @@ export function createWarmAudio(ports: WarmAudioPorts) {
     start(room: SfuRoom, meetingId: string): void {
       if (warm?.room === room || state.silenced.has(room)) return;
       const startedAt = serverTimeNow();
-      // Whoever takes or drops it decides about it; a room that is gone drops it here.
+      // The track is published or stopped by the code that takes or drops it. If the room is gone
+      // by now, the track is stopped here.
       const track = createLocalAudioTrack().then((created) => {
         created.mediaStreamTrack.enabled = false;
         if (!isLive(state, room)) {
@@ -45,7 +49,7 @@ export function createWarmAudio(ports: WarmAudioPorts) {
       warm = { room, track };
     },
 
-    /** The caller publishes or stops it. */
+    /** The caller has to publish or stop the track. */
     take,
 
     drop(room: SfuRoom): void {

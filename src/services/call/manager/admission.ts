@@ -39,15 +39,15 @@ interface AdmissionPorts {
   recovery: Pick<CallTerminalRecovery, 'track'>;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
-  /** Whether this device is in that group meeting, or invited to it. */
+  /** Whether this device has joined that group meeting, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
   hasAcceptedAnother(caller: Did): boolean;
 }
 
-/** All that an invite must have. */
+/** The fields that every valid invite has. */
 interface Invite {
   meetingId: string;
-  /** Canonical. */
+  /** The caller's DID in canonical form. */
   caller: Did;
   mediaType: CallMediaType;
   apiUrl: string;
@@ -62,16 +62,16 @@ interface Invite {
 type Refusal = Pick<CallEndRecord, 'result' | 'durationMs'>;
 
 const BUSY: Refusal = { result: 'busy' };
-/** Entering a room holds the thread for a while, and first of all the phone has to ring. */
+/** Entering a room blocks the thread for a while, so the phone gets time to start ringing first. */
 const STANDBY_AFTER_MS = 600;
 
 /**
- * The callee's side, until the phone rings:
+ * Checks an invite before the callee's phone rings:
  *
- *   whole and fresh? → journal → does the meeting confirm it? → is this phone free? → ring
+ *   complete and fresh? → journal → does the meeting confirm it? → is this phone free? → ring
  *
- * Only the last two wait for their turn among what happens to the current call: a media server that
- * doesn't answer holds up nobody but its own invite.
+ * Only the last two steps wait in the queue of the current call. So a media server that doesn't
+ * answer delays only its own invite.
  */
 export function createAdmission(ports: AdmissionPorts) {
   const { selfDid, call, queue, timers, callMedia, records, media, meetings, recovery } = ports;
@@ -98,7 +98,8 @@ export function createAdmission(ports: AdmissionPorts) {
 
   async function enterMeeting(invite: Invite): Promise<void> {
     const { meetingId, caller, apiUrl, peerId } = invite;
-    // It counts even if that call ends while the server is asked.
+    // Checked before the server is asked: a phone that was busy when the invite came stays busy for
+    // it.
     const wasBusy = isBusyFor(caller);
     await meetings.open(meetingId, caller, apiUrl, peerId, false);
     const answer = await queue('invite', async () => decide(invite, wasBusy));
@@ -109,7 +110,10 @@ export function createAdmission(ports: AdmissionPorts) {
     await meetings.close(meetingId).catch(goOn);
   }
 
-  /** Must not fail, or the current call would end in its place. Nothing: it needs no record. */
+  /**
+   * Must not throw, because an error in the queue would end the current call. Returns undefined if
+   * the invite needs no record.
+   */
   function decide(invite: Invite, wasBusy: boolean): Refusal | 'rings' | undefined {
     const { meetingId } = invite;
     const snapshot = meetings.snapshot(meetingId);
@@ -137,7 +141,10 @@ export function createAdmission(ports: AdmissionPorts) {
     return isLate ? { result: 'missed' } : undefined;
   }
 
-  /** An invite counts only if the meeting that it names tells the same. */
+  /**
+   * What differs between an invite and its meeting. Only an invite that the meeting confirms may
+   * ring.
+   */
   function differenceOf(
     { caller, instanceId, window }: Invite,
     snapshot: Snapshot,
@@ -171,14 +178,17 @@ export function createAdmission(ports: AdmissionPorts) {
       generation,
       mmsRecipients: new Set([selfDid, caller]),
     });
-    // The caller has chosen the server, whose clock must not make it ring for hours.
+    // The caller chose this server, so a wrong clock there must not make the phone ring for hours.
     const leftMs = Number(window.deadlineMs) - meetings.now(meetingId);
     timers.ring(meetingId, Math.min(leftMs, DEFAULT_RING_TIMEOUT_MS));
     void meetings.signal(meetingId, SignalType.SIGNAL_TYPE_RINGING).catch(goOn);
     void startStandby(meetingId);
   }
 
-  /** With the room entered while it rings, an answer is heard at once. Without, it just takes longer. */
+  /**
+   * Enters the room while the phone still rings, so that sound starts as soon as the user answers.
+   * If this fails, the call only takes longer to connect.
+   */
   async function startStandby(meetingId: string): Promise<void> {
     await pause(STANDBY_AFTER_MS);
     if (!media.standby || !call.isIn(meetingId, 'ringing')) return;
@@ -199,12 +209,13 @@ export function createAdmission(ports: AdmissionPorts) {
   }
 
   /**
-   * Ends as soon as the call is in the journal, which sees to its record whatever comes. Whether it
-   * rings is found out beside other invites.
+   * Resolves as soon as the invite is in the journal, which makes sure that the call gets a record.
+   * Whether it rings is decided afterwards, so that other invites don't have to wait.
    */
   return async (signal: InboundCallSignal): Promise<void> => {
     const { meetingId } = signal.signal;
-    // A call has a meeting of its own. Whoever names another one is after this device's place in it.
+    // Each call has a new meeting. An invite that names a known one tries to take over this
+    // device's place in it.
     if (records.has(meetingId) || knowsMeeting(meetingId)) return;
     const invite = readInvite(signal);
     if (!invite) {
@@ -253,7 +264,8 @@ function readInvite({ peerDid, mediaType = 'audio', signal }: InboundCallSignal)
     wsUrl: sfuWsUrl,
     instanceId,
     window: inviteWindow,
-    // Overwritten when the call ends, while the signal may still be needed.
+    // A copy, because the original bytes are overwritten when the call ends, while the signal may
+    // still be in use.
     mms: mms.slice(),
     generation: signal.generation ?? 0,
   };

@@ -23,21 +23,23 @@ interface AnsweringPorts {
 }
 
 /**
- * A tap on "accept" counts from the moment it is made, even if the user is then asked for the
- * microphone:
+ * The time of a tap on "accept" decides whether the answer was in time, even if the user is then
+ * asked for the microphone:
  *
  *   captureAcceptClick → permissions → markAccepting → accept
- *                             └─ refused, or still asking: markAcceptFailed, and it rings on
+ *                             └─ refused, or still asking: markAcceptFailed, and the phone rings on
  */
 export function createAnswering(ports: AnsweringPorts) {
   const { call, queue, timers, callMedia, media, meetings, recovery, finish } = ports;
-  /** Of the tap that counts, on the meeting's clock. */
+  /** When the user tapped "accept", on the meeting's clock. */
   let click: { meetingId: string; at: number } | undefined;
   let answered = '';
 
   const clickOn = (meetingId: string) => (click?.meetingId === meetingId ? click : undefined);
 
-  /** Answers whether the invite was still open, now or at an earlier tap that counts. */
+  /**
+   * Returns whether the invite was still open at this tap, or at an earlier tap on the same call.
+   */
   function noteClick(meetingId: string, isRepeated: boolean): boolean {
     if (!call.isIn(meetingId, 'ringing')) return false;
     const deadlineMs = meetings.snapshot(meetingId)?.invitations[0]?.deadlineMs;
@@ -59,7 +61,8 @@ export function createAnswering(ports: AnsweringPorts) {
 
   async function settleRefusal(meetingId: string, error: unknown): Promise<void> {
     logFailure('[call] centralized accept result', { meetingId })(error);
-    // It may have arrived: the meeting will tell, or the time to connect runs out.
+    // The server may have received the answer. If it did, the meeting will say so; otherwise the
+    // connect timeout ends the call.
     if (hasCode(error, 'DISCONNECTED') || hasCode(error, 'TIMEOUT')) return;
     await queue('accept refused', async () => {
       if (!call.isCurrent(meetingId)) return;
@@ -111,7 +114,7 @@ export function createAnswering(ports: AnsweringPorts) {
       });
     },
 
-    /** Also while the answer is under way. */
+    /** True as soon as the answer is being sent. */
     isAnswered: (meetingId: string): boolean =>
       answered === meetingId || call.get().accepting !== undefined,
   };

@@ -1,6 +1,6 @@
 import { SEEN_EVENTS_CAPACITY } from './call-manager-limits';
 
-/** Remembers the newest: with every further one the oldest goes. */
+/** A set that drops its oldest entry when it is full. */
 export function createBoundedSet(capacity = SEEN_EVENTS_CAPACITY) {
   const values = new Set<string>();
 

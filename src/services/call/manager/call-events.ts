@@ -18,7 +18,7 @@ import type { CurrentCall } from './current-call';
 import type { CallEnd, FinishCall } from './finish-call';
 import { endOfMeeting } from './meeting-end';
 
-/** What relay, push and store say of calls. */
+/** A call signal, as it arrives from the relay, a push or storage. */
 export type CallManagerEvent = InboundCallSignal & { notificationRef?: string };
 
 interface CallEventsPorts {
@@ -42,12 +42,15 @@ const TERMINAL_RESULTS: Partial<Record<CallResult, CallEndResult>> = {
   [CallResult.CALL_RESULT_MISSED]: 'missed',
 };
 
-/** What others do to a call: the meeting decides, and messages tell of what was missed. */
+/**
+ * Applies what other devices do to the call. The meeting decides how the call stands; messages only
+ * report missed calls.
+ */
 export function createCallEvents(ports: CallEventsPorts) {
   const { deviceId, call, queue, timers, callMedia, records, finish } = ports;
   const { admit, shouldRing, notify } = ports;
   const seen = createBoundedSet();
-  /** Meetings to which another device of this account has invited. */
+  /** Meetings to which another device of this account has invited somebody. */
   const ownInvites = createBoundedSet();
 
   function isRepeated({ type, signal, fromSelf }: CallManagerEvent): boolean {
@@ -108,7 +111,7 @@ export function createCallEvents(ports: CallEventsPorts) {
     }
   }
 
-  /** Of a call that this device isn't in. */
+  /** Records a call that rang or ran without this device. */
   function noteMissed({ type, signal, peerDid, mediaType, notificationRef }: CallManagerEvent) {
     const { meetingId, durationMs = 0 } = signal;
     const wasAnswered = type === 'call.hangup' && durationMs > 0;
@@ -117,7 +120,8 @@ export function createCallEvents(ports: CallEventsPorts) {
       peerDid: canonicalDid(peerDid),
       mediaType: mediaType ?? 'audio',
       direction: ownInvites.has(meetingId) ? 'outgoing' : 'incoming',
-      // It may have waited for this device for hours.
+      // The message may have waited for hours, so its own time counts, but never a time in the
+      // future.
       ts: Math.min(signal.ts || Number.POSITIVE_INFINITY, serverTimeNow()),
       ...(wasAnswered ? { result: 'answered', durationMs } : { result: 'missed' }),
       ...(type === 'call.missed' && notificationRef && { notificationRef }),
@@ -140,7 +144,7 @@ export function createCallEvents(ports: CallEventsPorts) {
     }
   }
 
-  /** Without a snapshot, the meeting was lost before it ended. */
+  /** No snapshot means that the connection to the meeting was lost before the meeting ended. */
   async function endWithMeeting(snapshot: Snapshot | undefined): Promise<void> {
     const state = call.get();
     const isTalked = state.connectedAt !== undefined;

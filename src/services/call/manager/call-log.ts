@@ -2,10 +2,10 @@ import { callTag, type DiagLevel } from '@/diagnostics/create-push-diag-log';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
 
-/** For what the call tells others on its way: it goes on if nobody hears of it. */
+/** Logs a signal that couldn't be sent. The call goes on without it. */
 export const goOn = logFailure('[call] 信令发送失败(不影响相位推进):');
 
-/** A moment on the way to a call in which people talk, beside the steps that are measured. */
+/** Logs one stage of connecting a call, in addition to the steps that are timed. */
 export function logConnectStage(
   meetingId: string,
   stage: string,

@@ -48,8 +48,8 @@ export const inviteOf = (
 });
 
 /**
- * One phone's manager with a media server that the test plays: `tell` changes a meeting, and `steps`
- * holds what the manager did, in order. Each port can be made to fail or wait.
+ * One phone's call manager with a media server played by the test. `tell` changes a meeting, and
+ * `steps` lists what the manager did, in order. Each port can be made to fail or wait.
  */
 export function setUpManager() {
   const steps: string[] = [];
@@ -137,7 +137,10 @@ export function setUpManager() {
     ...{ manager, meetings, media, recovery, signaling, state, snapshots },
     ...{ steps, records, notices, phases, flush },
 
-    /** What the media server tells of a meeting. Nothing: its channel is lost. */
+    /**
+     * Changes the meeting as its media server reports it. Null means that the connection to the
+     * server was lost.
+     */
     async tell(change: Partial<Snapshot> | null, meetingId = manager.getState().meetingId) {
       const known = snapshots.get(meetingId);
       if (known && change) snapshots.set(meetingId, { ...known, ...change });
@@ -145,7 +148,7 @@ export function setUpManager() {
       await flush();
     },
 
-    /** Calls PEER and is answered. */
+    /** Places a call to PEER, who answers. */
     async talk() {
       void manager.startCall(PEER, 'audio');
       await flush();
@@ -156,7 +159,7 @@ export function setUpManager() {
       });
     },
 
-    /** PEER calls. */
+    /** Receives a call from PEER. */
     async ring(invite = inviteOf()) {
       await manager.onSignal(invite);
       await flush();

@@ -4,15 +4,17 @@ import { hasCode, messageOf } from '@/lib/errors';
 export const SFU_CONNECT_ATTEMPTS = 3;
 export const SFU_RETRY_MS = 300;
 
-/** How long an invite rings. Each says so itself, and one with another time is refused. */
+/**
+ * How long an invite rings. Each invite repeats this value, and one with another value is refused.
+ */
 export const DEFAULT_RING_TIMEOUT_MS = 60_000;
-/** How long it may take from the answer until sound flows. */
+/** How long it may take from the answer until sound flows in both directions. */
 export const CALL_CONNECT_TIMEOUT_MS = 60_000;
 
-/** So many signals, records and own invites are remembered. */
+/** How many signals, call records and own invites are remembered. */
 export const SEEN_EVENTS_CAPACITY = 512;
 
-/** `lastError` of calls that couldn't be connected. */
+/** The `lastError` of calls that couldn't be connected in time. */
 export const CALL_CONNECT_TIMEOUT_REASON = 'connect_timeout';
 export const SFU_UNREACHABLE_REASON = 'sfu_unreachable';
 
@@ -24,10 +26,13 @@ export class SfuUnreachableError extends Error {
   }
 }
 
-/** What `lastError` says of a failed dial: nothing, unless the media server couldn't be reached. */
+/**
+ * The `lastError` of a call that couldn't be placed. Undefined unless the media server was
+ * unreachable.
+ */
 export const unreachableReason = (error: unknown): string | undefined =>
   error instanceof SfuUnreachableError ||
-  // The meeting's control channel has given up.
+  // The control channel of the meeting reports these codes when it has given up.
   ['TIMEOUT', 'DISCONNECTED', 'CLOSED'].some((code) => hasCode(error, code))
     ? SFU_UNREACHABLE_REASON
     : undefined;

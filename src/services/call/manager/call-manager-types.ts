@@ -5,21 +5,21 @@ import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
 
 export type CallPhase =
   | 'idle'
-  /** This side rings the other. */
+  /** The peer's phone rings. */
   | 'calling'
-  /** The other rings here. */
+  /** This phone rings. */
   | 'ringing'
-  /** Answered, but sound doesn't flow yet. */
+  /** The call was answered, but no sound flows yet. */
   | 'connecting'
   | 'connected'
-  /** Talking, while the media keys change. */
+  /** The call is connected while its media keys are being replaced. */
   | 'rekeying'
   | 'ending'
   | 'ended';
 
 export type CallMediaType = 'audio' | 'video';
 
-/** Where the user accepts a call. */
+/** Where the user tapped "accept". */
 export type AnswerSource = 'in-app' | 'banner';
 
 export type CallEndResult = CallRecord['result'];
@@ -27,27 +27,30 @@ export type CallEndResult = CallRecord['result'];
 export interface CallParticipant {
   did: Did;
   isLocal: boolean;
-  /** Whether the frame keys of this person are known here. */
+  /** Whether this device has the keys for this person's sound and picture. */
   hasMms: boolean;
 }
 
-/** The 1:1 call of this device. Each change makes a new object, so it may be kept. */
+/** The state of the 1:1 call. Each change creates a new object, so old states can be kept. */
 export interface CallState {
   readonly phase: CallPhase;
   /** Empty while there is no call. */
   readonly meetingId: string;
-  /** Canonical, or empty while there is no call. */
+  /** The peer's canonical DID. Empty while there is no call. */
   readonly peerDid: Did;
   readonly mediaType: CallMediaType;
   readonly isCaller: boolean;
   /** Server time in milliseconds, or 0 while there is no call. */
   readonly startedAt: number;
-  /** Of the media keys. */
+  /** The current generation of the media keys. */
   readonly generation: number;
-  /** Whose frame keys come from the secret of this call. */
+  /** The people whose media keys are derived from the secret of this call. */
   readonly mmsRecipients: ReadonlySet<Did>;
   readonly participants: readonly CallParticipant[];
-  /** A second call that waits behind this one. None is ever held: it is answered busy. */
+  /**
+   * A second call that waits behind this one. It is never set, because a second call gets a busy
+   * signal.
+   */
   readonly pendingInvite?: {
     meetingId: string;
     peerDid: Did;
@@ -56,17 +59,20 @@ export interface CallState {
     ttlMs: number;
     over?: 'external' | '1v1';
   };
-  /** This side has hung up, so the meeting no longer steers the call. */
+  /** The user has hung up, so events of the meeting no longer change the call. */
   readonly localHangup?: true;
-  /** With `localHangup`: the call couldn't be placed, which the user has still to learn. */
+  /**
+   * Set together with `localHangup` if the call couldn't be placed and the user hasn't been told
+   * yet.
+   */
   readonly inVain?: true;
-  /** Only while ringing and connecting: the answer that is under way. */
+  /** Set while an answer is being sent, in the phases "ringing" and "connecting". */
   readonly accepting?: AnswerSource;
-  /** Only while connecting: the sound of the other side is late. */
+  /** Set in the phase "connecting" if the peer's sound is late. */
   readonly peerSlow?: true;
-  /** Why the call failed. Stays until the next call. */
+  /** Why the last call failed. Kept until the next call begins. */
   readonly lastError?: string;
-  /** Server time in milliseconds, since when both talk. */
+  /** When both sides were connected, as server time in milliseconds. */
   readonly connectedAt?: number;
 }
 
@@ -79,32 +85,32 @@ export interface CallEndRecord {
   peerDid: Did;
   /** Server time in milliseconds. */
   ts: number;
-  /** Time talked, if that is known. */
+  /** How long the call was connected, in milliseconds. Missing if unknown. */
   durationMs?: number;
-  /** This device has answered, so the record is no news to its user. */
+  /** Set if the user answered on this device, so the record needs no notification. */
   handled?: true;
-  /** The message that ended the call, as its notification names it. */
+  /** The reference of the message that ended the call. Notifications use the same one. */
   notificationRef?: string;
 }
 
-/** Gets the key provider of a room, and the name under which this device is in it. */
+/** Called with the key provider of a room, and with the name of this device in that room. */
 export type KeyProviderHandler = (
   keyProvider: Pick<SfuKeyProvider, 'setKey'>,
   ownIdentity?: string,
 ) => Promise<void>;
 
-/** What the call still waits for. */
+/** What is still missing before the call counts as connected. */
 export type AudioPending = 'local_mic' | (string & {});
 
-/** Room and sound of the call, as `runtime/call-runtime-media` makes them. */
+/** Room and sound of the call. `runtime/call-runtime-media` implements it. */
 export interface CallMediaPort {
-  /** Finds the node for a new call. */
+  /** Finds the media server for a new call. */
   locate(meetingId: string): Promise<SfuEndpoint>;
   prewarm(wsUrl: string, meetingId: string): Promise<unknown>;
-  /** Enters the room muted while it rings. Answers whether that worked. */
+  /** Enters the room muted while the phone still rings. Resolves to whether that worked. */
   standby?(options: { meetingId: string; onKeyProvider: KeyProviderHandler }): Promise<boolean>;
   warmAudio?(meetingId: string): void;
-  /** Names who else is in the room, at each change. */
+  /** Reports who else is in the room, after each change. Returns the function that stops it. */
   onParticipantIdentities(listener: (identities: string[]) => void): () => void;
   connect(options: {
     meetingId: string;
@@ -112,13 +118,13 @@ export interface CallMediaPort {
     onKeyProvider: KeyProviderHandler;
   }): Promise<unknown>;
   disconnect(): Promise<unknown>;
-  /** The caller's microphone has to wait for the answer. */
+  /** Whether the caller's microphone may only start after the peer has answered. */
   audioAfterAnswer: boolean;
-  /** Where the system has to hand over the sound first. */
+  /** Waits until the system's call screen hands over the sound. Missing on systems without one. */
   awaitSystemAudio?(meetingId: string, signal: AbortSignal): Promise<unknown>;
-  /** Gets the muted microphone ready. */
+  /** Opens the microphone muted, so that it can be used at once later. */
   prepareAudio(meetingId: string, signal: AbortSignal): Promise<unknown>;
-  /** Ends when sound flows both ways. */
+  /** Resolves when sound flows in both directions. */
   waitForAudio(
     meetingId: string,
     peerDid: Did,

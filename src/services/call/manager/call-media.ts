@@ -31,14 +31,20 @@ interface CallMediaPorts {
   finish: FinishCall;
 }
 
-/** The way into the room of one call, with the microphone ready but muted. */
+/**
+ * The steps that bring this device into the room of a call, with a microphone that is open but
+ * muted.
+ */
 interface Preparation {
   meetingId: string;
   abort: AbortController;
-  /** Settles once the server has let this device in, or it can't enter. Media take longer. */
+  /**
+   * Settles when the server has let this device in, or has refused it. Sound and picture follow
+   * later.
+   */
   room: Promise<void>;
   done: Promise<void>;
-  /** The caller's microphone waits for the answer. */
+  /** Whether the microphone may only start after the peer has answered. */
   audioDeferred: boolean;
 }
 
@@ -54,12 +60,15 @@ export function createCallMedia(ports: CallMediaPorts) {
   const { selfDid, call, queue, timers, media, meetings, crypto, startDevices, finish } = ports;
   let preparation: Preparation | undefined;
   let keyProvider: Parameters<KeyProviderHandler>[0] | undefined;
-  /** Devices of others whose keys that provider has. */
+  /** Identities of devices that have their keys in the current `keyProvider`. */
   const served = new Set<string>();
-  /** The call that is being connected. */
+  /** The meeting id of the call that is being connected. */
   let connecting = '';
 
-  /** The microphone may wait for what is more urgent: starting it holds the thread for a while. */
+  /**
+   * Enters the room and opens the microphone. The microphone waits for `beforeAudio`, because
+   * starting it blocks the thread for a while.
+   */
   function prepare(beforeAudio?: Promise<unknown>): Preparation {
     const { meetingId, phase, isCaller } = call.get();
     if (preparation?.meetingId === meetingId) return preparation;
@@ -116,7 +125,8 @@ export function createCallMedia(ports: CallMediaPorts) {
     });
 
     const entered = Promise.race([room, present]);
-    // Whoever answers doesn't wait for it, and `done` fails as well.
+    // Prevents an unhandled rejection: the callee never awaits this promise, and `done` reports the
+    // same error.
     entered.catch(() => {});
 
     preparation = {
@@ -129,14 +139,14 @@ export function createCallMedia(ports: CallMediaPorts) {
     return preparation;
   }
 
-  /** Gives a room the frame keys of everybody in the call, as they are now. */
+  /** Passes the current media keys of all participants to a room. */
   function giveKeys(meetingId: string, checkLive: () => void): KeyProviderHandler {
     const { generation, mmsRecipients } = call.get();
     const mms = crypto.mmsOf(generation);
 
     return async (provider, ownIdentity) => {
       checkLive();
-      // A further attempt to enter the room begins without any keys.
+      // Each new attempt to enter the room has a new key provider without any keys.
       if (provider !== keyProvider) served.clear();
       keyProvider = provider;
       if (!mms) {
@@ -151,7 +161,10 @@ export function createCallMedia(ports: CallMediaPorts) {
     };
   }
 
-  /** Devices that are in the room under a name of their own get the keys of their owner. */
+  /**
+   * Some devices enter the room under an identity of their own. They get the media keys of their
+   * user.
+   */
   async function serveDevices(meetingId: string, identities: readonly string[]): Promise<void> {
     const { generation, mmsRecipients } = call.get();
     const mms = crypto.mmsOf(generation);
@@ -217,7 +230,7 @@ export function createCallMedia(ports: CallMediaPorts) {
     giveKeys,
     rememberSecret: crypto.remember,
 
-    /** The call is answered: what is still missing follows. Does so once for each call. */
+    /** Completes the connection after the call was answered. Runs only once for each call. */
     startConnecting(): void {
       const { meetingId } = call.get();
       if (connecting === meetingId) return;
@@ -236,7 +249,7 @@ export function createCallMedia(ports: CallMediaPorts) {
       );
     },
 
-    /** Answers whether the sound is off. */
+    /** Returns whether the sound could be turned off. */
     silence(meetingId: string): boolean {
       try {
         media.silenceAudio(meetingId);
@@ -249,7 +262,7 @@ export function createCallMedia(ports: CallMediaPorts) {
 
     cancel,
 
-    /** Leaves the room, if this call ever tried to enter it. */
+    /** Leaves the room, unless the call never tried to enter one. */
     async stop(mark: (stage: string) => void): Promise<void> {
       const stopped = preparation;
       cancel();

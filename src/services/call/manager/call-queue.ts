@@ -4,16 +4,18 @@ import { createQueue } from '@/lib/queue';
 export type CallQueue = ReturnType<typeof createCallQueue>;
 
 interface CallQueuePorts {
-  /** Ends the call that a failed task leaves behind. */
+  /** Ends the call after one of its tasks has failed. */
   onFailure(label: string, error: unknown): Promise<void>;
 }
 
-/** Runs what changes the call one after another. What a task waits for holds up the next. */
+/**
+ * Runs the tasks that change the call one after another. A task that waits delays all later ones.
+ */
 export function createCallQueue({ onFailure }: CallQueuePorts) {
   const inTurn = createQueue();
   let depth = 0;
 
-  /** Never fails. */
+  /** The returned promise never rejects. */
   return <T>(label: string, task: () => Promise<T>): Promise<T | undefined> => {
     const queuedAt = serverTimeNow();
     depth += 1;

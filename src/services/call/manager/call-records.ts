@@ -5,13 +5,13 @@ import type { CallEndRecord, CallState } from './call-manager-types';
 
 interface CallRecordsPorts {
   onRecord(record: CallEndRecord): void;
-  /** Whether that person may call. */
+  /** Whether this person may call the user. */
   shouldRing(peer: Did): boolean;
 }
 
 export type CallRecords = ReturnType<typeof createCallRecords>;
 
-/** One record for each meeting. */
+/** Passes on one record for each meeting, and drops repeats. */
 export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
   const recorded = createBoundedSet();
   let isClosed = false;
@@ -31,14 +31,17 @@ export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
       onRecord(record);
     },
 
-    /** For an account that goes: an invite that is still looked at neither rings nor is recorded. */
+    /**
+     * Stops all records, because the account is being signed out. An invite that is still being
+     * checked is dropped as well.
+     */
     close(): void {
       isClosed = true;
     },
   };
 }
 
-/** Of the call on this device, as it stands now. */
+/** The record of the call on this device, from its current state. */
 export const recordOf = (
   { meetingId, peerDid, mediaType, isCaller }: CallState,
   end: Pick<CallEndRecord, 'result' | 'durationMs' | 'handled' | 'notificationRef'> & {
@@ -53,6 +56,6 @@ export const recordOf = (
   ...end,
 });
 
-/** How long both have talked, as far as this device knows. */
+/** How long the call has been connected. Undefined if this device doesn't know. */
 export const talkedMs = ({ connectedAt }: CallState): number | undefined =>
   connectedAt === undefined ? undefined : Math.max(0, serverTimeNow() - connectedAt);

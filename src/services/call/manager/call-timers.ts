@@ -16,7 +16,7 @@ interface CallTimersPorts {
 
 export type CallTimers = ReturnType<typeof createCallTimers>;
 
-/** How long a call may ring, and how long it may take to connect once it is answered. */
+/** Limits how long a call may ring, and how long it may take to connect after the answer. */
 export function createCallTimers({ call, queue, meetings, finish }: CallTimersPorts) {
   let ringing: ReturnType<typeof setTimeout> | undefined;
   let connecting: ReturnType<typeof setTimeout> | undefined;
@@ -39,11 +39,11 @@ export function createCallTimers({ call, queue, meetings, finish }: CallTimersPo
 
   return {
     ring,
-    /** For what is left of the time, after an attempt to answer. */
+    /** Lets the phone ring for the remaining time after an attempt to answer has failed. */
     ringOn: (meetingId: string): void => ring(meetingId, ringsUntil - serverTimeNow()),
     stopRinging,
 
-    /** The time runs from the first of several starts. */
+    /** If called again, the timer keeps running from the first call. */
     startConnecting(meetingId: string): void {
       connecting ??= setTimeout(() => {
         void queue('connect time over', async () => {

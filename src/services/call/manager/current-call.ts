@@ -18,7 +18,7 @@ export const noCall = (): CallState => ({
 
 export type CurrentCall = ReturnType<typeof createCurrentCall>;
 
-/** The one call of this device, or none, and those who follow it. */
+/** Holds the state of this device's one 1:1 call, and tells listeners about changes. */
 export function createCurrentCall({ stallMonitor }: { stallMonitor: StallMonitor }) {
   let state = noCall();
   const listeners = createListeners<[state: CallState]>('[call] 状态订阅者抛错:');
@@ -44,7 +44,7 @@ export function createCurrentCall({ stallMonitor }: { stallMonitor: StallMonitor
     } catch (error) {
       logFailure('[call] stall monitor failed:')(error);
     }
-    // Idle knows no call any more: then it is about the one that was.
+    // The idle state has no call data, so the log line describes the call that has just ended.
     const { isCaller, mediaType, meetingId } = phase === 'idle' ? before : { ...before, ...after };
     const err = after.lastError?.slice(0, 160);
     const about = `${isCaller ? '主叫' : '被叫'} ${mediaType} meeting=${meetingId.slice(0, 8)}…`;
@@ -58,7 +58,7 @@ export function createCurrentCall({ stallMonitor }: { stallMonitor: StallMonitor
 
   return {
     get: (): CallState => state,
-    /** In place of everything that was known. */
+    /** Replaces the whole state. Use `patch` to change single fields. */
     set,
     patch: (change: Partial<CallState>): void => set({ ...state, ...change }),
     onChange: listeners.add,
@@ -66,7 +66,7 @@ export function createCurrentCall({ stallMonitor }: { stallMonitor: StallMonitor
     isCurrent,
     isIn: (meetingId: string, ...phases: CallPhase[]): boolean =>
       isCurrent(meetingId) && phases.includes(state.phase),
-    /** Not hung up here either. */
+    /** Whether this is the current call and the user hasn't hung up. */
     isWanted: (meetingId: string): boolean => isCurrent(meetingId) && !state.localHangup,
   };
 }

@@ -23,7 +23,10 @@ import { attemptSfu } from './sfu-attempts';
 
 const INVITE_RETRIES = 25;
 const INVITE_RETRY_MS = 200;
-/** On a slow line, the first call fetches its media package for long before it can enter the room. */
+/**
+ * How long the caller's device may take to enter the room. On a slow connection, the first call has
+ * to download the media package before.
+ */
 const ENTRY_MS = 30_000;
 
 interface DialPorts {
@@ -50,12 +53,12 @@ interface Dialed {
 }
 
 /**
- * The caller's side, until somebody answers:
+ * Places a call, until somebody answers:
  *
  *   media server → meeting → invite window → journal → invite to all devices of the peer
  *                      └──→ own room, muted, which the window waits for
  *
- * Hanging up ends it at the next step.
+ * If the user hangs up, it stops at the next step.
  */
 export function createDial(ports: DialPorts) {
   const { selfDid, call, queue, timers, callMedia, localEnd, media, meetings } = ports;
@@ -144,13 +147,16 @@ export function createDial(ports: DialPorts) {
     if (isWanted()) timers.ring(meetingId, Number(acceptUntilMs) - meetings.now(meetingId) + 1);
   }
 
-  /** The server opens none before this device is in the room, which may be about to happen. */
+  /**
+   * Asks the server to let the peer answer. The server refuses until this device is in the room, so
+   * the request is repeated.
+   */
   async function requestInviteWindow(
     meetingId: string,
     peerDid: Did,
     room: Promise<void>,
   ): Promise<InviteWindow> {
-    // Whatever keeps it out ends the call elsewhere.
+    // If this device can't enter the room, other code ends the call, so the error is ignored here.
     const entered = limitTime(room, ENTRY_MS, () => new Error('not in the room')).catch(() => {});
 
     for (let retry = 1; ; retry += 1) {
@@ -161,7 +167,7 @@ export function createDial(ports: DialPorts) {
         if (!isTooEarly || !call.isWanted(meetingId) || retry > INVITE_RETRIES) throw error;
         const about = `${meetingId.slice(0, 8)} ${retry}`;
         console.log('[call] invite window refused before room entry, retrying', about);
-        // Once it is in the room, the server may still need a moment to hear of it.
+        // After this device has entered the room, the server may need a moment to notice it.
         await (retry === 1 ? entered : pause(INVITE_RETRY_MS));
         if (!call.isWanted(meetingId)) throw error;
       }
@@ -169,7 +175,7 @@ export function createDial(ports: DialPorts) {
   }
 
   async function giveUp(meetingId: string, error: unknown): Promise<void> {
-    // Whoever has answered has got the invite, whatever the relay says of it.
+    // If the peer has answered, the invite did arrive, even if the relay reported an error.
     if (!call.isIn(meetingId, 'calling')) return;
     console.warn('[call] centralized dial failed', meetingId, messageOf(error));
     await localEnd.end(meetingId, SignalType.SIGNAL_TYPE_CANCEL, {
@@ -178,7 +184,7 @@ export function createDial(ports: DialPorts) {
     });
   }
 
-  /** Until somebody answers, or it is over. */
+  /** Resolves when the peer has answered or the call is over. */
   const whileCalling = (meetingId: string): Promise<void> =>
     new Promise((resolve) => {
       const stop = call.onChange(() => {
@@ -188,7 +194,9 @@ export function createDial(ports: DialPorts) {
       });
     });
 
-  /** Ends when the invite has gone out, or the call is over. Does nothing during another call. */
+  /**
+   * Resolves when the invite was sent or the call is over. Does nothing if there is already a call.
+   */
   return async (peer: Did, mediaType: CallMediaType): Promise<void> => {
     const askedAt = nowMonotonic();
     const dialed = await queue('dial', async () => begin(peer, mediaType, askedAt));
@@ -197,7 +205,8 @@ export function createDial(ports: DialPorts) {
     const invited = new Promise<void>((resolve) => {
       tellInvited = resolve;
     });
-    // Dead relays are given up only after a minute, and who has hung up may call again at once.
+    // A relay that is down blocks for up to a minute. After hanging up, the user must be able to
+    // call again at once.
     const noLongerCalling = whileCalling(dialed.meetingId).then(tellInvited);
     const placed = reach(dialed, invited)
       .catch((error) => giveUp(dialed.meetingId, error))

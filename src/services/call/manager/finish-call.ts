@@ -13,11 +13,11 @@ export interface CallEnd {
   lastError?: string | undefined;
   durationMs?: number | undefined;
   notificationRef?: string | undefined;
-  /** Server time in milliseconds, if it ended before now. */
+  /** When the call ended, as server time in milliseconds. Defaults to now. */
   ts?: number;
 }
 
-/** Ends the current call, if there is one. Runs in the call's queue. */
+/** Ends the current call, if there is one. Must be called from a task in the call's queue. */
 export type FinishCall = (end: CallEnd) => Promise<void>;
 
 interface FinishPorts {
@@ -27,11 +27,11 @@ interface FinishPorts {
   records: CallRecords;
   meetings: Pick<OneToOneMeetings, 'close'>;
   recovery: Pick<CallTerminalRecovery, 'local'>;
-  /** Whether this device has answered, or is about to. */
+  /** Whether the user has answered on this device, even if the answer is still being sent. */
   isAnswered(meetingId: string): boolean;
 }
 
-/** Every call ends here. No step that fails keeps the phone from being free again. */
+/** Every call ends here. If a step fails, the phone still becomes free for the next call. */
 export function createFinishCall(ports: FinishPorts): FinishCall {
   const { call, timers, callMedia, records, meetings, recovery, isAnswered } = ports;
 
@@ -56,7 +56,8 @@ export function createFinishCall(ports: FinishPorts): FinishCall {
 
     timers.stopConnecting();
     await callMedia.stop(mark);
-    // Who hangs up here has told the meeting so, and closes it afterwards. A dead one takes its time.
+    // After a local hang-up, `local-end` closes the meeting. Not awaited, because a dead server
+    // takes long.
     if (!localHangup) void meetings.close(meetingId).catch(goOn);
     callMedia.forgetKeys();
     mark('keys_cleared');

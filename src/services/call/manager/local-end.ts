@@ -19,7 +19,7 @@ interface LocalEndPorts {
 
 export type LocalEnd = ReturnType<typeof createLocalEnd>;
 
-/** Ends the call from this side. From then on nothing that the meeting says steers it. */
+/** Ends the call from this side. After that, events of the meeting no longer change the call. */
 export function createLocalEnd(ports: LocalEndPorts) {
   const { call, queue, callMedia, meetings, recovery, finish } = ports;
 
@@ -55,7 +55,7 @@ export function createLocalEnd(ports: LocalEndPorts) {
     reject: (meetingId: string): Promise<void> =>
       end(meetingId, SignalType.SIGNAL_TYPE_REJECT, { result: 'rejected' }),
 
-    /** Of a call that rings: this device is needed for something else. */
+    /** Declines a ringing call because the user joins a meeting on this device. */
     giveWay: (meetingId: string): Promise<void> =>
       end(meetingId, SignalType.SIGNAL_TYPE_BUSY, { result: 'busy' }),
 

@@ -4,15 +4,15 @@ import { pause } from '@/lib/wait';
 import { SFU_CONNECT_ATTEMPTS, SFU_RETRY_MS, SfuUnreachableError } from './call-manager-limits';
 
 interface SfuStep<T> {
-  /** For the log. */
+  /** The name of the step in the log. */
   name: string;
   meetingId: string;
-  /** Once this is false, the last failure ends it. */
+  /** If this returns false, the step isn't tried again. */
   isWanted(): boolean;
   run(): Promise<T>;
 }
 
-/** Tries a step towards the media server again, as long as the call needs it. */
+/** Repeats a step towards the media server until it works, or the call no longer needs it. */
 export async function attemptSfu<T>({ name, meetingId, isWanted, run }: SfuStep<T>): Promise<T> {
   for (let attempt = 1; ; attempt += 1) {
     try {

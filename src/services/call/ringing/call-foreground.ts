@@ -9,11 +9,14 @@ import { untilInFront } from '@/platform/until-in-front';
 
 export interface CallForegroundStatus {
   running: boolean;
-  /** It was refused, so the call may end when the user leaves the app. */
+  /** Android refused the foreground service, so the call may end when the user leaves the app. */
   failed: boolean;
-  /** It runs, but the user sees no way back to the call. */
+  /**
+   * The service runs, but notifications are off, so the user has no notification that leads back to
+   * the call.
+   */
   notificationsDisabled: boolean;
-  /** Of a failure. */
+  /** Why the service couldn't start. */
   reason?: string;
 }
 
@@ -40,9 +43,9 @@ export type CallForeground = ReturnType<typeof createCallForeground>;
 const IDLE: CallForegroundStatus = { running: false, failed: false, notificationsDisabled: false };
 
 /**
- * What a call needs of the phone beside sound and picture: it rings, it lets the caller hear that it
- * rings, and it keeps the app alive while the user is elsewhere. Nothing here fails: a call goes on
- * without.
+ * What a call needs from the phone besides sound and picture: a ringtone, a ringback tone for the
+ * caller, and a service that keeps the app alive in the background. Nothing here throws, because a
+ * call works without it.
  *
  *   off ── begin, it rings ──> for the ringing ── begin, it is live ──> with microphone ── camera on ──> with both
  *    ├─────────── begin, it is live ──────────────────────────────────────────┤      every one ── end ──> off
@@ -51,13 +54,18 @@ const IDLE: CallForegroundStatus = { running: false, failed: false, notification
 export function createCallForeground(ports: CallForegroundPorts) {
   const { callService, ringtone, ringback } = ports.native;
   let status = IDLE;
-  /** What the service may use. Null once it was stopped, for even a refused one may be there. */
+  /**
+   * What the service may use. Null only after it was stopped: a service that reported an error may
+   * still run.
+   */
   let uses: native.CallNotification['uses'] | null = null;
   let shown: CallText | null = null;
-  /** A new one whenever it begins or ends: what an older one learns doesn't count. */
+  /**
+   * Replaced whenever the service starts or stops, so that results of earlier starts are ignored.
+   */
   let run = {};
   let isRinging = false;
-  /** The service mustn't start after its end. */
+  /** Runs start and stop in order, so that a late start can't follow the stop. */
   const inTurn = createQueue();
 
   async function start(call: CallText, toUse: native.CallNotification['uses']): Promise<void> {
@@ -84,7 +92,10 @@ export function createCallForeground(ports: CallForegroundPorts) {
     await ringback.stop().catch(logFailure('[foreground] 停回铃音失败:'));
   }
 
-  /** The service begins before anybody has looked up with whom the user talks. */
+  /**
+   * Updates the notification when the peer's name is known. The service starts before it was looked
+   * up.
+   */
   async function rename(call: CallText): Promise<void> {
     if (!uses || (shown?.title === call.title && shown.text === call.text)) return;
     await start(call, uses).catch(logFailure('[foreground] 更新通话通知失败:'));
@@ -93,7 +104,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
   async function begin(wanted: ForegroundCall): Promise<void> {
     const { withCamera, ringing = false, micGranted = true, ...call } = wanted;
     const { running } = status;
-    // Android 14 ends an app that announces a microphone which the user refuses to it.
+    // Android 14 kills an app that declares a microphone without having the permission.
     const toTalk = !micGranted ? 'loudspeaker' : withCamera ? 'camera' : 'microphone';
     const isLess = uses === 'nothing' || (uses === 'loudspeaker' && micGranted);
     const upgrade = running && !ringing && isLess;
@@ -105,7 +116,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
     const current = {};
     run = current;
     if (!ringing && !ports.isInFront()) {
-      // Android 14 ends an app that asks for the microphone from elsewhere.
+      // Android 14 kills an app that requests the microphone from the background.
       void ports.untilInFront().then(() => (run === current ? begin(wanted) : undefined));
       return;
     }
@@ -125,10 +136,10 @@ export function createCallForeground(ports: CallForegroundPorts) {
   return {
     getStatus: (): CallForegroundStatus => status,
 
-    /** For a call that rings here, and again for one in which people talk. */
+    /** Called when the phone starts ringing, and again when the call is connected. */
     begin,
 
-    /** Android lets only an app in front begin to use the camera. */
+    /** Android lets only an app in the foreground start using the camera. */
     async updateCamera(cameraOn: boolean, call: CallText): Promise<void> {
       if (!status.running || !cameraOn || uses === 'camera' || uses === 'loudspeaker') return;
       if (!ports.isInFront()) {
@@ -153,7 +164,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
     },
     stopRing,
 
-    /** What the caller hears while it rings at the other side. */
+    /** Plays the tone that the caller hears while the peer's phone rings. */
     async ringback(speaker: boolean, meetingId: string): Promise<void> {
       pushLog('voip', 'info', '主叫回铃音:开始', { ctx: { speaker, meetingId } });
       await ringback.start(speaker).catch((error) => {
@@ -167,7 +178,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
     },
     stopRingback,
 
-    /** All of it stops at once, for the next call may already ring. */
+    /** Stops everything at once, because the next call may already be ringing. */
     async end(): Promise<void> {
       pushLog('call', 'info', 'fgs end', { ctx: { running: status.running } });
       run = {};

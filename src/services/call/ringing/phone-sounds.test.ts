@@ -6,7 +6,7 @@ const phone = vi.hoisted(() => ({
   holdsSound: false,
   beginTask: (): Promise<void> => Promise.reject(),
   service: 'off' as 'off' | 'refused' | 'on',
-  /** What Android's sound is arranged for. */
+  /** Which kind of sound Android's audio mode is set for. */
   sound: 'media' as 'media' | 'ringtone' | 'call',
 }));
 
@@ -15,7 +15,7 @@ vi.mock('react-native', () => ({
   Vibration: { vibrate() {}, cancel() {} },
 }));
 
-/** As strict as the packages' native halves. */
+/** Throws in the same cases as the native module. */
 vi.mock('expo-audio', () => ({
   async setAudioModeAsync(mode: { playsInSilentMode: boolean; shouldPlayInBackground?: boolean }) {
     const isRefused = !mode.playsInSilentMode && mode.shouldPlayInBackground;
@@ -37,7 +37,10 @@ vi.mock('expo-audio', () => ({
   }),
 }));
 
-/** Its work waits for the phone's main thread. Only the answer tells when it is done. */
+/**
+ * The native module works on the phone's main thread, so a call is done only when its promise
+ * resolves.
+ */
 vi.mock('react-native-incall-manager', () => {
   let before: typeof phone.sound | undefined;
   return {
@@ -60,7 +63,7 @@ vi.mock('react-native-incall-manager', () => {
 vi.mock('@livekit/react-native', () => ({
   AudioSession: {
     configureAudio: async () => {},
-    /** Comes before all that waits. */
+    /** Runs before all queued work. */
     async startAudioSession() {
       phone.sound = 'call';
     },
@@ -88,7 +91,7 @@ vi.mock('react-native-notify-kit', () => ({
   ...{ AndroidCategory: {}, AndroidForegroundServiceType: {}, AndroidImportance: {} },
 }));
 
-/** The phones' own file, which Node has another for. */
+/** Node would otherwise load its own variant of this file instead of the phones' one. */
 vi.mock('@/platform/calls/call-native', () => import('@/platform/calls/call-native.ts'));
 
 async function load(system: 'ios' | 'android') {
@@ -181,7 +184,7 @@ test('Android may put the app to sleep after a call', async () => {
   const task = phone.beginTask();
   await callService?.stop();
   await task;
-  // The system was so slow that the call is over.
+  // The system took so long that the call is already over.
   await phone.beginTask();
 });
 

@@ -106,7 +106,7 @@ test('a weak network is told again for as long as it lasts, as the camera then g
 
 test('without an own link the call is coming back', () => {
   const { told, own, hear, stop } = setUp();
-  // Then the server can't tell.
+  // If both sides have lost their connection, the server can't say whose network is at fault.
   own.isCutOff = true;
   vi.advanceTimersByTime(2000);
   expect(told.isReconnecting).toBe(true);

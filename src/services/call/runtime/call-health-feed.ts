@@ -23,7 +23,10 @@ interface HealthFeedPorts {
   sfu: Pick<typeof SfuConnection, 'getConnSnapshot' | 'subscribeConn'>;
 }
 
-/** Tells the store how well both ends of the call are connected. Gives the function that ends it. */
+/**
+ * Reports to the store how good the connection of both sides is. Returns the function that stops
+ * it.
+ */
 export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPorts): () => void {
   let meetingId = '';
   let filter = createCallNetworkHealthFilter();
@@ -60,7 +63,7 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
         .snapshot(meetingId)
         ?.mediaMembers.find(({ device }) => device && bodyOf(device.did) === body)?.connected;
     const peerConnected = isInRoom(peer);
-    // Whoever is missing together with the peer can't put it down to the peer's network.
+    // If the server misses both sides, this device's own connection is down, not the peer's.
     const isRoomLost = peerConnected === false && self && isInRoom(bodyOf(self.did)) === false;
 
     const now = nowMonotonic();
@@ -87,7 +90,8 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
   }
 
   const heartbeat = setInterval(refresh, CALL_HEARTBEAT_MS);
-  // The room tells changes only, and a weak network counts once it lasts.
+  // The room reports only changes, but a network counts as weak only after some time. So the last
+  // value is repeated.
   const reports = setInterval(() => host.noteOwnQuality(ownQuality), CALL_POOR_HOLD_MS);
   const unsubscribe = [
     meetings.subscribe(() => refresh()),

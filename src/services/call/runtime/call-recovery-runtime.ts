@@ -21,25 +21,28 @@ interface CallRecoveryRuntimePorts extends CallGatePorts, RecoveryJoinPorts {
     kvGet(key: string): Promise<unknown>;
     kvSet(key: string, value: unknown): Promise<void>;
   };
-  /** The 1:1 meetings whose control channels are open. */
+  /** The control channels of the 1:1 meetings that are open. */
   meetings: {
     subscribe(listener: (meetingId: string, snapshot?: Snapshot) => void): () => void;
   };
   ingress: { noteMeetingEnded(account: Did, meetingId: string): Promise<unknown> };
-  /** What goes to the peer over the relay. */
+  /** Sends to the peer, over the relay, how a call ended. */
   calls: { terminal(peer: Did, terminal: CallTerminal): Promise<number> };
   host: Pick<CallRuntimeHost, 'noteCallResult' | 'onSignal'>;
   writeCallRecord: WriteCallRecord;
 }
 
-/** The journal of calls of one signed-in device, with everybody whom it hears and tells. */
+/**
+ * Connects the call journal of a signed-in device with the meetings, the relay and the chat
+ * history.
+ */
 export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   const { self, storage, meetings, ingress, calls, contacts, privacyPrefs, host } = ports;
   const key = `call.recovery.v1:${self.did}`;
   const join = createRecoveryJoin(ports);
   let flushTimer: ReturnType<typeof setInterval> | undefined;
   let isStopped = false;
-  /** Of which another own device has spoken. */
+  /** Ids of meetings about which another device of this user has sent a signal. */
   const ownMeetings = createBoundedSet();
 
   const recovery = createCallTerminalRecovery({
@@ -53,7 +56,10 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     recover: join.recover,
   });
 
-  /** Somebody who may not call leaves no record either, nor may they tell of a call from here. */
+  /**
+   * People who may not call the user can't create call records either. They can't report the end of
+   * a call from this device.
+   */
   async function writeObserved(
     record: CallEndRecord,
     observation: TerminalObservation,
@@ -71,7 +77,8 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     const verdict = callGateVerdict({
       blocked: contacts.isBlocked(peer),
       isContact: contacts.isContact(peer),
-      // People call others than those who may call them, but nobody whom they have blocked.
+      // The user may call people who couldn't call back because of `whoCanCall`, but not blocked
+      // people.
       scope: direction === 'outgoing' ? 'anyone' : whoCanCall,
       allowlist: callAllowlist,
       callerDid: peer,
@@ -98,7 +105,10 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     recovery,
     flushRecovery,
 
-    /** Settles from now on whatever the meetings show. Gives the function that ends it. */
+    /**
+     * Takes over the end of a call whenever a meeting reports one. Returns the function that stops
+     * it.
+     */
     watchSnapshots(): () => void {
       flushTimer = setInterval(flushRecovery, FLUSH_MS);
       return meetings.subscribe((meetingId, snapshot) => {
@@ -108,10 +118,12 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
       });
     },
 
-    /** Takes a copy of what another own device has said. */
+    /** Notes a signal from another device of this user. */
     noteOwnSignal: ({ signal }: CallSignalEvent): void => ownMeetings.add(signal.meetingId),
 
-    /** Takes how the peer saw a call end. The manager hears of it once it has been found credible. */
+    /**
+     * Takes the peer's report of how a call ended. The call manager gets it only if it is credible.
+     */
     async receiveTerminal(event: CallSignalEvent): Promise<void> {
       const { peerDid, signal, notificationRef } = event;
       const { terminal, meetingId } = signal;
@@ -125,7 +137,7 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
       flushRecovery();
     },
 
-    /** Takes how the manager saw a call end. */
+    /** Takes the call manager's record of how a call ended. */
     onRecord(record: CallEndRecord): void {
       const { meetingId, result } = record;
       recovery

@@ -26,15 +26,15 @@ export interface CallMediaPorts {
     'ensureMicrophone' | 'ensureCamera' | 'micPermissionGranted'
   >;
   foreground: Pick<CallForeground, 'begin' | 'end'>;
-  /** Takes a Chinese text, and translates it. */
+  /** Takes a Chinese text and translates it before it is shown. */
   notify(text: string): void;
 }
 
-/** Room and sound of a call, over the meetings and the media client. */
+/** Connects the call manager with the meeting and the media client. */
 export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
   const { meetings, media, sfu, prewarmer, permissions, foreground, notify } = ports;
 
-  /** Nobody is heard from the moment the room exists. */
+  /** Mutes the room as soon as it exists, so that nothing is heard before the call is answered. */
   const quietly =
     (meetingId: string, giveKeys: KeyProviderHandler): KeyProviderHandler =>
     async (keyProvider, ownIdentity) => {
@@ -44,7 +44,8 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
 
   return {
     locate(meetingId) {
-      // The first call has to fetch them, which takes longer than all else before the room.
+      // Starts downloading the media packages now, because before the first call this takes longer
+      // than any other step.
       media.load().catch(logFailure('[call] media packages not loaded yet:'));
       return sfu.locateSfu({ meetingId });
     },
@@ -97,7 +98,7 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
   };
 }
 
-/** What the user turns on and off during a call. */
+/** The functions that switch microphone, camera and loudspeaker during a call. */
 export function createDeviceDeps(
   { media, sfu, permissions }: Pick<CallMediaPorts, 'media' | 'sfu' | 'permissions'>,
   notify: (text: string) => void,
@@ -131,7 +132,7 @@ function checkWanted(signal: AbortSignal): void {
   if (signal.aborted) throw new Error('call preparation canceled');
 }
 
-/** Nobody who has hung up waits for the system's question, or for a server that has gone. */
+/** Stops waiting when the user hangs up, for example for a permission dialog or a dead server. */
 function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(new Error('call preparation canceled'));

@@ -22,7 +22,7 @@ import { kvGet, kvSet, secureGet, secureRemove, secureSet } from '@/state/persis
 import * as privacyPrefs from '@/state/privacy-prefs';
 import { createCallRuntimes } from './create-call-runtime';
 
-/** Holds all that calls need, so it is loaded only once somebody is signed in. */
+/** This module imports everything that calls need, so it is loaded only after sign-in. */
 export const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = createCallRuntimes({
   loadDeviceSession,
   defaultDecryptorDeps,
@@ -41,7 +41,7 @@ export const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = create
   secrets: { get: secureGet, set: secureSet, remove: secureRemove },
   ingress: callEventIngress,
   writeCallRecord: createCallRecordWriter({ appendCallRecord }),
-  // One that only rings leaves this device free.
+  // A meeting that only rings doesn't make this device busy.
   isInMeeting() {
     const { meetingId, seededFromInvite } = conferenceState();
     return meetingId !== '' && !seededFromInvite;

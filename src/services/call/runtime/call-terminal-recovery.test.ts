@@ -130,7 +130,7 @@ test.each([
 test('the server knows better than this device, and both than a silent peer', async () => {
   const { track, local, snapshot, flush, record, receive, send } = await setUp();
   await track(contextOf());
-  // Nobody but the server knows whether sound flowed.
+  // Only the server knows whether sound flowed, so the local result "answered" isn't enough.
   await local({ meetingId: MEETING, result: 'answered', ts: START });
   await flush();
   expect(record).toHaveBeenLastCalledWith(...recorded('failed'));

@@ -14,34 +14,35 @@ import { terminalDraft } from './recovery-terminals';
 import { createRecoveryWitnesses } from './recovery-witnesses';
 
 const KEPT_AFTER_SETTLING_MS = 120_000;
-/** No call lasts longer, whatever its media server says, or if it can't be reached any more. */
+/** An older call counts as over, even if its media server says otherwise or can't be reached. */
 const LONGEST_CALL_MS = 24 * 3600_000;
 
 interface CallTerminalRecoveryPorts extends RecoveryJournalPorts {
-  /** Canonical. */
+  /** The signed-in user's DID in canonical form. */
   selfDid: Did;
   now(): number;
-  /** From now on nothing that comes late for the meeting rings. */
+  /** Marks a meeting as over, so that a late invite to it doesn't ring. */
   ended(meetingId: string): Promise<unknown>;
   record(draft: CallEndRecord, observation: TerminalObservation): Promise<void>;
-  /** Tells the peer. Negative when no device took it. */
+  /** Sends the peer how the call ended. Resolves to a negative number if the peer has no device. */
   send(peer: Did, terminal: CallTerminal): Promise<number>;
-  /** Asks the media server what became of the meeting. */
+  /** Asks the media server how the meeting ended. */
   recover(context: CallRecoveryContext): Promise<Snapshot>;
 }
 
 export type CallTerminalRecovery = ReturnType<typeof createCallTerminalRecovery>;
 
 /**
- * Sees each 1:1 call to its end, so that both sides and all their devices show the same one, even if
- * the app dies meanwhile:
+ * Makes sure that each 1:1 call gets an end, and the same one on all devices of both sides, even if
+ * the app is killed in between:
  *
  *     tracked ──an end is seen──> observed ──noted, recorded, sent──> settled ──two minutes──> gone
- *        └──the server is asked──────^  ^─────a better witness speaks────┘
+ *        └──the server is asked──────^  ^─────a better source reports────┘
  *           after a restart
  *
- * The media server's word counts more than the peer's, and that more than what this device saw. What
- * takes long runs beside the changes of the journal, and settles only what is still as it was.
+ * The media server's report counts more than the peer's, and the peer's more than this device's
+ * own. Slow steps run outside the journal's queue. They settle an entry only if it hasn't changed
+ * in the meantime.
  */
 export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   const { selfDid, now } = ports;
@@ -49,10 +50,13 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   const { entries, recovering, isStopped } = journal;
   const { snapshot, local, receive } = createRecoveryWitnesses(journal, ports);
   const flushes = createSharedRuns<void>();
-  /** Of these there is a record already. */
+  /** Observations that already have a record in the chat history. */
   const recorded = new WeakSet<TerminalObservation>();
 
-  /** Finds out about a call from before the restart. One that still goes on is left for later. */
+  /**
+   * Finds out how a call from before the restart ended. If the call is still running, it is checked
+   * again later.
+   */
   async function findEnd(entry: CallRecoveryEntry): Promise<void> {
     const { meetingId, apiUrl, callerDid } = entry.context;
     if (apiUrl) {
@@ -62,11 +66,12 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
         throw error;
       });
       if (seen?.state === MeetingState.MEETING_STATE_ENDED) {
-        // If what it tells of the end can't be true, this device's word has to do.
+        // If the server's report contradicts what is known, it is ignored and this device's own
+        // report counts.
         await snapshot(meetingId, seen).catch(() => {});
       } else if (seen && seen.state !== MeetingState.MEETING_STATE_NOT_FOUND && !isLongAgo) return;
     }
-    // It may have rung again meanwhile.
+    // The call may have become active again while the server was asked.
     if (!recovering.has(meetingId) || entries.get(meetingId)?.observation) return;
     const { connectedAtMs, lastObservedMs } = entry.context;
     const unanswered = callerDid === selfDid ? 'canceled' : 'missed';
@@ -77,7 +82,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     });
   }
 
-  /** Each step may be taken again: whoever it goes to takes a repeat without a change. */
+  /** A step may run twice after an error, because every receiver ignores repeats. */
   async function settle(entry: CallRecoveryEntry): Promise<void> {
     const { meetingId } = entry.context;
     if (!entry.observation && recovering.has(meetingId)) await findEnd(entry);
@@ -101,13 +106,17 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     terminal: CallTerminal,
   ): CallEndRecord => ({
     ...terminalDraft(context, terminal, selfDid),
-    // The peer or its server told when: a time to come would keep the chat on top, and as read.
+    // The time comes from the peer or its server. A time in the future would keep the chat at the
+    // top and marked as read.
     ts: Math.min(Number(terminal.endedAtMs), now()),
     ...(handled && { handled }),
     ...(notificationRef && { notificationRef }),
   });
 
-  /** False while it is too early. Somebody without devices is asked ever less often, and given up. */
+  /**
+   * Returns false if the peer must still be told. If the peer has no devices, the pauses between
+   * attempts grow, until `LONGEST_CALL_MS` is over.
+   */
   async function tellPeer(entry: CallRecoveryEntry, terminal: CallTerminal): Promise<boolean> {
     const { context, pendingSend, sendAfter } = entry;
     const ageMs = now() - Number(terminal.endedAtMs);
@@ -166,10 +175,13 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     local,
     receive,
 
-    /** Settles what can be settled. What fails is kept for the next time. */
+    /**
+     * Processes all entries that can be settled. Those that fail stay in the journal for the next
+     * attempt.
+     */
     flush: (): Promise<void> => flushes.run('', settleAll),
 
-    /** For good. */
+    /** Stops the recovery for good. */
     stop: journal.stop,
   };
 }

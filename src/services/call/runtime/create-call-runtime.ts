@@ -47,13 +47,13 @@ interface CallRuntimePorts
   createMeetingRuntime: typeof createMeetingRuntime;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
-  /** Whether this device is in that group meeting, or invited to it. */
+  /** Whether this device has joined that group meeting, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
   hasAcceptedAnother(caller: Did): boolean;
   onPageEnd: typeof onPageEnd;
 }
 
-/** What the call store makes the calls of an identity from. */
+/** The parts from which the call store runs the calls of one user. */
 export interface CallRuntime {
   managerDeps: Omit<CallManagerPorts, 'startDevices'>;
   deviceDeps: DeviceControllerPorts;
@@ -62,12 +62,12 @@ export interface CallRuntime {
 }
 
 /**
- * Puts together what the calls of the signed-in identity need:
+ * Creates what the calls of the signed-in user need:
  *
  *   relay ─ signals, ends of calls ─→ journal ─→ manager (in the store) ─→ 1:1 meetings ─→ media
  *   room and meeting ─ network, who is there ─→ store
  *
- * There is one runtime at a time, and the last is torn down before the next is built.
+ * Only one runtime exists at a time. The old one is torn down before the next one is built.
  */
 export function createCallRuntimes(ports: CallRuntimePorts) {
   const { relay, media, sfu, contacts, privacyPrefs } = ports;
@@ -75,7 +75,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
   let device: Pick<DeviceSession, 'did' | 'deviceId'> | undefined;
 
   function watchPeer(host: CallRuntimeHost) {
-    // Neither ends a call: the meeting decides that.
+    // The watches only report whether the peer is there. The meeting decides when the call ends.
     const peerWatch = createPeerPresenceWatch({
       onPeerGone: (meetingId) =>
         console.log('[call] media peer absent; awaiting sidecar lifecycle decision', meetingId),
@@ -105,7 +105,9 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
     return { peerWatch, peerLinkWatch };
   }
 
-  /** Closing the tab is how many hang up. There is no time for more than the one frame. */
+  /**
+   * Many people hang up by closing the tab. The browser then leaves time for a single message only.
+   */
   function hangUpWithPage(
     { getState }: CallRuntimeHost,
     { signal }: ReturnType<typeof createOneToOneMeetings>,
@@ -113,13 +115,13 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
     return ports.onPageEnd(() => {
       const { phase, meetingId } = getState();
       if (!['calling', 'connecting', 'connected', 'rekeying'].includes(phase)) return;
-      // The journal finds out the rest at the next start.
+      // If the message is lost, the journal finds out at the next start how the call ended.
       signal(meetingId, SignalType.SIGNAL_TYPE_HANGUP).catch(() => {});
     });
   }
 
   return {
-    /** Null when nobody is signed in on this device. */
+    /** Resolves to null if nobody is signed in on this device. */
     async buildCallRuntime(host: CallRuntimeHost): Promise<CallRuntime | null> {
       const deviceSession = await ports.loadDeviceSession();
       if (!deviceSession) {
@@ -188,7 +190,8 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         await host.onSignal(event);
       }
       if (ringsOn) {
-        // What the user presses on its notification counts, too.
+        // Links the notification of the call with its meeting, so that the buttons on the
+        // notification work.
         bindCallRefLinkAccount(deviceSession.did);
         linkCallRef(invite.notificationRef ?? '', invite.signal.meetingId);
         takeSignal(invite).catch(logFailure('[call] does not ring on:'));
@@ -237,7 +240,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       };
     },
 
-    /** False once this phone is another device of the identity, as after signing in anew. */
+    /** Whether this phone still has the same device id. Signing in again gives it a new one. */
     async isCurrentDevice(): Promise<boolean> {
       const session = await ports.loadDeviceSession();
       return session?.did !== device?.did || session?.deviceId === device?.deviceId;

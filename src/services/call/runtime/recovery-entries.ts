@@ -4,41 +4,46 @@ import type { CallMediaType } from '@/services/call/manager/call-manager-types';
 import { type TerminalObservation, validTerminal } from '@/services/chat/call-terminal';
 import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
 
-/** What the journal knows of a call. Times are in server milliseconds, and 0 while they are unknown. */
+/** What the journal knows about a call. Times are server time in milliseconds, and 0 if unknown. */
 export interface CallRecoveryContext {
   meetingId: string;
-  /** Canonical, like the other DID. */
+  /** Like `callerDid`, in canonical form. */
   peerDid: Did;
   callerDid: Did;
   mediaType: CallMediaType;
-  /** Of the media server. Empty when only the peer has told of the call. */
+  /** The address of the media server. Empty if only the peer has reported the call. */
   apiUrl: string;
   peerId: string;
-  /** When the invite ran out. */
+  /** When the invite expired. */
   deadlineMs: number;
-  /** The bytes of the meeting's instance id, or none. */
+  /** The bytes of the meeting's instance id. Empty if unknown. */
   instanceId: readonly number[];
   connectedAtMs: number;
   lastObservedMs: number;
-  /** Whether this device takes part: the caller's always does, another once it has accepted. */
+  /**
+   * Whether this device takes part in the call: always for the caller, and after accepting for the
+   * callee.
+   */
   participant: boolean;
 }
 
 export interface CallRecoveryEntry {
   context: CallRecoveryContext;
-  /** How the call ended, as the best witness so far has it. */
+  /** How the call ended, according to the most reliable source so far. */
   observation?: TerminalObservation;
-  /** The peer has still to be told of it, but not before `sendAfter`. */
+  /** Whether the peer must still be told how the call ended. Nothing is sent before `sendAfter`. */
   pendingSend: boolean;
   sendAfter: number;
   settledAt?: number;
-  /** Dealt with on this device. */
+  /** Set if the user has dealt with the call on this device, so that it needs no notification. */
   handled?: true;
-  /** The message that told of the end, as its notification names it. */
+  /** The reference of the message that reported the end. Notifications use the same one. */
   notificationRef?: string;
 }
 
-/** As JSON has it: the terminal in the mapping of its schema. */
+/**
+ * Turns an entry into plain JSON. The terminal is stored in the JSON form of its protobuf schema.
+ */
 export const storedEntry = ({ observation, ...entry }: CallRecoveryEntry): object => ({
   ...entry,
   ...(observation && {
@@ -46,7 +51,7 @@ export const storedEntry = ({ observation, ...entry }: CallRecoveryEntry): objec
   }),
 });
 
-/** What can't be read is left out, so that one damaged entry doesn't cost the others. */
+/** Skips entries that can't be read, so that one damaged entry doesn't lose the others. */
 export const readEntries = (stored: unknown): CallRecoveryEntry[] =>
   (Array.isArray(stored) ? stored : []).flatMap((entry) => {
     try {

@@ -21,7 +21,7 @@ export interface RecoveryJoinPorts {
   createMeetingJoinSigner: typeof createMeetingJoinSigner;
 }
 
-/** Asks the media server for what became of a call that this device no longer follows. */
+/** Asks the media server how a call ended that this device no longer follows. */
 export function createRecoveryJoin({ self, deviceSession, ...meetings }: RecoveryJoinPorts) {
   const channels = new Set<Channel>();
   let isStopped = false;
@@ -44,7 +44,9 @@ export function createRecoveryJoin({ self, deviceSession, ...meetings }: Recover
   const isSelf = (device: DeviceIdentity | undefined): boolean =>
     device?.did === self.did && device.deviceId.join() === self.deviceId.join();
 
-  /** The app died in the middle of it, so nobody on this device talks any more. */
+  /**
+   * Whether the meeting still waits for this device although the app was killed during the call.
+   */
   const isAbandoned = ({ participant }: CallRecoveryContext, seen: Snapshot): boolean =>
     participant &&
     (isSelf(seen.creator) || isSelf(seen.answeredBy)) &&

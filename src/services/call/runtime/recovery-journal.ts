@@ -14,10 +14,12 @@ export interface RecoveryJournalPorts {
 
 export type RecoveryJournal = ReturnType<typeof createRecoveryJournal>;
 
-/** Keeps the calls whose outcome isn't settled, by their meetings. Changes run one after another. */
+/**
+ * Stores calls until it is settled how they ended, by meeting id. Changes run one after another.
+ */
 export function createRecoveryJournal(ports: RecoveryJournalPorts) {
   const entries = new Map<string, CallRecoveryEntry>();
-  /** From before a restart, and nobody has told of their end yet. */
+  /** Meeting ids of calls from before a restart whose end is still unknown. */
   const recovering = new Set<string>();
   const queue = createQueue();
   let isSaved = true;
@@ -42,7 +44,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
     save,
     isStopped: () => isStopped,
 
-    /** Does nothing for a call that isn't in the journal, and after `stop`. */
+    /** Does nothing if the call isn't in the journal, or after `stop`. */
     change: (
       meetingId: string,
       change: (entry: CallRecoveryEntry) => Promise<void>,
@@ -52,7 +54,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
         if (entry && !isStopped) await change(entry);
       }),
 
-    /** Reads what an earlier run of the app has left. */
+    /** Reads the entries that an earlier run of the app has saved. */
     async load(): Promise<void> {
       for (const entry of readEntries(await ports.load())) {
         const { meetingId } = entry.context;
@@ -61,25 +63,29 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
       }
     },
 
-    /** Begins with a call, or begins again while nothing is known of its end. */
+    /** Adds a call, or replaces its entry as long as its end is unknown. */
     track: (context: CallRecoveryContext): Promise<void> =>
       inTurn(async () => {
         const { meetingId } = context;
         const entry = entries.get(meetingId);
         if (isStopped || entry?.observation) return;
         entries.set(meetingId, { ...entry, context, pendingSend: false, sendAfter: 0 });
-        // It is under way, so whoever looked for its end would end it.
+        // The call is running, so the search for its end must stop. Otherwise it would end the
+        // call.
         recovering.delete(meetingId);
         await save();
       }),
 
-    /** Whether the call rang here when the app was closed. From now on nobody looks for its end. */
+    /**
+     * Whether the call was ringing here when the app was closed. Also stops the search for its end,
+     * because it rings again.
+     */
     ringsOn(meetingId: string): boolean {
       const isRinging = entries.get(meetingId)?.context.participant === false;
       return isRinging && recovering.delete(meetingId);
     },
 
-    /** Notes that this device takes part. */
+    /** Notes that this device takes part in the call. */
     participate: (meetingId: string): Promise<void> =>
       inTurn(async () => {
         if (isStopped) return;
@@ -89,7 +95,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
         await save();
       }),
 
-    /** Waits for the changes under way, and saves what couldn't be saved before. */
+    /** Waits for running changes, and repeats a save that has failed. */
     catchUp: (): Promise<void> =>
       inTurn(async () => {
         if (!isStopped && !isSaved) await save();

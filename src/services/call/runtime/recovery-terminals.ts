@@ -27,7 +27,7 @@ const RESULT_OF_REASON: Partial<Record<EndReason, CallResult>> = {
 
 type Outcome = Omit<CallTerminal, 'meetingId' | 'callerDid' | 'mediaType' | 'durationMs'>;
 
-/** The record that a terminal makes in the chat. */
+/** Creates the call record for the chat history. */
 export function terminalDraft(
   { peerDid }: CallRecoveryContext,
   terminal: CallTerminal,
@@ -45,7 +45,7 @@ export function terminalDraft(
   };
 }
 
-/** How the media server saw the call end. */
+/** How the call ended, according to the media server. */
 export const terminalFromSnapshot = (
   context: CallRecoveryContext,
   { instanceId, stateVersion, answeredBy, answeredAtMs, ...snapshot }: Snapshot,
@@ -60,14 +60,20 @@ export const terminalFromSnapshot = (
     source: TerminalSource.TERMINAL_SOURCE_SIDECAR,
   });
 
-/** The caller's phone gives up when nobody answers. To the server that looks like a change of mind. */
+/**
+ * Whether nobody answered in time. The caller's phone then gives up, which the server reports as
+ * "canceled".
+ */
 const hasRungOut = (
   { deadlineMs }: CallRecoveryContext,
   { endReason, endedAtMs }: Pick<Snapshot, 'endReason' | 'endedAtMs'>,
 ): boolean =>
   endReason === EndReason.END_REASON_CANCELED && deadlineMs > 0 && endedAtMs >= deadlineMs;
 
-/** How this device saw it end. Only the server knows whether both were connected. */
+/**
+ * How the call ended, according to this device. Whether both sides were connected comes from the
+ * server.
+ */
 export const terminalFromRecord = (
   context: CallRecoveryContext,
   { ts, result }: Pick<CallEndRecord, 'ts' | 'result'>,
@@ -83,7 +89,7 @@ export const terminalFromRecord = (
     source: TerminalSource.TERMINAL_SOURCE_LOCAL,
   });
 
-/** A call was answered if it was connected, and only then. */
+/** A call counts as answered only if both sides were connected. */
 function terminalOf(context: CallRecoveryContext, outcome: Outcome): CallTerminal {
   const { meetingId, callerDid, mediaType } = context;
   const { connectedAtMs, endedAtMs, result } = outcome;

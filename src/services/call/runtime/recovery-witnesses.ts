@@ -16,7 +16,10 @@ import type { CallRecoveryContext, CallRecoveryEntry } from './recovery-entries'
 import type { RecoveryJournal } from './recovery-journal';
 import { terminalFromRecord, terminalFromSnapshot } from './recovery-terminals';
 
-/** The caller tells the peer at once; if nobody has by then, the callee does. */
+/**
+ * The caller tells the peer at once how the call ended. The callee does so only if nothing has
+ * arrived after this time.
+ */
 const CALLEE_SENDS_AFTER_MS = 5000;
 
 const MEDIA_TYPES: Partial<Record<CallMediaType, 'audio' | 'video'>> = {
@@ -25,19 +28,22 @@ const MEDIA_TYPES: Partial<Record<CallMediaType, 'audio' | 'video'>> = {
 };
 
 interface RecoveryWitnessesPorts {
-  /** Canonical. */
+  /** The signed-in user's DID in canonical form. */
   selfDid: Did;
   now(): number;
 }
 
 interface TerminalArrival {
-  /** The message that brought it, as its notification names it. */
+  /** The reference of the message with the report. Notifications use the same one. */
   notificationRef?: string | undefined;
-  /** Whether another own device has spoken of the call. Others could make one up. */
+  /**
+   * Whether another device of this user has mentioned the call. Without that, the peer could have
+   * invented it.
+   */
   isKnownToOwnDevice?: boolean;
 }
 
-/** Takes in what the media server, the peer and this device say of a call's end. */
+/** Combines the reports of the media server, the peer and this device about how a call ended. */
 export function createRecoveryWitnesses(
   journal: RecoveryJournal,
   { selfDid, now }: RecoveryWitnessesPorts,
@@ -90,14 +96,14 @@ export function createRecoveryWitnesses(
   }
 
   return {
-    /** What the meeting's control channel shows. */
+    /** Takes a report from the control channel of the meeting. */
     snapshot: (meetingId: string, seen: Snapshot): Promise<void> =>
       journal.change(meetingId, async (entry) => {
         if (isOtherInstance(entry.context, seen.instanceId)) return;
         const context = {
           ...entry.context,
           instanceId: [...seen.instanceId],
-          // By the server's clock it may lie ahead, but no call ends before it has connected.
+          // The server's clock may be fast, but the connection can't have begun in the future.
           connectedAtMs: Math.max(0, Math.min(Number(seen.connectedAtMs), now())),
           lastObservedMs: now(),
         };
@@ -111,7 +117,7 @@ export function createRecoveryWitnesses(
         await observe(entry, { origin: 'sidecar', terminal }, isOwed);
       }),
 
-    /** How this device saw the call end. */
+    /** Takes this device's own report of how the call ended. */
     local: (
       record: Pick<CallEndRecord, 'meetingId' | 'result' | 'ts' | 'handled'>,
     ): Promise<void> =>
@@ -125,7 +131,7 @@ export function createRecoveryWitnesses(
         await observe(entry, { origin: 'local', terminal }, entry.context.participant);
       }),
 
-    /** How the peer saw it end. Answers whether that can be. */
+    /** Takes the peer's report of how the call ended. Resolves to whether it is credible. */
     receive: (
       peer: Did,
       terminal: CallTerminal,
@@ -146,7 +152,10 @@ export function createRecoveryWitnesses(
   };
 }
 
-/** Of a caller who gave up, the server merely knows that it did: not that the call couldn't be placed. */
+/**
+ * The server reports "canceled" for every caller who gave up. This device knows more: the call may
+ * have failed or been refused.
+ */
 function withOwnReason(terminal: CallTerminal, own: TerminalObservation | undefined): CallTerminal {
   const { CALL_RESULT_CANCELED: canceled, CALL_RESULT_FAILED: failed } = CallResult;
   const result = own?.origin === 'local' && terminal.result === canceled && own.terminal.result;

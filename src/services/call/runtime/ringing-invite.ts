@@ -9,29 +9,29 @@ type CallSignalEvent = Parameters<CallRuntimeHost['onSignal']>[0];
 
 interface RingingInvitePorts {
   owner: Did;
-  /** The invite holds the secret of the call. */
+  /** Must be encrypted storage, because the invite contains the secret of the call. */
   storage: {
     get(key: string): Promise<string | null>;
     set(key: string, text: string): Promise<void>;
     remove(key: string): Promise<void>;
   };
-  /** Whether that person may call. */
+  /** Whether this person may call the user. */
   mayRing(peer: Did): boolean;
   now(): number;
 }
 
 /**
- * Keeps the invite of a call until the call is over. Its message is done with once it rings, so the app
- * couldn't ring any more after it was closed and started again.
+ * Stores the invite of a ringing call until the call is over. The relay doesn't deliver the invite
+ * again, so without this copy the phone couldn't ring on after a restart of the app.
  */
 export function createRingingInvite({ owner, storage, mayRing, now }: RingingInvitePorts) {
   const key = `call.ringing.v1.${bodyOf(owner)}`;
   const inTurn = createQueue();
-  /** A second call doesn't ring, so it mustn't take the place of the first. */
+  /** The stored invite. A second call doesn't ring, so its invite must not replace this one. */
   let kept: { meetingId: string; deadlineMs: number } | null = null;
 
   return {
-    /** Takes any signal. */
+    /** Stores the signal if it is an invite that may ring. Other signals are ignored. */
     keep({ type, fromSelf, signal, ...event }: CallSignalEvent): void {
       const { meetingId, inviteWindow } = signal;
       if (type !== 'call.invite' || fromSelf || !inviteWindow) return;
@@ -41,14 +41,14 @@ export function createRingingInvite({ owner, storage, mayRing, now }: RingingInv
       inTurn(() => storage.set(key, text)).catch(logFailure('[call] ringing invite not kept:'));
     },
 
-    /** The call is over. */
+    /** Removes the invite after its call is over. */
     forget(meetingId: string): void {
       if (kept?.meetingId !== meetingId) return;
       kept = null;
       inTurn(() => storage.remove(key)).catch(logFailure('[call] ringing invite not removed:'));
     },
 
-    /** What an earlier run of the app has left, if it may still be answered. */
+    /** Returns the invite from an earlier run of the app, if it can still be answered. */
     async take(): Promise<CallSignalEvent | null> {
       const text = await inTurn(() => storage.get(key));
       if (!text) return null;

@@ -59,7 +59,8 @@ test('an event that comes by two roads is handed over once', async () => {
   expect(await ingress.accept(anEvent('1'))).toBe('duplicate');
   expect(callRefLink('1')).toBe('m');
 
-  // One message renews the keys of several generations.
+  // One message can contain the keys of several generations, so each generation counts as an event
+  // of its own.
   const rekey = (generation: number) =>
     ingress.accept(anEvent('2', 'call.group_rekey', { generation }));
   expect([await rekey(3), await rekey(4), await rekey(4)]).toEqual([
@@ -93,12 +94,12 @@ test.each([
   expect(await ingress.accept(anEvent('1'))).toBe('suppressed');
   expect([suppressed, ingress.hasTerminated('m')]).toEqual([['m'], true]);
 
-  // Also in the next process.
+  // The end of the call is still known after a restart of the app.
   const next = createIngress();
   await next.activateAccount(ME);
   expect(await next.accept(anEvent('1'))).toBe('suppressed');
 
-  // A new invite to a meeting that goes on has a window of its own.
+  // An invite with its own window was sent after the end, so it rings.
   const inviteWindow = InviteWindow.fromPartial({ inviteId: new Uint8Array(16) });
   const anew = anEvent('2', 'call.group_invite', { inviteWindow });
   expect(await ingress.accept(anew)).toBe('delivered');
@@ -142,7 +143,7 @@ test('events wait for whoever takes them, in their order, but not for ever', asy
   expect(refs().at(-1)).toBe('1');
   expect(ingress.holds('1')).toBe(false);
 
-  // Their messages are still in the journal.
+  // The messages of delivered events stay in the journal and come again, even much later.
   vi.advanceTimersByTime(10 * CALL_EVENT_RETENTION_MS);
   expect(await ingress.accept(anEvent('1', 'call.missed'))).toBe('duplicate');
 });

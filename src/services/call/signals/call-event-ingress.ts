@@ -12,26 +12,26 @@ import type { InboundCallSignal } from './signaling-client';
 
 export const CALL_EVENT_BUFFER_CAPACITY = 512;
 
-/** How long an event waits for somebody who takes it, and how long a repeat is known for one. */
+/** How long an event waits for a consumer, and how long repeats of an event are recognised. */
 export const CALL_EVENT_RETENTION_MS = 120_000;
 
-/** A signal with the message that brought it. */
+/** A call signal, together with data about the message that contained it. */
 export type CallEvent = InboundCall['context'] & { signal: InboundCallSignal };
 
 export interface CallEventConsumer {
-  /** Whether somebody is there for it. */
+  /** Whether the event can be handled now. If not, it waits in the buffer. */
   accepts(event: CallEvent): boolean;
   consume(event: CallEvent): Promise<void>;
 }
 
 export type CallIngressResult =
   | 'delivered'
-  /** For another identity than the signed-in one. */
+  /** The event is for another user than the signed-in one. */
   | 'foreign'
-  /** The call is over, or nobody is to hear of it. */
+  /** The event is dropped because the call is over, or because it is damaged. */
   | 'suppressed'
   | 'duplicate'
-  /** Nobody was there for it: it waits. */
+  /** The event waits, because there is no consumer yet. */
   | 'buffered';
 
 const ENDS: readonly CallKind[] = [
@@ -43,17 +43,18 @@ const ENDS: readonly CallKind[] = [
 ];
 
 /**
- * Where call events of all roads meet: the relay, pushes and stores may each bring the same one.
+ * Collects call events from the relay, pushes and storage, each of which may deliver the same
+ * event.
  *
  *     accept ── another identity's ──────────────> foreign
  *       │   └── damaged, own group invite ───────> suppressed
  *       │   └── taken in before, or just now ────> duplicate
  *     an end leaves a mark; an invite that finds one ─> suppressed
  *       │
- *     somebody takes it now? ── no ──> buffered ── flush ──┐
- *       └── yes ── one after another ─────────────────────────> delivered
+ *     can a consumer handle it now? ── no ──> buffered ── flush ──┐
+ *       └── yes ── one after another ────────────────────────────────> delivered
  *
- * What fails on its way is forgotten, so that its message can bring it again.
+ * An event that fails is forgotten, so that its message can deliver it again.
  */
 export function createCallEventIngress({
   terminals,
@@ -63,16 +64,19 @@ export function createCallEventIngress({
   now?(): number;
 }) {
   let account: Did | null = null;
-  /** A new one for each identity: what waited for the former one ends without effect. */
+  /**
+   * Replaced when another user signs in, so that events still waiting for the former user have no
+   * effect.
+   */
   let epoch = {};
   let activation = Promise.resolve();
   let consumer: CallEventConsumer | undefined;
   let buffer: CallEvent[] = [];
-  /** Out of the buffer, but not handed over yet. */
+  /** Events that have left the buffer but haven't reached the consumer yet. */
   const leaving = new Set<CallEvent>();
-  /** Being taken in. */
+  /** Events that `accept` is still processing. */
   const arriving = new Set<CallEvent>();
-  /** When each event was last taken in. */
+  /** When each event last arrived, by its `keyOf`. */
   const seen = new Map<string, number>();
   const underWay = createSharedRuns<CallIngressResult>();
   const inTurn = createQueue();
@@ -103,7 +107,7 @@ export function createCallEventIngress({
     while (buffer[0] && buffer[0].receivedAt < oldest) drop(buffer.shift() as CallEvent, 'expired');
   }
 
-  /** What waits for an identity that is gone by then ends without effect. */
+  /** If another user has signed in by the time it is the event's turn, the event is dropped. */
   function deliver(event: CallEvent): Promise<void> {
     const current = epoch;
     return inTurn(async () => {
@@ -115,7 +119,8 @@ export function createCallEventIngress({
     const key = keyOf(event);
     if (!event.ref) return 'duplicate';
     if (seen.has(key)) {
-      // Until somebody has it, its message must stay in the journal.
+      // "duplicate" would let the journal delete the message, but the consumer doesn't have the
+      // event yet.
       if (waiting().some((held) => keyOf(held) === key)) return 'buffered';
       seen.set(key, now());
       return 'duplicate';
@@ -145,7 +150,7 @@ export function createCallEventIngress({
     }
   }
 
-  /** Fails when the event couldn't be handed on. */
+  /** Rejects if the consumer couldn't handle the event. */
   async function accept(event: CallEvent): Promise<CallIngressResult> {
     await activation;
     if (!isCurrent(event.accountDid)) return 'foreign';
@@ -193,7 +198,9 @@ export function createCallEventIngress({
 
     accept,
 
-    /** Hands over what waits and is taken now. Fails with the first that couldn't be handed over. */
+    /**
+     * Passes on the buffered events that the consumer accepts now. Rejects with the first error.
+     */
     async flush(): Promise<void> {
       const current = epoch;
       const taken = buffer.filter((event) => consumer?.accepts(event));
@@ -202,8 +209,9 @@ export function createCallEventIngress({
         leaving.add(event);
         try {
           await deliver(event);
-          // Its message stayed in the journal and comes again, maybe after hours: by then an invite
-          // would pass for a missed call, and end the one in which people talk.
+          // The message stayed in the journal and is delivered again, maybe hours later. Its invite
+          // would then count as a missed call and end the running one. So this event is remembered
+          // without a time limit.
           if (epoch === current) seen.set(keyOf(event), Number.POSITIVE_INFINITY);
         } catch (error) {
           if (epoch === current) buffer.push(event);
@@ -217,7 +225,7 @@ export function createCallEventIngress({
       await Promise.all(runs);
     },
 
-    /** The meeting ended without an event that says so. */
+    /** Marks a meeting as over if no event has reported its end. */
     async noteMeetingEnded(did: Did, meetingId: string): Promise<void> {
       await activation;
       const current = epoch;
@@ -226,38 +234,42 @@ export function createCallEventIngress({
       if (epoch === current) suppressed.tell(meetingId);
     },
 
-    /** Somebody was invited anew to a meeting that goes on. */
+    /** Lets a meeting ring again after a new, verified invite to it. */
     async noteVerifiedGroupInvite(did: Did, meetingId: string): Promise<void> {
       if (isCurrent(did)) await terminals.forget(meetingId);
     },
 
     hasTerminated: (meetingId: string): boolean => terminals.has(meetingId),
 
-    /** Whether an event of this message waits or is being taken in. */
+    /** Whether an event from this message is in the buffer or still being processed. */
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
-    /** Hears whenever `holds` may have changed. */
+    /** The listener is called whenever the result of `holds` may have changed. */
     subscribeHandover: handedOver.add,
-    /** Hears of meetings for which nothing is to ring any more. */
+    /** The listener gets the ids of meetings that must stop ringing. */
     subscribeSuppressed: suppressed.add,
   };
 }
 
 /**
- * One message may carry the keys of several generations. Senders choose by which device and number a
- * message goes, so somebody else could use up the names of a caller's next ones, and no call would ring.
+ * Identifies an event. The generation is included because one message can contain the keys of
+ * several. The sender is included because anyone can choose the ref of a message: otherwise a
+ * stranger could use up the refs of a caller's next invites, which would then never ring.
  */
 const keyOf = ({ ref, signal: { type, peerDid, signal } }: CallEvent): string =>
   [ref, bodyOf(peerDid), type === 'call.group_rekey' ? (signal.generation ?? 0) : ''].join('|');
 
-/** Also when another own device has answered. */
+/** An answer from another device of this user also stops the ringing here. */
 const isEnd = ({ type, fromSelf }: InboundCallSignal): boolean =>
   ENDS.includes(type) || (type === 'call.accept' && fromSelf);
 
 const isInvite = ({ type }: InboundCallSignal): boolean =>
   type === 'call.invite' || type === 'call.group_invite';
 
-/** With a window of its own, an invite is newer than any end. */
+/**
+ * Whether the invite has its own time window. Such an invite is newer than any known end of the
+ * meeting.
+ */
 const opensAnew = ({ type, signal }: InboundCallSignal): boolean =>
   type === 'call.group_invite' && signal.inviteWindow?.inviteId.length === 16;
 

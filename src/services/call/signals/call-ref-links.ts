@@ -4,19 +4,19 @@ import { createSnapshot } from '@/lib/snapshot';
 
 export const CALL_REF_LINK_CAPACITY = 64;
 
-/** What is known of a pushed message when somebody asks for its call. */
+/** What is known about a pushed message when its call is looked up. */
 export interface PushedRefFacts {
-  /** "other": no call signal. Null: it could not be opened. */
+  /** "other": the message isn't a call signal. Null: it couldn't be decrypted. */
   decodedKind: 'call' | 'other' | null;
-  /** Call pushes that wait for their call. */
+  /** How many call pushes still wait for their call. */
   pushedCount: number;
-  /** The group meeting whose invite rings. */
+  /** The id of the group meeting whose invite is ringing. */
   freshInviteMeetingId: string | null;
 }
 
 /**
- * A push names its call by the message that it announces, everything else by the meeting. Here the
- * two names meet.
+ * Links two names of a call: pushes use the reference of the announced message, everything else
+ * uses the meeting id.
  */
 export function createCallRefLinks() {
   const links = createSnapshot<ReadonlyMap<string, string>>(new Map());
@@ -39,16 +39,16 @@ export function createCallRefLinks() {
     callRefLink,
     clearCallRefLinks,
 
-    /** Whether two names, of either kind, mean one call. */
+    /** Whether both arguments mean the same call. Each can be a reference or a meeting id. */
     sameCallRef: (a: string, b: string): boolean =>
       !!a && !!b && (a === b || callRefLink(a) === b || callRefLink(b) === a),
 
-    /** Later links don't show in it. */
+    /** A snapshot for React: links that are added later don't appear in it. */
     snapshotCallRefLinks: links.get,
 
     /**
-     * A lone push whose message is no call signal must be that of the meeting invite which rings
-     * meanwhile.
+     * The meeting id that belongs to a push. If the message isn't a call signal, and no other push
+     * waits, the push must belong to the group meeting that is ringing.
      */
     resolvePushedRef(ref: string, facts: PushedRefFacts): string | null {
       const linked = callRefLink(ref);
@@ -58,7 +58,7 @@ export function createCallRefLinks() {
       return callRefLink(ref);
     },
 
-    /** Null while nobody is signed in. */
+    /** Clears the links if another user signs in. Null means that nobody is signed in. */
     bindCallRefLinkAccount(did: Did | null): void {
       if (did === account) return;
       account = did;

@@ -9,7 +9,7 @@ export const CALL_TERMINAL_STORE_CAPACITY = 512;
 
 interface EndedMeeting {
   meetingId: string;
-  /** In server time. */
+  /** When the meeting ended, in server time. */
   at: number;
 }
 
@@ -20,16 +20,16 @@ interface CallTerminalPorts {
 
 export type CallTerminalStore = ReturnType<typeof createCallTerminalStore>;
 
-/** Remembers for a while which meetings have ended, so that an invite that comes late doesn't ring. */
+/** Remembers for a while which meetings have ended, so that a late invite doesn't ring. */
 export function createCallTerminalStore({ kv, now = serverTimeNow }: CallTerminalPorts) {
-  /** When each ended, the latest last. */
+  /** When each meeting ended, by meeting id, newest last. */
   const endedAt = new Map<string, number>();
   const inTurn = createQueue();
   let account: Did | null = null;
 
   const keyOf = (did: Did): string => `call.terminals.v1:${did}`;
 
-  /** Whether there was something to forget. */
+  /** Returns whether anything was removed. */
   function prune(): boolean {
     const before = endedAt.size;
     const oldest = now() - CALL_TERMINAL_STORE_TTL_MS;
@@ -53,7 +53,7 @@ export function createCallTerminalStore({ kv, now = serverTimeNow }: CallTermina
   }
 
   return {
-    /** Reads what is known for the identity, or begins anew when that fails. */
+    /** Loads the stored meetings of this user. If that fails, the list starts empty. */
     async activateAccount(did: Did): Promise<void> {
       account = did;
       endedAt.clear();
@@ -77,7 +77,7 @@ export function createCallTerminalStore({ kv, now = serverTimeNow }: CallTermina
       return endedAt.has(meetingId);
     },
 
-    /** Fails when it couldn't be saved. */
+    /** Rejects if the end couldn't be saved. */
     async note(meetingId: string): Promise<void> {
       if (!account || !meetingId) return;
       insert({ meetingId, at: now() });
@@ -97,6 +97,6 @@ function isEndedMeeting(value: unknown): value is EndedMeeting {
 }
 
 export const callTerminalStore = createCallTerminalStore({
-  // Looked up when called: that module belongs to a load cycle.
+  // Both functions are looked up at each call, because their module is part of an import cycle.
   kv: { get: (key) => kvGet(key), set: (key, value) => kvSet(key, value) },
 });

@@ -5,47 +5,47 @@ import { createListeners } from '@/lib/listeners';
 export const INCOMING_CALL_HINT_TTL_MS = 120_000;
 export const INCOMING_CALL_HINT_CAPACITY = 64;
 
-/** What the user pressed on the banner of a call. */
+/** The button that the user pressed on the notification of a call. */
 export interface BannerPress {
   kind: 'accept' | 'reject';
-  /** In server time, like all times here. */
+  /** In server time, like all times in this file. */
   at: number;
-  /** It has been carried out. */
+  /** Set after the press has been carried out. */
   redeemed?: true;
 }
 
-/** A push said that a call is coming. The invite itself follows over the relay. */
+/** Created when a push announces a call. The invite itself follows over the relay. */
 export interface IncomingCallHint {
-  /** Of the message with the invite. */
+  /** The reference of the message with the invite. */
   ref: string;
   accountDid: Did;
-  /** Missing when the push didn't say it. */
+  /** Missing if the push didn't name the caller. */
   callerDid?: Did;
   receivedAt: number;
-  /** As the push tells it. */
+  /** When the call began, according to the push. */
   eventAt: number;
   media: 'audio' | 'video';
-  /** The road by which it came. */
+  /** How the push arrived. */
   source: string;
-  /** "presented": a banner was shown for it. */
+  /** "presented": a notification was shown for the call. */
   lease: 'pending' | 'presented';
   action: BannerPress | null;
 }
 
-/** Whether two names mean one call: `sameCallRef`. */
+/** Whether two names mean the same call, as `sameCallRef` decides it. */
 type SameCall = (ref: string, key: string) => boolean;
 
 export type IncomingCallHints = ReturnType<typeof createIncomingCallHints>;
 
 /**
- * Joins the push of a call, what the user pressed on its banner, and the call itself. The press may
- * come first: it then waits for its hint.
+ * Connects the push of a call, the button that the user pressed on its notification, and the call
+ * itself. A press can arrive before its hint. In this case it is kept until the hint arrives.
  */
 export function createIncomingCallHints({ now = serverTimeNow }: { now?(): number } = {}) {
   let account: Did | null = null;
   let firstPresentedAt = 0;
   const hints = new Map<string, IncomingCallHint>();
-  /** By ref: presses on the banners of calls that have no hint yet. */
+  /** Button presses for calls that have no hint yet, by the reference of the message. */
   const early = new Map<string, BannerPress>();
   const listeners = createListeners('[call] hint listener failed:');
 
@@ -86,7 +86,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
   }
 
   return {
-    /** What was pressed before anybody was signed in stays. */
+    /** Presses from before the first sign-in are kept, because they started the app. */
     activateAccount(did: Did | null): void {
       if (did === account) return;
       const isFirst = account === null;
@@ -97,7 +97,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
       if (!isEmpty) listeners.tell();
     },
 
-    /** Refuses what is for another identity than the signed-in one. */
+    /** Returns false if the hint is for another user than the signed-in one. */
     offer(hint: Omit<IncomingCallHint, 'lease' | 'action'>): boolean {
       prune();
       const { ref, accountDid } = hint;
@@ -112,7 +112,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
       return true;
     },
 
-    /** Its banner is shown. */
+    /** Notes that a notification was shown for the call. Returns false if the hint is unknown. */
     markPresented(ref: string): boolean {
       prune();
       const hint = hints.get(ref);
@@ -124,7 +124,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
       return true;
     },
 
-    /** A "reject" is final. */
+    /** A "reject" can't be replaced by a later press. */
     recordAction(ref: string, kind: BannerPress['kind'], at = now()): boolean {
       prune(at);
       const former = pressOf(ref)?.kind;
@@ -135,7 +135,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
 
     peekMatchingAction,
 
-    /** Gives a press to whoever carries it out, and to nobody else. */
+    /** Returns a press only once, so that it isn't carried out twice. */
     redeemMatchingAction(key: string, same: SameCall): (BannerPress & { ref: string }) | null {
       const found = peekMatchingAction(key, same);
       if (!found || found.redeemed) return null;
@@ -161,7 +161,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
       prune();
       return [...hints.values()];
     },
-    /** Of this process, or 0. */
+    /** When this process first showed a call notification, or 0. */
     firstPresentedAt: (): number => firstPresentedAt,
 
     withdraw: (ref: string): boolean => withdrawMatching(ref, (a, b) => a === b).length > 0,
@@ -170,7 +170,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
   };
 }
 
-/** Drops what is too old, then the first while there are too many. */
+/** Removes expired entries, then the oldest ones if there are still too many. */
 function keepRecent<T>(entries: Map<string, T>, ageOf: (entry: T) => number): void {
   for (const [ref, entry] of entries) {
     const isTooOld = ageOf(entry) > INCOMING_CALL_HINT_TTL_MS;

@@ -91,7 +91,7 @@ test('answers outlast a restart, for their identity and device alone', async () 
 test('the server of a meeting is known for as long as the meeting may last', () => {
   const { rememberMeetingAnswer, meetingServer, meetingAnswer } = setUp();
   const apiUrl = 'https://sfu.example/sfu/v1';
-  // It reaches a device that was off only later.
+  // A device that was off receives the answer an hour late.
   rememberMeetingAnswer({ ...answer(FIRST), apiUrl }, NOW + 3_600_000);
   expect([meetingServer('m'), meetingAnswer('m', 0, NOW + 3_600_000)]).toEqual([apiUrl, null]);
   const nextDay = NOW + 25 * 3_600_000;

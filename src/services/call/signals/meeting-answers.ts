@@ -6,18 +6,18 @@ import { createSnapshot } from '@/lib/snapshot';
 
 const MAX_AGE_MS = 60_000;
 const MAX_AHEAD_MS = 5000;
-/** The server of a meeting is remembered for as long as the meeting may last. */
+/** The server of a meeting is remembered as long as a meeting can last. */
 const SERVER_KEPT_MS = 24 * 3600_000;
 const CAPACITY = 64;
 
-/** A device of the signed-in identity has answered a meeting's invite, or has begun the meeting. */
+/** Says which of the user's devices has accepted a meeting's invite, or has started the meeting. */
 export interface MeetingAnswer {
   meetingId: string;
-  /** 32 lower-case hex digits. */
+  /** Hexadecimal, 32 digits in lower case. */
   deviceId: string;
-  /** In server time. */
+  /** When the device answered, in server time. */
   ts: number;
-  /** Of the server at which the meeting is held. */
+  /** The address of the server that runs the meeting. */
   apiUrl?: string;
 }
 
@@ -29,11 +29,12 @@ interface AnswerStore {
 type SendAnswer = (peer: Did, meetingId: string, apiUrl?: string) => Promise<unknown>;
 
 /**
- * Keeps an invite from ringing on after another device has answered it. Of several answers to one
- * meeting the earliest counts.
+ * Stops an invite from ringing after another device of the user has answered it. If several devices
+ * have answered, the earliest answer counts.
  *
- * Whoever has this identity's signed way into a meeting can act there in its name, also as the host. So
- * the answers also say at which server the meeting is, and no device signs one for another.
+ * The answers also name the server of the meeting, so that no device signs a join request for
+ * another server. Anyone who holds such a request can act in the meeting as this user, even as the
+ * host.
  */
 export function createMeetingAnswers() {
   const answers = createSnapshot<ReadonlyMap<string, MeetingAnswer>>(new Map());
@@ -67,7 +68,7 @@ export function createMeetingAnswers() {
     save();
   }
 
-  /** Given since that time, by any device. */
+  /** The answer of any device, if it was given at `since` or later. */
   function meetingAnswer(
     meetingId: string,
     since: number,
@@ -78,14 +79,14 @@ export function createMeetingAnswers() {
   }
 
   return {
-    /** Two empty texts while nobody is signed in. */
+    /** Both arguments are empty while nobody is signed in. */
     bindMeetingAnswers(did: Did, deviceId: string): void {
       if (did === owner.did && deviceId === owner.deviceId) return;
       owner = { did, deviceId };
       answers.set(new Map());
     },
 
-    /** From now on answers are kept there. Never fails. */
+    /** Loads the stored answers, and saves later ones to the same store. Never rejects. */
     async restoreMeetingAnswers(answerStore: AnswerStore): Promise<void> {
       store = answerStore;
       const restored = owner;
@@ -99,12 +100,15 @@ export function createMeetingAnswers() {
       }
     },
 
-    /** Resolves once the answers so far are stored. */
+    /** Resolves when all answers so far are saved. */
     flushMeetingAnswers: (): Promise<void> => inTurn(async () => {}),
 
     rememberMeetingAnswer,
 
-    /** For an answer from the relay, whose sender was verified. */
+    /**
+     * Takes an answer from the relay. The sender was verified, and can only answer for its own
+     * device.
+     */
     rememberAuthenticatedMeetingAnswer(
       answer: MeetingAnswer,
       senderDid: Did,
@@ -117,7 +121,10 @@ export function createMeetingAnswers() {
 
     meetingAnswer,
 
-    /** The server of a meeting in which this identity takes part, as far as is known here. */
+    /**
+     * The address of the server of a meeting that the user takes part in. Undefined if this device
+     * doesn't know it.
+     */
     meetingServer: (meetingId: string): string | undefined => answers.get().get(meetingId)?.apiUrl,
 
     answeredOnOtherDevice(meetingId: string, since: number, now?: number): boolean {
@@ -125,7 +132,7 @@ export function createMeetingAnswers() {
       return answer !== null && answer.deviceId !== owner.deviceId;
     },
 
-    /** An invite that came after the answer may ring again. */
+    /** Lets an invite ring that was sent after the last answer. */
     forgetMeetingAnswerBefore(meetingId: string, time: number): void {
       const held = answers.get().get(meetingId);
       if (!held || held.ts >= time) return;
@@ -138,7 +145,7 @@ export function createMeetingAnswers() {
       send = sender;
     },
 
-    /** Tells the identity's other devices. */
+    /** Sends the answer to the user's other devices. */
     async sendMeetingAnswer(...answer: Parameters<SendAnswer>): Promise<unknown> {
       if (!send) throw new Error('meeting answer sender unavailable');
       return send(...answer);
@@ -151,7 +158,7 @@ const isRecent = ({ ts }: MeetingAnswer, now: number): boolean => now - ts <= MA
 const isKept = ({ ts, apiUrl }: MeetingAnswer, now: number): boolean =>
   now - ts <= (apiUrl ? SERVER_KEPT_MS : MAX_AGE_MS);
 
-/** Answers also come from storage. */
+/** Checks the shape as well, because answers are also read from storage. */
 function isMeetingAnswer(value: unknown): value is MeetingAnswer {
   const { meetingId, deviceId, ts, apiUrl = '' } = Object(value);
   return (

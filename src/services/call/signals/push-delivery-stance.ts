@@ -1,7 +1,9 @@
 import { bodyOf, type Did } from '@/lib/did';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 
-/** Who is signed in, as it is stored: a push may wake a process in which nobody is yet. */
+/**
+ * Who is signed in, read from storage, because a push can start the app before anyone is loaded.
+ */
 export interface AccountFacts {
   loggedIn: boolean;
   activeDid: Did | null;
@@ -9,7 +11,7 @@ export interface AccountFacts {
 
 export type PushDeliveryStance = 'logged-out' | 'other-identity' | 'deliver' | 'unknown';
 
-/** Whether a push for that identity concerns whoever uses the phone now. */
+/** Whether a push for `target` is meant for the signed-in user. */
 export function pushDeliveryStance(facts: AccountFacts, target: Did | null): PushDeliveryStance {
   if (!facts.loggedIn) return 'logged-out';
   const [active, wanted] = [facts.activeDid, target].map((did) => bodyOf(did ?? ''));
@@ -20,7 +22,10 @@ export function pushDeliveryStance(facts: AccountFacts, target: Did | null): Pus
 export const mayPresentPush = (stance: PushDeliveryStance): boolean =>
   stance === 'deliver' || stance === 'unknown';
 
-/** When they can't be read, a call had better ring once too often. */
+/**
+ * If storage can't be read, somebody counts as signed in: a call that rings needlessly is better
+ * than a missed one.
+ */
 export async function readAccountFacts(kv: {
   get(key: string): Promise<unknown>;
 }): Promise<AccountFacts> {

@@ -2,13 +2,13 @@ import { callEventIngress } from './call-event-ingress';
 import { callRefLink, subscribeCallRefLinks } from './call-ref-links';
 import { incomingCallHints } from './incoming-call-hints';
 
-/** How long a call may take to ring after its push. */
+/** How long after its push a call may take until it rings. */
 export const RINGING_WAIT_MS = 12_000;
 
 export const hasArrived = (ref: string): boolean =>
   callRefLink(ref) !== null && !callEventIngress.holds(ref);
 
-/** Whether a banner shows a call whose invite isn't here yet. */
+/** Whether a notification shows a call whose invite hasn't arrived yet. */
 export const awaitingPushedInvite = (): boolean =>
   incomingCallHints.presentedRefs().some((ref) => !hasArrived(ref));
 

@@ -12,11 +12,13 @@ interface CallPush
 
 interface RoutingPorts {
   registry?: Pick<typeof incomingCallHints, 'activateAccount' | 'offer' | 'withdraw'>;
-  /** Ends what the phone's own call screen already shows for the push. */
+  /**
+   * Removes the call from the system's call screen, which may already show it because of the push.
+   */
   endNative(ref: string): void;
 }
 
-/** Takes in the push of a call, unless it is for another identity than the signed-in one. */
+/** Takes a call push, unless it is for another user than the signed-in one. */
 export function routeIncomingCallHint(
   { targetDid, facts, receivedAt = serverTimeNow(), ...push }: CallPush,
   { registry = incomingCallHints, endNative }: RoutingPorts,

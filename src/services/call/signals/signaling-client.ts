@@ -19,24 +19,24 @@ import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/wire/message-type
 
 export const DEFAULT_INVITE_TTL_MS = 60_000;
 
-/** Meetings whose invites are remembered, so that none rings twice. */
+/** How many meetings are remembered, so that repeated invites don't ring. */
 export const SEEN_CALLS_CAPACITY = 64;
 
-/** Before each further attempt, when the relay found that this device says too much. */
+/** Pauses before another attempt, if the relay reported that this device sends too much. */
 const THROTTLE_DELAYS_MS = [200, 500];
 
-/** What another device says about a call. */
+/** A call signal from another device, with its sender. */
 export interface InboundCallSignal extends CallSignal {
-  /** The other party, also of what another own device sent. */
+  /** The other person in the call, even if the signal comes from another device of this user. */
   peerDid: Did;
   fromSelf: boolean;
-  /** The group whose meeting it is about, when the signal came to all of it. */
+  /** The group that the meeting belongs to, if the signal was sent to the whole group. */
   groupId?: string;
 }
 
 type MediaType = NonNullable<CallSignal['mediaType']>;
 
-/** Where the call meets, and the secret that its media keys come from. */
+/** Where the meeting takes place, and the secret from which its media keys are derived. */
 type MeetingDetails = Pick<
   CallSignalBody,
   | 'meetingId'
@@ -50,14 +50,17 @@ type MeetingDetails = Pick<
 >;
 
 interface SignalingPorts {
-  /** Gives the number of the message, or a negative one when there was nobody to send it to. */
+  /** Resolves to the number of the message, or to a negative number if the peer has no device. */
   send(
     peer: Did,
     payload: Uint8Array,
     messageType: number,
     meetingGroupId?: Uint8Array,
   ): Promise<number>;
-  /** Reads ahead what sending to the peer needs, and by default to the own other devices. */
+  /**
+   * Loads in advance what is needed to send to the peer and, by default, to the user's other
+   * devices.
+   */
   warmInviteTargets(peer: Did, options?: { includeSelf?: boolean }): void;
   onSignal(signal: InboundCallSignal, context: InboundCall['context']): Promise<void>;
   now?(): number;
@@ -66,10 +69,10 @@ interface SignalingPorts {
 
 export type SignalingClient = ReturnType<typeof createSignalingClient>;
 
-/** Says to other devices what happens to a call, and reads what they say. */
+/** Sends call signals to other devices, and decodes those that arrive. */
 export function createSignalingClient(ports: SignalingPorts) {
   const { send, warmInviteTargets, onSignal, now = serverTimeNow, sleep = pause } = ports;
-  /** Meetings to which this device was invited or has invited, the oldest first. */
+  /** Meetings that this device was invited to or has invited others to, oldest first. */
   const seen = new Set<string>();
 
   function remember(meetingId: string): void {
@@ -121,7 +124,7 @@ export function createSignalingClient(ports: SignalingPorts) {
     }
   }
 
-  /** Nothing for what can't be read, and for an invite that was seen before. */
+  /** Returns undefined for signals that can't be read, and for repeated invites. */
   function read(call: InboundCall): InboundCallSignal | undefined {
     const { messageType, plaintext, peerDid, fromSelf, groupId } = call;
     if (!plaintext) {
@@ -156,23 +159,23 @@ export function createSignalingClient(ports: SignalingPorts) {
   }
 
   return {
-    /** For the next identity. */
+    /** Forgets all meetings, because another user signs in. */
     reset: (): void => seen.clear(),
 
-    /** What can't be read is done with. Fails when the signal couldn't be handed on. */
+    /** Ignores signals that can't be read. Rejects if the signal couldn't be passed on. */
     async handleInboundSettled(call: InboundCall): Promise<void> {
       const signal = read(call);
       if (!signal) return;
       try {
         await onSignal(signal, call.context);
       } catch (error) {
-        // The message comes again, and then its invite mustn't pass for a repeat.
+        // The message will be delivered again. Its invite must not count as a repeat then.
         if (callTypeOf(call.messageType) === 'call.invite') seen.delete(signal.signal.meetingId);
         throw error;
       }
     },
 
-    /** To be called shortly before an invite. Never fails. */
+    /** Call this shortly before sending an invite. Never throws. */
     warmInvite(peer: Did, options?: { includeSelf?: boolean }): void {
       try {
         warmInviteTargets(peer, options);
@@ -187,7 +190,7 @@ export function createSignalingClient(ports: SignalingPorts) {
       { ttlMs = DEFAULT_INVITE_TTL_MS, ...meeting }: MeetingDetails & { ttlMs?: number },
     ): Promise<number> {
       const type = mediaType === 'video' ? CALL_MSG_TYPE.INVITE_VIDEO : CALL_MSG_TYPE.INVITE_AUDIO;
-      // Its copy comes back from the relay.
+      // The relay also delivers this message back to the sender, where it must not ring.
       remember(meeting.meetingId);
       return say(peer, type, { ...meeting, ttlMs, ts: openedAt(meeting) });
     },
@@ -215,14 +218,20 @@ export function createSignalingClient(ports: SignalingPorts) {
     missed: (peer: Did, meetingId: string): Promise<number> =>
       say(peer, CALL_MSG_TYPE.MISSED, { meetingId }),
 
-    /** How a call ended. It is sent once: whoever has to get it through sends it again. */
+    /**
+     * Sends the peer how a call ended. There is only one attempt: the caller has to repeat it if
+     * necessary.
+     */
     terminal(peer: Did, record: CallTerminal): Promise<number> {
       const isMissed = record.result === CallResult.CALL_RESULT_MISSED;
       const type = isMissed ? CALL_MSG_TYPE.MISSED : CALL_MSG_TYPE.HANGUP;
       return send(peer, CallTerminal.encode(record).finish(), type);
     },
 
-    /** Invites one person to a group's meeting. `groupId` is missing when it belongs to no group. */
+    /**
+     * Invites one person to a group meeting. `groupId` is missing if the meeting belongs to no
+     * group.
+     */
     groupInviteDirect(
       peer: Did,
       mediaType: MediaType,
@@ -243,10 +252,16 @@ export function createSignalingClient(ports: SignalingPorts) {
   };
 }
 
-/** When the server began to let the invited answer, for whom its clock counts. */
+/**
+ * When the server opened the invite. The callees measure the ringing time by the server's clock, so
+ * the signal must carry its time.
+ */
 const openedAt = ({ inviteWindow }: MeetingDetails): number | undefined =>
   inviteWindow && Number(inviteWindow.startedAtMs);
 
-/** By its text, since it comes from servers of several kinds. */
+/**
+ * Recognised by the text of the error, because different kinds of servers report it in different
+ * ways.
+ */
 const isThrottled = (error: unknown): boolean =>
   /rln|rate|limit|429|too many/i.test(messageOf(error));

@@ -14,7 +14,10 @@ import type { CallDevices } from './call-devices';
 import type { CallMachines, CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
 
-/** A meeting doesn't wait longer for the room of a call whose server is dead. */
+/**
+ * How long joining a meeting waits until the ringing call has left its room, in case its server is
+ * dead.
+ */
 const MAKE_WAY_MS = 2000;
 
 interface CallActionsPorts
@@ -30,21 +33,21 @@ interface CallActionsPorts
 }
 
 /**
- * What the user can do about the 1:1 call, from screens, notifications and the phone's own call screen.
- * All of it returns at once; what comes of it shows in the store.
+ * What the user can do with the 1:1 call: from the app's screens, from notifications and from the
+ * system's call screen. Results appear in the store.
  */
 export function createCallActions(ports: CallActionsPorts) {
   const { state, devices, camera, answering, foreground, permissions, prompt } = ports;
   let isStarting = false;
 
-  /** Without a signed-in identity there is nothing to act on. */
+  /** Returns null and logs the command if nobody is signed in. */
   function machinesFor(command: string): CallMachines | null {
     const machines = state.machines();
     if (!machines) console.log('[call.store] 通话运行时尚未装配,忽略:', command);
     return machines;
   }
 
-  /** Why there can be no call now, as people are to read it. */
+  /** Why this person can't be called now, as a translated text. Null if they can. */
   async function refusalOf(peer: Did): Promise<string | null> {
     const view = deriveLocalCallView(await ports.readViewSources(), serverTimeNow());
     const isFree = state.get().call.phase === 'idle' && canStartOutgoing(view);
@@ -70,7 +73,7 @@ export function createCallActions(ports: CallActionsPorts) {
     if (!microphone.ok) {
       console.log('[call.store] 缺麦克风权限,不发起通话');
       if (microphone.isMissing) return state.patch({ startBlocked: t('没有可用的麦克风') });
-      // Whoever has just refused it knows.
+      // The user has just refused the permission, so no message is needed.
       if (!microphone.needsSettings) return;
       const choice = await prompt.askCallPermissionSettings('mic');
       if (choice === 'settings') await permissions.openAppSettings();
@@ -80,7 +83,10 @@ export function createCallActions(ports: CallActionsPorts) {
     await manager.startCall(peer, mediaType);
   }
 
-  /** Somebody who opens the app only to call may be quicker than what makes calls possible. */
+  /**
+   * Waits for the call runtime, which may still be loading if the user calls right after opening
+   * the app.
+   */
   async function callWhenBound(peer: Did, mediaType: CallMediaType): Promise<void> {
     if (!state.machines()) await ports.whenBound();
     const machines = machinesFor('startCall');
@@ -102,7 +108,7 @@ export function createCallActions(ports: CallActionsPorts) {
   return {
     start,
 
-    /** Calls again whom the card is about. */
+    /** Calls the person again whose failed call is shown on the card. */
     redial(): void {
       const { outcome } = state.get();
       if (outcome) start(outcome.peerDid, outcome.mediaType);
@@ -120,8 +126,8 @@ export function createCallActions(ports: CallActionsPorts) {
       machinesFor('addParticipant')?.manager.addParticipant(meetingId, did),
 
     /**
-     * For whoever goes into a group meeting: a call that rings has microphone and room already, and
-     * could not be answered any more.
+     * Declines a ringing call before the user joins a group meeting. The call already uses the
+     * microphone and a room, and couldn't be answered during the meeting anyway.
      */
     async makeWayForMeeting(): Promise<void> {
       const { phase, meetingId } = state.get().call;
@@ -133,7 +139,7 @@ export function createCallActions(ports: CallActionsPorts) {
       const machines = machinesFor('toggleMic');
       if (machines && isLive()) void machines.devices.toggleMic();
     },
-    /** Answers whether the microphone now is as wanted. */
+    /** Resolves to whether the microphone is now in the wanted state. */
     async setMic(on: boolean): Promise<boolean> {
       const machines = machinesFor('setMic');
       if (!machines || !isLive()) return false;
@@ -150,7 +156,7 @@ export function createCallActions(ports: CallActionsPorts) {
         : camera.enable(state.get().call.meetingId);
       turned.catch(logFailure('[call] camera toggle failed:'));
     },
-    /** To be called whenever the user comes back to the app. */
+    /** Call this whenever the user returns to the app. */
     resumeCameraFromSettings(): void {
       camera.resumeFromSettings().catch(logFailure('[call] camera settings return failed:'));
     },

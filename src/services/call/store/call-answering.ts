@@ -15,20 +15,20 @@ interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'promp
 }
 
 /**
- * "wait": it rings on, for the user is in the system's settings or has no microphone here, or
- * somebody else has decided.
+ * "wait": the phone keeps ringing, because the user is in the system's settings, this device has no
+ * microphone, or the call changed in the meantime.
  */
 type Decision = 'accept' | 'reject' | 'wait';
 
 export type CallAnswering = ReturnType<typeof createCallAnswering>;
 
-/** Answers a call that rings, once the user has allowed what it needs. */
+/** Asks for the permissions that a ringing call needs, then answers it. */
 export function createCallAnswering(ports: CallAnsweringPorts) {
   const { state, ringer, camera, permissions, prompt } = ports;
-  /** Meetings whose answer is under way. */
+  /** Meeting ids of calls that are being answered. */
   const underWay = new Set<string>();
 
-  /** There is no call without a microphone, but one without a camera. */
+  /** A call needs a microphone, but works without a camera. */
   async function decide(meetingId: string, isActive: () => boolean): Promise<Decision> {
     const microphone = await permissions.ensureCallPermissions('audio');
     if (!isActive()) return 'wait';
@@ -74,7 +74,8 @@ export function createCallAnswering(ports: CallAnsweringPorts) {
       const isSame = state.machines()?.manager === manager && call.meetingId === meetingId;
       return isSame && call.phase === 'ringing';
     };
-    // The time of the tap counts, not that of the user's last answer to the system.
+    // The time of the tap decides whether the answer was in time, however long the permission
+    // dialogs take.
     if (!manager.captureAcceptClick(meetingId)) return;
     void ringer.stop();
     try {
@@ -94,7 +95,7 @@ export function createCallAnswering(ports: CallAnsweringPorts) {
   }
 
   return {
-    /** Does nothing once the call no longer rings. */
+    /** Does nothing if the call no longer rings. */
     accept(manager: CallManager, meetingId: string, source: AnswerSource): void {
       if (underWay.has(meetingId)) return;
       underWay.add(meetingId);

@@ -1,6 +1,9 @@
-/** The phone's own call screen, where there is one. */
+/** Access to the system's call screen. Missing on systems without one. */
 export interface CallKitAudioGate {
-  /** Resolves once it holds the outgoing call. Before, the phone would cut off any sound. */
+  /**
+   * Resolves when the system has registered the outgoing call. Before that, it would cut off any
+   * sound.
+   */
   outgoingReady(meetingId: string): Promise<unknown>;
 }
 

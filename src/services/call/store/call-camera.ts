@@ -10,14 +10,16 @@ interface CallCameraPorts
 
 export type CallCamera = ReturnType<typeof createCallCamera>;
 
-/** Turns the camera of a live call on, as far as the user allows it. */
+/** Turns on the camera during a call, after asking for the permission if necessary. */
 export function createCallCamera(ports: CallCameraPorts) {
   const { state, foreground, permissions, prompt, nameOf } = ports;
-  /** Calls for which this is under way. */
+  /** Meeting ids of calls whose camera is being turned on. */
   const starting = new Set<string>();
-  /** What the user said about the camera when answering, so that nobody asks twice. */
+  /** Whether the user allowed the camera when answering, so that they aren't asked again. */
   let answer: { meetingId: string; allowed: boolean } | null = null;
-  /** The call whose user went to the system's settings to allow the camera. */
+  /**
+   * The meeting id of the call whose user has gone to the system's settings to allow the camera.
+   */
   let awaitsSettings = '';
 
   async function turnOn(meetingId: string, asAnswered: boolean): Promise<void> {
@@ -30,7 +32,8 @@ export function createCallCamera(ports: CallCameraPorts) {
     if (!isActive()) return;
     if (allowed) {
       await machines.devices.setCamera(true);
-      // A video call has its output from the start.
+      // A video call starts with the right audio output. It only has to change if a voice call
+      // becomes a video call.
       if (!asAnswered && isActive()) await machines.devices.leaveEar();
       if (isActive()) await keepInBackground();
       return;
@@ -57,7 +60,10 @@ export function createCallCamera(ports: CallCameraPorts) {
     await turnOn(meetingId, asAnswered).finally(() => starting.delete(meetingId));
   }
 
-  /** Lets the phone know that the camera is on, or it goes off with the app. */
+  /**
+   * Adds the camera to the foreground service. Otherwise Android turns it off when the user leaves
+   * the app.
+   */
   async function keepInBackground(): Promise<void> {
     const { peerDid, meetingId } = state.get().call;
     const text = await nameOf(peerDid);
@@ -73,7 +79,7 @@ export function createCallCamera(ports: CallCameraPorts) {
       answer = { meetingId, allowed };
     },
 
-    /** The user is back in the app. */
+    /** Turns on the camera if the user has allowed it in the system's settings. */
     async resumeFromSettings(): Promise<void> {
       const meetingId = awaitsSettings;
       awaitsSettings = '';

@@ -4,14 +4,14 @@ import type { CallStoreState } from './call-store-state';
 
 export type CallDevices = ReturnType<typeof createCallDevices>;
 
-/** Microphone and loudspeaker of the call. The camera has rules of its own. */
+/** Microphone and loudspeaker of the call. For the camera see `call-camera`. */
 export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
   let started: { meetingId: string; done: Promise<void> } | null = null;
-  /** Chosen before there was anything to hear. */
+  /** The output that the user chose before the devices were started. */
   let chosenOutput: AudioOutput | undefined;
 
   return {
-    /** Once for each call: they start while it connects, and are wanted again once it is live. */
+    /** Starts the devices once for each call. Further calls return the same promise. */
     start({ meetingId, mediaType }: CallState): Promise<void> {
       if (started?.meetingId === meetingId) return started.done;
       const options = { deferCamera: true, ...(chosenOutput && { audioOutput: chosenOutput }) };
@@ -28,12 +28,12 @@ export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
       await state.machines()?.devices.stop();
     },
 
-    /** Keeps the output for when the devices start. */
+    /** Stores the output until the devices start. */
     chooseOutput(output: AudioOutput): void {
       chosenOutput = output;
     },
 
-    /** There is no call any more. */
+    /** Call this when no call is left. */
     reset(): void {
       chosenOutput = undefined;
       state.machines()?.devices.resetState();

@@ -1,6 +1,6 @@
 import type { CallNetworkHealth } from '@/services/call-media/network-health';
 
-/** Chinese, and translated where it is shown. */
+/** Returns a Chinese text, which is translated where it is shown. */
 export function callNetworkText(
   isReconnecting: boolean,
   { selfWeak, peerWeak }: CallNetworkHealth,

@@ -4,9 +4,9 @@ import { createSnapshot } from '@/lib/snapshot';
 const SHOWN_MS = 3000;
 
 export interface CallNotice {
-  /** Tells two notices with the same text apart. */
+  /** Distinguishes two notices with the same text. */
   id: number;
-  /** Chinese, and translated where it is shown. */
+  /** In Chinese. It is translated where it is shown. */
   text: string;
 }
 
@@ -15,8 +15,8 @@ let shown = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Tells something above every page, whoever is on it: why a call has ended, or that the disk is full.
- * Takes the place of the notice before.
+ * Shows a notice above every screen, for example why a call has ended or that the disk is full. It
+ * replaces the notice before.
  */
 export function showCallNotice(text: string): void {
   clearTimeout(timer);

@@ -5,7 +5,10 @@ import { callKitAudioGate } from './call-audio-gate';
 import type { CallStoreState } from './call-store-state';
 import type { CallStorePorts, RingPrefs } from './call-store-types';
 
-/** For so long, whoever pressed "reject" on the banner of a call doesn't hear it ring. */
+/**
+ * After the user has pressed "reject" on a call's notification, the call doesn't ring for this
+ * time.
+ */
 const REJECT_INTENT_MS = 60_000;
 
 const ALL_OF_IT: RingPrefs = { rings: true, sound: true, vibrate: true };
@@ -16,12 +19,15 @@ interface RingerPorts extends Pick<CallStorePorts, 'foreground' | 'hints' | 'rin
 
 export type CallRinger = ReturnType<typeof createCallRinger>;
 
-/** What is heard of a call before it is answered, here and at the caller's. */
+/** Plays the ringtone on the callee's phone and the ringback tone on the caller's. */
 export function createCallRinger({ state, foreground, hints, ringPrefs }: RingerPorts) {
-  /** A new one for each ringing, none once it stopped: by then the settings may still be on their way. */
+  /**
+   * Identifies the current ringing, and is null after it has stopped. Settings that are loaded too
+   * late are then ignored.
+   */
   let ringing: object | null = null;
 
-  /** The reference of a push or a meeting's id. */
+  /** `ref` is the reference of a push or a meeting id. */
   function isRejected(ref: string): boolean {
     const press = ref ? hints.peekMatchingAction(ref, sameCallRef) : null;
     return press?.kind === 'reject' && serverTimeNow() - press.at < REJECT_INTENT_MS;

@@ -11,7 +11,10 @@ import type { CallStateEffects } from './call-state-effects';
 import type { CallStoreState } from './call-store-state';
 import type { CallMachinery, CallRuntimeHost, CallStorePorts } from './call-store-types';
 
-/** What failed may work by then, as without a connection. */
+/**
+ * The first pause before another attempt. Many failures, such as a missing connection, pass by
+ * themselves.
+ */
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 300_000;
 
@@ -22,7 +25,9 @@ interface CallBindingPorts extends Pick<CallStorePorts, 'foreground' | 'prompt' 
   effects: CallStateEffects;
 }
 
-/** Makes calls possible for whoever is signed in, one identity after another. */
+/**
+ * Creates and replaces the call runtime when users sign in and out. Runs one change after another.
+ */
 export function createCallRuntimeBinding(ports: CallBindingPorts) {
   const { state, devices, camera, effects, foreground, prompt } = ports;
   const inTurn = createQueue();
@@ -30,18 +35,19 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   let boundTo: DidHex | null = null;
   let stopListening = () => {};
   let latest: Promise<unknown> = Promise.resolve();
-  /** For whom calls couldn't be made possible. */
+  /** The user whose call runtime couldn't be created, and the timer for the next attempt. */
   let failed: { did: Did | null; timer: ReturnType<typeof setTimeout> } | undefined;
   let retryMs = FIRST_RETRY_MS;
 
-  /** Ends what runs for the former identity, and its call without a trace. */
+  /** Stops the former user's runtime. A running call is dropped without a record. */
   function release(): void {
     boundTo = null;
     machinery?.teardownCallRuntime();
     const machines = state.machines();
     if (!machines) return;
     prompt.cancelCallPermissionSettings();
-    // It is still listened to, so that its sounds and devices end with it.
+    // The listeners must still be there, because they turn off sounds and devices when the call
+    // ends.
     machines.manager.reset();
     stopListening();
     camera.forget();
@@ -86,7 +92,10 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     boundTo = body;
   }
 
-  /** Nobody who is called waits until the user opens the app anew. */
+  /**
+   * Repeats the attempt by itself. Otherwise the user couldn't be called until the app is
+   * restarted.
+   */
   function tryLater(did: Did | null): void {
     const timer = setTimeout(retry, retryMs);
     failed = { did, timer };
@@ -97,12 +106,15 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     if (failed) bindCallAccount(failed.did).catch(logFailure('[call] runtime failed again:'));
   }
 
-  /** Null once nobody is signed in. Fails when no calls are possible, which is then tried again. */
+  /**
+   * Pass null after signing out. Rejects if the runtime couldn't be created, and then tries again
+   * later.
+   */
   function bindCallAccount(did: Did | null): Promise<void> {
     const host: CallRuntimeHost = {
       getState: () => state.get().call,
       async onSignal(signal) {
-        // The runtime hands over what has waited for it before there is a manager.
+        // The runtime may deliver buffered signals before the manager exists.
         await bound;
         const manager = boundTo === bodyOf(did ?? '') && state.machines()?.manager;
         if (!manager) throw new Error('[call] no call runtime for this signal');
@@ -135,7 +147,10 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   return {
     bindCallAccount,
 
-    /** Holds once calls are possible for whoever is signed in, or have failed to become so once more. */
+    /**
+     * Resolves when the signed-in user can make calls. If the last attempt failed, it is repeated
+     * first.
+     */
     whenBound(): Promise<unknown> {
       retry();
       return latest;

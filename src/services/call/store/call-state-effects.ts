@@ -22,18 +22,21 @@ export type CallStateEffects = ReturnType<typeof createCallStateEffects>;
  * Everything that follows from the phase of the call:
  *
  *   ringing      ringtone
- *   calling      what the caller hears meanwhile
- *   live         microphone, then the camera of a video call, then the phone's notification
- *   over         all of it off, and for a call in vain a card that says why
+ *   calling      ringback tone for the caller
+ *   live         microphone, then the camera of a video call, then the notification
+ *   over         all of it off, and a card with the reason if the call failed
  */
 export function createCallStateEffects(ports: CallEffectsPorts) {
   const { state, ringer, devices, camera, foreground, prompt, nameOf } = ports;
-  /** Of the call that is about to end. */
+  /** How the call ended that is about to close. */
   let result: CallEndResult | null = null;
-  /** A new one whenever the call becomes live or stops being so. */
+  /**
+   * Replaced whenever a call becomes live or stops being live, so that late steps of an older call
+   * are ignored.
+   */
   let liveRun = {};
 
-  /** What the card says from now on. A new call hides what became of the last. */
+  /** What the card shows after this change. A new call hides the result of the last one. */
   function outcomeAfter(before: CallState, next: CallState): CallOutcome | null {
     const { phase, lastError } = next;
     if (phase === 'idle') return state.get().outcome;
@@ -97,7 +100,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
       state.patch({ lastResult: next });
     },
 
-    /** For every change that the manager tells. */
+    /** Call this for every state change of the call manager. */
     follow(next: CallState): void {
       const { call: before } = state.get();
       const isOther = next.meetingId !== before.meetingId || next.phase === 'idle';

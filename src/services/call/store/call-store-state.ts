@@ -15,23 +15,23 @@ import type { CallRuntime } from '@/services/call/runtime/create-call-runtime';
 import { type CallNetworkHealth, HEALTHY_CALL } from '@/services/call-media/network-health';
 import type { CallOutcome } from './call-store-types';
 
-/** Everything that screens watch of the 1:1 call. */
+/** The state of the 1:1 call that screens can subscribe to. */
 export interface CallStoreView {
   call: CallState;
   devices: CallDeviceState;
   outcome: CallOutcome | null;
-  /** How the last call ended that this device knows of. */
+  /** How the last call ended, as far as this device knows. */
   lastResult: CallEndResult | null;
   isReconnecting: boolean;
   isPeerWeak: boolean;
   health: CallNetworkHealth;
   isRemoteVideoOn: boolean;
   isOtherDeviceBusy: boolean;
-  /** Why the last call didn't start, as people are to read it. */
+  /** Why the last call couldn't be started, as a translated text. */
   startBlocked: string | null;
 }
 
-/** What runs the calls of the signed-in identity. */
+/** The objects that run the signed-in user's calls. */
 export interface CallMachines extends Pick<CallRuntime, 'peerWatch' | 'peerLinkWatch'> {
   manager: CallManager;
   devices: DeviceController;
@@ -48,7 +48,7 @@ const WITHOUT_CALL = {
   isRemoteVideoOn: false,
 };
 
-/** People talk. */
+/** Whether both sides can talk in this phase. */
 export const isLivePhase = (phase: CallPhase): boolean =>
   phase === 'connected' || phase === 'rekeying';
 
@@ -62,7 +62,9 @@ export function createCallStoreState() {
   });
   let machines: CallMachines | null = null;
 
-  /** Tells nobody when nothing changes: much of it is reported again and again. */
+  /**
+   * Tells listeners only if a value has changed, because many values are reported again and again.
+   */
   function patch(change: Partial<CallStoreView>): void {
     const before = view.get();
     const next = { ...before, ...change };
@@ -76,7 +78,7 @@ export function createCallStoreState() {
     subscribe: view.subscribe,
     patch,
 
-    /** Null while nobody is signed in on this device. */
+    /** Null while nobody is signed in. */
     machines: (): CallMachines | null => machines,
 
     replaceMachines(next: CallMachines | null): void {

@@ -13,7 +13,10 @@ import type { RedialThrottle } from '@/services/call/view/redial-throttle';
 import type * as CallPermissions from '@/services/call-media/call-permissions';
 import type { CallNetworkHealth } from '@/services/call-media/network-health';
 
-/** Shown to whoever called in vain, and to both when they couldn't be connected. */
+/**
+ * Why a call failed. Shown to the caller if nobody answered, and to both sides if they couldn't be
+ * connected.
+ */
 export interface CallOutcome {
   result: 'busy' | 'missed' | 'failed' | 'rejected';
   peerDid: Did;
@@ -21,25 +24,25 @@ export interface CallOutcome {
   connectionFailed?: true;
 }
 
-/** What the call runtime asks of the store, and tells it. */
+/** How the call runtime reads the call store and reports to it. */
 export interface CallRuntimeHost {
   getState(): CallState;
-  /** Hands a signal to the call manager. */
+  /** Passes a signal to the call manager. */
   onSignal(signal: InboundCallSignal & { notificationRef?: string }): Promise<void>;
-  /** Shows a notice for a moment. The text is Chinese, and translated where it is shown. */
+  /** Shows a short notice. The text is Chinese, and translated where it is shown. */
   notify(text: string): void;
-  /** Comes before the call is "ended". */
+  /** Called before the call changes to the phase "ended". */
   noteCallResult(result: CallEndResult): void;
   noteReconnecting(isReconnecting: boolean): void;
   notePeerWeak(isWeak: boolean): void;
   noteNetworkHealth(health: CallNetworkHealth): void;
-  /** How good the own connection is. Comes again and again while people talk. */
+  /** The quality of the user's own connection. Called repeatedly during a call. */
   noteOwnQuality(quality: string): void;
   noteOtherDeviceBusy(isBusy: boolean): void;
   noteRemoteVideo(isOn: boolean): void;
 }
 
-/** How the signed-in identity wants to hear of calls. */
+/** How the signed-in user wants to be told about calls. */
 export interface RingPrefs {
   rings: boolean;
   sound: boolean;
@@ -59,11 +62,14 @@ export interface CallStorePorts {
   >;
   redialThrottle: Pick<RedialThrottle, 'check' | 'note'>;
   isBlocked(did: Did): boolean;
-  /** For notifications: as the user knows that person, or empty where these are to name nobody. */
+  /**
+   * The name for notifications, as the user knows this person. Empty if notifications must not show
+   * names.
+   */
   nameOf(did: Did): Promise<string>;
   ringPrefs(): Promise<RingPrefs>;
   readViewSources(): Promise<CallViewSources>;
-  /** All that makes a call possible. It is loaded once somebody is signed in. */
+  /** Loads the code that calls need, after somebody has signed in. */
   loadMachinery(): Promise<CallMachinery>;
 }
 

@@ -26,7 +26,7 @@ const store = createCallStore({
     return isHidden ? '' : personDisplayName(did);
   },
   ringPrefs: async () => (await import('@/state/notify-prefs')).ringPrefs(),
-  // It reads this store too.
+  // Imported late, because that module imports this store.
   readViewSources: async () =>
     (await import('@/services/call/signals/local-call-view-sources')).readViewSources(),
   async loadMachinery() {
@@ -40,14 +40,14 @@ const store = createCallStore({
 
 export const { bindCallAccount, callActions, ringForIncomingPush, noteCallScreenExit } = store;
 
-/** Shows a call that there isn't, for whoever works on its screens. */
+/** Puts a made-up call into the store, for work on the call screens. */
 export const showCall = store.show;
 
 export const subscribeCallState = store.subscribe;
 export const currentCallState = (): CallState => store.view().call;
 export const currentDeviceState = (): CallDeviceState => store.view().devices;
 
-/** How the last call ended that this device knows of. */
+/** How the last call ended, as far as this device knows. */
 export const peekLastCallResult = (): CallEndResult | null => store.view().lastResult;
 
 const useView = <T>(pick: (view: CallStoreView) => T): T =>
@@ -55,15 +55,15 @@ const useView = <T>(pick: (view: CallStoreView) => T): T =>
 
 export const useCallState = () => useView(({ call }) => call);
 export const useDeviceState = () => useView(({ devices }) => devices);
-/** Why a call came to nothing, until the user has seen it. */
+/** Why the last call failed, until the user has dismissed it. */
 export const useCallOutcome = () => useView(({ outcome }) => outcome);
 export const useCallReconnecting = () => useView(({ isReconnecting }) => isReconnecting);
 export const useCallPeerWeak = () => useView(({ isPeerWeak }) => isPeerWeak);
 export const useCallPeerMediaLost = () => useView(({ health }) => health.peerLost);
-/** Chinese, and translated where it is shown. */
+/** Returns a Chinese text, which must be translated before it is shown. */
 export const useCallNetworkText = () =>
   useView(({ isReconnecting, health }) => callNetworkText(isReconnecting, health));
 export const useRemoteVideoOn = () => useView(({ isRemoteVideoOn }) => isRemoteVideoOn);
 export const useOtherDeviceBusy = () => useView(({ isOtherDeviceBusy }) => isOtherDeviceBusy);
-/** Why the last call didn't start, as people are to read it. */
+/** Why the last call couldn't be started, as a translated text. */
 export const useStartBlocked = () => useView(({ startBlocked }) => startBlocked);

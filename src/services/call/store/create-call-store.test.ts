@@ -103,9 +103,9 @@ async function setUp() {
   await store.bindCallAccount(ME);
 
   const change = (next: Partial<CallState>) => call.set({ ...call.get(), ...next });
-  /** Whatever needs no time has happened. */
+  /** Waits until all pending promises have run. */
   const settle = () => new Promise((resolve) => setTimeout(resolve));
-  /** As the manager ends every call. */
+  /** Goes through the same phases as the manager when it ends a call. */
   function end(next: Partial<CallState> = {}): void {
     change({ phase: 'ending', ...next });
     change({ phase: 'ended' });
@@ -126,7 +126,7 @@ test('a call rings until it is answered, as the user wants to hear it', async ()
   change({ phase: 'connecting' });
   expect(foreground.stopRing).toHaveBeenCalledOnce();
 
-  // It is over before anybody knows how it is to ring.
+  // The call is over before the ringing settings are loaded.
   change({ ...RINGING, meetingId: 'n' });
   change(noCall());
   ringPrefs.mockResolvedValueOnce({ rings: false, sound: true, vibrate: true });
@@ -310,7 +310,7 @@ test('nobody calls as the identity that was signed in before, even if the next c
   await store.bindCallAccount(ME);
   expect(buildCallRuntime).toHaveBeenCalledTimes(4);
 
-  // Signing in anew has made another device of this phone.
+  // After signing in again, this phone has another device id.
   isCurrentDevice.mockResolvedValueOnce(false);
   await store.bindCallAccount(ME);
   expect(buildCallRuntime).toHaveBeenCalledTimes(5);
@@ -346,6 +346,6 @@ test('a signal that comes while calls are being made possible reaches them', asy
   await store.bindCallAccount(ANN);
   await early;
   expect(manager.onSignal.mock.calls).toEqual([[signal]]);
-  // What still comes for the former identity goes back to its journal.
+  // A late signal for the former user must fail, so that its message stays in that user's journal.
   await expect(hosts[0]?.onSignal(signal)).rejects.toThrow('no call runtime');
 });

@@ -15,9 +15,9 @@ import type { CallStorePorts } from './call-store-types';
  *
  *   sign-in ─ binding ─> manager and devices of that identity
  *   screens, banners ─ actions ─> manager ─ its state ─> effects ─> sound, devices, notification
- *                                              └────────> what screens watch
+ *                                              └────────> state for the screens
  *
- * The manager and what it needs are loaded when somebody signs in.
+ * The manager and the modules that it needs are loaded when somebody signs in.
  */
 export function createCallStore(ports: CallStorePorts) {
   const { foreground, prompt, permissions, nameOf } = ports;
@@ -68,14 +68,14 @@ export function createCallStore(ports: CallStorePorts) {
       readViewSources: ports.readViewSources,
     }),
 
-    /** For a push that comes before its call. */
+    /** Starts ringing for a push that arrives before its call. */
     ringForIncomingPush: ringer.ringFor,
 
-    /** The user has closed the screen of the call. */
+    /** Logs that the user has closed the call screen. */
     noteCallScreenExit: (meetingId: string, phase: CallPhase): void =>
       hangupTrace(meetingId, 'navigation')('back_requested', { phase }),
 
-    /** Shows a call that there isn't, for whoever works on its screens. */
+    /** Puts a made-up call into the store, for work on the call screens. */
     show: state.patch,
   };
 }

@@ -13,20 +13,23 @@ type Hint = Pick<IncomingCallHint, 'ref' | 'media' | 'action'>;
 
 interface PresentationSources {
   domain: LocalCallView;
-  /** The call pushes. */
+  /** Calls that a push has announced. */
   hints: readonly Hint[];
-  /** The system's own list. */
+  /** The calls that the system's call screen shows. */
   native: readonly SystemCallEntry[];
   platform: string;
-  /** Whether the system shows incoming calls now, and whether it shows a certain one. */
+  /** Whether the system shows incoming calls now. `ownsCall` answers this for a single call. */
   ownsIncoming: boolean;
   ownsCall?(key: string): boolean;
   links: Links;
-  /** Whether the event of a push still waits for somebody to take it. */
+  /** Whether the event with this reference still waits for a consumer. */
   held?(ref: string): boolean;
 }
 
-/** Adds the announced calls to the known ones, and tells which of them the system is to show. */
+/**
+ * Combines the running calls with those that pushes have announced, and selects the ones that the
+ * system should show.
+ */
 export function deriveCallPresentationView(sources: PresentationSources): CallPresentationView {
   const { domain, platform } = sources;
   const hints = sources.hints.filter((hint) => isPending(hint, sources));

@@ -9,17 +9,17 @@ export interface IncomingOwnershipPorts {
   currentIdentity(): Did | null;
   readViewSources(): CallViewSources;
   appActive(): boolean;
-  /** Whether the identity wants to be told of calls. */
+  /** Whether the user has turned on notifications for calls. */
   wantsCalls(did: Did): Promise<boolean>;
-  /** Whether pushes for it reach the system's own call screen. */
+  /** Whether call pushes for this user reach the system's call screen. */
   registeredWithVoip(did: Did): Promise<boolean>;
 }
 
-/** Decides who shows an incoming call: the phone's own call screen, or the app. */
+/** Decides whether the system's call screen or the app shows an incoming call. */
 export function createIncomingOwnership(ports: IncomingOwnershipPorts) {
   let allowsCalls = true;
 
-  /** A second call rings where the first one is. */
+  /** A second call has to appear on the same screen as the first one. */
   function isSecondRinging(): boolean {
     const { calls } = deriveLocalCallView(ports.readViewSources(), serverTimeNow());
     return calls.some(
@@ -37,7 +37,7 @@ export function createIncomingOwnership(ports: IncomingOwnershipPorts) {
       return calls.some(({ answered }) => answered) && isSecondRinging();
     },
 
-    /** Never fails: what can't be read leaves everything as it was. */
+    /** Never rejects. If a setting can't be read, the last result stays. */
     async recomputeOwns(): Promise<void> {
       const did = ports.currentIdentity();
       if (!did) return;

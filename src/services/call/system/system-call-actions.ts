@@ -3,28 +3,28 @@ import type { Links, PresentedCall, PresentedCalls, SystemActionEffect } from '.
 
 interface ActionContext {
   view: PresentedCalls;
-  /** The system's own list. */
+  /** The calls that the system's call screen shows. */
   snapshot: readonly SystemCallEntry[];
   links: Links;
 }
 
 interface PlanContext extends ActionContext {
-  /** Only the primary call ever stands on the system's screen. */
+  /** If true, the system's screen shows only the primary call. */
   centralized: boolean;
-  /** Whether a call has ended for good. */
+  /** Whether this call has ended and can't come back. */
   terminated?(key: string): boolean;
   suppressed(key: string): boolean;
-  /** The second call whose answer is under way. */
+  /** The key of the second call that is being answered. */
   acceptingSecond: string | null;
-  /** Null while no 1:1 call has a microphone. */
+  /** Null if there is no 1:1 call with a microphone. */
   micOn: boolean | null;
-  /** Null unless this device takes part in a meeting. */
+  /** Null if this device isn't in a meeting. */
   conferenceMic: { on: boolean; mutedByHost: boolean } | null;
 }
 
 type Plan = SystemActionEffect[];
 
-/** The call that a name of the system's means. */
+/** Finds the app's call for an id that the system uses. */
 export function targetOf(
   id: string,
   { snapshot, links, view }: ActionContext,
@@ -35,7 +35,7 @@ export function targetOf(
     .find((call) => call !== undefined);
 }
 
-/** What is to happen when the user does something on the system's screen. */
+/** Decides what the app does after the user has pressed a button on the system's call screen. */
 export function planAction(action: SystemCallAction, context: PlanContext): Plan {
   const { centralized, terminated, view, snapshot, links, suppressed } = context;
   const { id } = action;
@@ -80,7 +80,7 @@ function planAccept(id: string, target: PresentedCall | undefined, context: Plan
   return dir === 'in' ? [{ do: 'markAutoJoin' }] : [];
 }
 
-/** A host can't leave the meeting for a call, so the call is declined. */
+/** The host can't leave a meeting for a call, so the second call is declined. */
 function planSecond(id: string, key: string, { view, suppressed }: PlanContext): Plan {
   const { live } = view;
   if (live?.kind === 'conf' && live.hosting) {
@@ -104,7 +104,7 @@ function planEnd(
   if (kind === '1v1') {
     if (role === 'waiting') return [over, { do: 'rejectSecond' }];
     if (stage === 'ringing' || (isAnswering && !answered)) return [over, { do: 'reject', key }];
-    // The second call takes its place, which ends it anyway.
+    // Answering the second call already ends this one.
     return acceptingSecond && !isAnswering ? [over] : [over, { do: 'hangup', key }];
   }
   if (stage === 'ringing' || isAnswering) return [over, { do: 'clearInvite' }];

@@ -9,7 +9,7 @@ interface SystemCallEffectsPorts {
   noticeHostDecline(): void;
 }
 
-/** Carries out what follows from an action of the user. Gives what is still to be awaited. */
+/** Carries out the planned effects of a button press. Returns a promise if an effect takes time. */
 export function createSystemCallEffects(ports: SystemCallEffectsPorts) {
   const { options, memory, noticeHostDecline } = ports;
   const { native } = options;

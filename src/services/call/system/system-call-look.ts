@@ -13,7 +13,7 @@ interface SystemCallLookPorts {
 
 export type SystemCallLook = ReturnType<ReturnType<typeof createSystemCallLook>>;
 
-/** Reads how the calls stand, in the app and on the system's screen. */
+/** Reads the current calls of the app and of the system's call screen. */
 export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
   const { native } = options;
 
@@ -24,7 +24,10 @@ export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
     const hints = options.hints();
     const entries: readonly SystemCallEntry[] = native.calls();
 
-    /** Whether the system shows an incoming call. It is told so, and may know better. */
+    /**
+     * Whether the system shows an incoming call. The native side is told the app's answer, and can
+     * correct it.
+     */
     function isOwned(key: string): boolean {
       if (memory.refused.has(key)) return false;
       const judged = memory.owns || entries.some((entry) => standsFor(entry, key, links));
@@ -40,7 +43,9 @@ export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
     return {
       ...{ sources, domain, hints, entries, view, systemCalls, isOwned },
 
-      /** Whether the user is done with a call, whatever the app still shows. */
+      /**
+       * Whether the user has already ended or rejected the call, even if the app still shows it.
+       */
       isSuppressed: (key: string): boolean =>
         memory.suppressed.has(key) ||
         Array.from(memory.suppressed.keys(), links).includes(key) ||

@@ -4,7 +4,7 @@ const MAX_ROWS = 64;
 
 export type SystemCallMemory = ReturnType<typeof createSystemCallMemory>;
 
-/** What the runner knows of the system's screen, from one pass to the next. */
+/** What the runner remembers about the system's call screen between two passes. */
 export function createSystemCallMemory() {
   const memo: ReconcileMemo = {
     inFlight: new Set(),
@@ -16,22 +16,27 @@ export function createSystemCallMemory() {
   };
   return {
     ...memo,
-    /** Whether the system is to show incoming calls now. */
+    /** Whether the system should show incoming calls now. */
     owns: false,
-    /** Keys that the system no longer shows, and whether they have been seen since. */
+    /**
+     * Keys of calls that the user has ended on the system's screen. The value says whether the app
+     * has shown the call since.
+     */
     suppressed: new Map<string, boolean>(),
-    /** Incoming calls that the user ended there before they were answered. */
+    /** Keys of incoming calls that the user has declined on the system's screen. */
     endedRinging: new Set<string>(),
-    /** What the system will answer about calls that it was told to start. */
+    /** For each call reported to the system: a promise of whether the system accepts it. */
     starts: new Map<string, Promise<boolean>>(),
-    /** The second call whose answer is under way. */
+    /** The key of the second call that is being answered. */
     acceptingSecond: null as string | null,
-    /** A second call that is answered as soon as it is the first. */
+    /** The key of a second call that is answered as soon as it becomes the primary one. */
     deferredAccept: null as string | null,
   };
 }
 
-/** Drops the oldest rows, but for those that must stay. */
+/**
+ * Removes the oldest entries when there are too many, except those for which `mustStay` is true.
+ */
 export function trimRows(rows: Map<string, unknown>, mustStay = (_key: string) => false): void {
   for (const key of [...rows.keys()]) {
     if (rows.size <= MAX_ROWS) return;

@@ -8,17 +8,19 @@ import type { SystemCallOp } from './system-call-types';
 interface SystemCallOpsPorts {
   native: SystemCallUi;
   memory: SystemCallMemory;
-  /** Compares again, soon. */
+  /** Starts another comparison soon. */
   schedule(): void;
 }
 
 type Report = Extract<SystemCallOp, { op: 'reportIncoming' | 'startOutgoing' }>;
 
-/** Tells the system what a comparison found, and remembers it. */
+/**
+ * Carries out the differences that a comparison has found, and remembers what the system was told.
+ */
 export function createSystemCallOps({ native, memory, schedule }: SystemCallOpsPorts) {
   const { confirmed, readied, video, starts, inFlight, refused } = memory;
 
-  /** A call that the system doesn't take stays with the app. */
+  /** Waits for the system's answer. If the system refuses a call, the app shows it instead. */
   async function awaitSystem({ key, isVideo }: Report, answer: Promise<boolean>): Promise<void> {
     inFlight.add(key);
     video.set(key, isVideo);

@@ -4,34 +4,37 @@ import type { IncomingCallHint } from '@/services/call/signals/incoming-call-hin
 import type { CallViewSources } from '@/services/call/view/local-call-view';
 import type { PresentedCall } from './system-call-types';
 
-/** Whom the runner hears and tells: `system-call-wiring` names the real ones. */
+/** What the runner reads and calls. `system-call-wiring` provides the real functions. */
 export interface SystemCallOptions {
   native: SystemCallUi;
-  /** Only the primary call ever stands on the system's screen. */
+  /** If true, the system's screen shows only the primary call. */
   centralized: boolean;
 
   sources(): CallViewSources;
   hints(): readonly IncomingCallHint[];
   callRefLinks(): ReadonlyMap<string, string>;
-  /** Watches all that the others here read. Gives the function that ends it. */
+  /**
+   * Reports changes of everything that the other functions read. Returns the function that stops
+   * it.
+   */
   subscribe(listener: () => void): () => void;
-  /** Whether the system is to show incoming calls now. */
+  /** Whether the system should show incoming calls now. */
   owns(): boolean;
-  /** Whether the event of a push still waits for somebody to take it. */
+  /** Whether the event with this reference still waits for a consumer. */
   held(ref: string): boolean;
-  /** Whether a call has ended for good. */
+  /** Whether this call has ended and can't come back. */
   terminated(key: string): boolean;
   conferenceAnsweredElsewhere(key: string): boolean;
   rejectedByUser(key: string): boolean;
   lastResult(): CallEndResult | null;
   nameFor(call: PresentedCall): string;
   appActive(): boolean;
-  /** Resolves when the app can connect a call at once. */
+  /** Resolves when the app is ready to connect a call. */
   readyForCall(): Promise<unknown>;
 
-  /** The app has to ring by itself: the system no longer does. */
+  /** Called when the system stops ringing, so that the app has to ring instead. */
   onAppRinging(key: string): void;
-  /** Hands the answer to a call push on. */
+  /** Passes on the user's answer to a call push. */
   bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
   accept(key: string): unknown;
   acceptSecond(): unknown;
@@ -42,11 +45,11 @@ export interface SystemCallOptions {
   clearInvite(): void;
   leaveConference(): unknown;
 
-  /** Null while no 1:1 call has a microphone. */
+  /** Null if there is no 1:1 call with a microphone. */
   micOn(): boolean | null;
-  /** These two answer whether the microphone ended in that state. */
+  /** Like `setConferenceMic`, resolves to whether the microphone is now in the wanted state. */
   setMic(on: boolean): Promise<boolean>;
   setConferenceMic(on: boolean): Promise<boolean>;
-  /** Null unless this device takes part in a meeting. */
+  /** Null if this device isn't in a meeting. */
   conferenceMic(): { on: boolean; mutedByHost: boolean } | null;
 }

@@ -13,7 +13,10 @@ interface SystemCallPassPorts {
   status: Pick<SystemCallStatus, 'get' | 'set'>;
 }
 
-/** Compares the app's calls with those on the system's screen, and tells the system what differs. */
+/**
+ * Compares the app's calls with those on the system's call screen, and tells the system about the
+ * differences.
+ */
 export function createSystemCallPass(ports: SystemCallPassPorts) {
   const { options, memory, look, apply, status } = ports;
   const { native, centralized } = options;
@@ -38,7 +41,10 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
   const isInView = ({ view, sources }: SystemCallLook, key: string): boolean =>
     view.calls.some((call) => call.key === key || call.key === sources.links(key));
 
-  /** What the user has dealt with is forgotten once it has been in view, and left it. */
+  /**
+   * Forgets a call that the user has ended on the system's screen, after the app has stopped
+   * showing it too.
+   */
   function forgetGone(now: SystemCallLook): void {
     for (const key of endedRinging) if (!isInView(now, key)) endedRinging.delete(key);
     for (const [key, wasShown] of suppressed) {
@@ -48,7 +54,7 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
     trimRows(suppressed);
   }
 
-  /** Sees to the second calls that the user has answered on the system's screen. */
+  /** Continues with the second calls that the user has answered on the system's screen. */
   function followAnswers({ view, sources }: SystemCallLook): void {
     const { acceptingSecond, deferredAccept } = memory;
     const entries = native.calls();
@@ -100,7 +106,8 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
     const now = look();
     const { domain, hints, entries, view, systemCalls, sources } = now;
     retireMeetings(now);
-    // Keeps what the system was told of its calls up to date.
+    // `isOwned` also tells the native side who shows each incoming call, so it must run for all of
+    // them.
     const incoming = domain.calls.flatMap(({ key, dir }) => (dir === 'in' ? [key] : []));
     for (const key of [...incoming, ...hints.map(({ ref }) => ref)]) now.isOwned(key);
 
@@ -127,7 +134,7 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
     const ringing = domain.calls.find(
       ({ dir, role, stage }) => dir === 'in' && role === 'primary' && stage === 'ringing',
     );
-    // The system has let the call go, so the app rings by itself.
+    // The system has stopped showing the call, so the app has to ring instead.
     if (before.ownsIncoming && !after.ownsIncoming && ringing) options.onAppRinging(ringing.key);
     tidy(now);
   };

@@ -12,9 +12,9 @@ import {
 } from './system-call-types';
 
 interface DesiredOptions {
-  /** Only the primary call ever stands on the system's screen. */
+  /** If true, the system's screen shows only the primary call. */
   centralized: boolean;
-  /** Whether the system shows incoming calls now, and whether it shows a certain one. */
+  /** Whether the system shows incoming calls now. `ownsCall` answers this for a single call. */
   owns: boolean;
   ownsCall?(key: string): boolean | undefined;
   suppressed?(key: string): boolean;
@@ -24,7 +24,7 @@ interface DesiredOptions {
 interface ReconcileInput {
   centralized: boolean;
   desired: readonly DesiredSystemCall[];
-  /** The system's own list. */
+  /** The calls that the system's call screen shows. */
   snapshot: readonly SystemCallEntry[];
   view: PresentedCalls;
   links: Links;
@@ -33,24 +33,24 @@ interface ReconcileInput {
   lastResult: CallEndResult | null;
   /** Whether the system shows incoming calls now. */
   owns: boolean;
-  /** Whether a call has ended for good. */
+  /** Whether this call has ended and can't come back. */
   terminated?(key: string): boolean;
   conferenceAnsweredElsewhere?(key: string): boolean;
-  /** Keys of calls that are left alone. */
+  /** Keys of calls that must not be changed now. */
   hold?: ReadonlySet<string>;
 }
 
 interface Reconciliation {
   ops: SystemCallOp[];
-  /** Somebody has answered on the system's screen, and the app hasn't followed yet. */
+  /** The user has answered on the system's call screen, but the app hasn't connected yet. */
   answeredPending: boolean;
-  /** A second call rings there. */
+  /** A second call is ringing on the system's call screen. */
   waitingOnSystem: boolean;
 }
 
 type EndOp = Extract<SystemCallOp, { op: 'end' }>;
 
-/** The calls that should stand on the system's screen. */
+/** The calls that the system's call screen should show. */
 export const desired = (
   { calls, live }: PresentedCalls,
   { centralized, owns, ownsCall, suppressed, nameFor }: DesiredOptions,
@@ -74,12 +74,12 @@ export const desired = (
   });
 
 /**
- * Compares what should stand on the system's screen with what does:
+ * Compares the calls that the system's call screen should show with those that it shows:
  *
- *     stands for a wanted call ........ told what has changed since
- *     stands for one that has another . ended: the answered one stays
- *     stands for none ................. ended with its reason, or left alone while that isn't known
- *     wanted, and not there ........... reported, unless that is under way or was refused
+ *     stands for a wanted call ............. updated if something has changed
+ *     stands for a call with another entry . ended: the answered entry stays
+ *     stands for no wanted call ............ ended with its reason, or kept while that is unknown
+ *     wanted, but has no entry ............. reported, unless that is in progress or was refused
  */
 export function reconcile(input: ReconcileInput): Reconciliation {
   const { centralized, snapshot, links, memo } = input;
@@ -137,7 +137,7 @@ export function reconcile(input: ReconcileInput): Reconciliation {
   };
 }
 
-/** Why a system call ended, from how it was last shown. */
+/** Why a call ended, derived from its last known state. */
 export function endReason(
   seen: SeenCall | undefined,
   lastResult: CallEndResult | null,
@@ -158,7 +158,10 @@ export function endReason(
   }
 }
 
-/** Finds the system's entry for each wanted call. Answered entries go first. */
+/**
+ * Finds the system's entry for each wanted call. If a call has two entries, the answered one is
+ * used.
+ */
 function match(
   wanted: readonly DesiredSystemCall[],
   snapshot: readonly SystemCallEntry[],
@@ -179,7 +182,10 @@ function match(
   return { matches, doubles, strangers };
 }
 
-/** A lone answered entry that nobody knows must stand for the lone answered call without one. */
+/**
+ * If exactly one answered entry is unknown, and exactly one answered call has no entry, they belong
+ * together.
+ */
 function findAdoption(
   { view, links, memo }: ReconcileInput,
   wanted: readonly DesiredSystemCall[],
@@ -205,7 +211,7 @@ function findAdoption(
   return entry && call && others.length + rivals.length === 0 ? { entry, call } : null;
 }
 
-/** Null for an entry that stays although no wanted call claims it. */
+/** Returns null if the entry must stay, although it belongs to no wanted call. */
 function endOf(entry: SystemCallEntry, input: ReconcileInput): EndOp | null {
   const { centralized, view, links, memo, lastResult, owns, hold } = input;
   const { ref, dir, answered } = entry;

@@ -25,7 +25,7 @@ beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
 });
 
-/** A call screen that is driven by hand: it takes what it is told, and keeps a list of it. */
+/** A system call screen played by the test. It records what the app reports to it. */
 function createSystemUi(takes = true) {
   const list: SystemCallEntry[] = [];
   const find = (name: string) => list.find(({ ref, linked }) => ref === name || linked === name);
@@ -87,7 +87,7 @@ function setUp({ takes = true, owns = true }: { takes?: boolean; owns?: boolean 
   if (!runner) throw new Error('nothing is bound');
   return {
     ...{ ...reconciler, ...app, native, state, runner, options, listeners },
-    /** The call store tells of a change. */
+    /** Changes the 1:1 call in the call store. */
     async call(call: Partial<Call>): Promise<void> {
       state.sources = { ...IDLE, call: { meetingId: 'a', mediaType: 'audio', ...call } as Call };
       await change();

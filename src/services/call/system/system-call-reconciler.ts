@@ -8,7 +8,7 @@ interface SystemCallReconcilerPorts {
   resolveSystemCallUi(): SystemCallUi | null;
 }
 
-/** Holds the one runner, and what it publishes. Without a system screen there is never one. */
+/** Holds the current runner and its status. Systems without a call screen never have a runner. */
 export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallReconcilerPorts) {
   const status = createSystemCallStatus(resolveSystemCallUi() !== null);
   const hostDeclines = createListeners('[callkit] host decline listener failed:');
@@ -18,10 +18,12 @@ export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallRe
     systemCallUiState: status.get,
     subscribeSystemCallUiState: status.subscribe,
 
-    /** Tells when a host's answer to a second call was turned into a decline. */
+    /**
+     * The listener is called when a host tried to answer a second call, which was declined instead.
+     */
     subscribeHostDeclineOnlyNotice: hostDeclines.add,
 
-    /** Takes the place of the runner before. Null without a system screen. */
+    /** Replaces the current runner. Returns null if the system has no call screen. */
     bindSystemCallReconciler(
       options: Omit<SystemCallOptions, 'native'> & { native: SystemCallUi | null },
     ): SystemCallRunner | null {

@@ -23,12 +23,12 @@ interface RunnerHost {
 export type SystemCallRunner = ReturnType<typeof createSystemCallRunner>;
 
 /**
- * Keeps the phone's own call screen in step with the app's calls:
+ * Keeps the system's call screen in step with the app's calls:
  *
- *     anything changes ──> pass: what should stand there, what does? ──> the system is told the difference
- *     the user acts there ──> what follows from it? ──> the app is told ──> pass
+ *     a call changes ──> pass: what should be shown, what is? ──> the system is told the difference
+ *     the user presses a button there ──> plan the effects ──> carry them out in the app ──> pass
  *
- * Passes never overlap, and a burst of changes makes one.
+ * Passes never overlap, and several changes in a row cause only one pass.
  */
 export function createSystemCallRunner(options: SystemCallOptions, host: RunnerHost) {
   const { native, centralized } = options;
@@ -38,7 +38,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
   const apply = createSystemCallOps({ native, memory, schedule });
   const run = createSystemCallEffects({ options, memory, noticeHostDecline });
   const pass = createSystemCallPass({ options, memory, look, apply, status });
-  /** A video call that was answered while the phone was locked. */
+  /** The answer to a video call while the phone was locked. It waits until the app is open. */
   let heldAnswer: SystemCallAction | null = null;
   let isReleasing = false;
   let deadline: ReturnType<typeof setTimeout> | undefined;
@@ -74,7 +74,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
       .catch(logFailure('[callkit] pass failed:'));
   }
 
-  /** Invites run out without anybody saying so. */
+  /** Starts a pass when the next invite expires, because no event reports that. */
   function awaitDeadline(): void {
     clearTimeout(deadline);
     const now = serverTimeNow();
@@ -82,7 +82,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
     if (next !== null) deadline = setTimeout(schedule, next - now);
   }
 
-  /** What the user does on the system's screen. */
+  /** Handles a button that the user has pressed on the system's call screen. */
   function act(action: SystemCallAction): void {
     if (isUnbound) return;
     const { id } = action;
@@ -116,7 +116,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
     schedule();
   }
 
-  /** The system waits for the end of a call to be done. */
+  /** Carries out the effects. The system waits until it is told that the call has ended. */
   async function finish(
     { action, requestId }: SystemCallAction,
     effects: readonly SystemActionEffect[],
@@ -162,10 +162,10 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
   const stops = [native.onAction(act), options.subscribe(schedule)];
 
   return {
-    /** Compares at once. */
+    /** Runs a pass at once. */
     sync,
 
-    /** Whether the system has taken a call that this device places. */
+    /** Resolves to whether the system has accepted an outgoing call. */
     outgoingReady(key: string): Promise<boolean> {
       sync();
       const isTaken = native

@@ -1,12 +1,12 @@
 import { createSnapshot } from '@/lib/snapshot';
 
-/** What call screens and pushes have to know of the system's screen. */
+/** What the app's call screens and pushes need to know about the system's call screen. */
 export interface SystemCallUiState {
-  /** It shows the incoming call, so the app's own ringing stays back. */
+  /** The system shows the incoming call, so the app doesn't ring. */
   ownsIncoming: boolean;
-  /** The user has answered there, and the app hasn't followed yet. */
+  /** The user has answered on the system's screen, but the app hasn't connected yet. */
   answeredPending: boolean;
-  /** A second call rings there. */
+  /** A second call is ringing on the system's screen. */
   waitingOnSystem: boolean;
 }
 
@@ -14,7 +14,7 @@ const FIELDS = ['ownsIncoming', 'answeredPending', 'waitingOnSystem'] as const;
 
 export type SystemCallStatus = ReturnType<typeof createSystemCallStatus>;
 
-/** Until the calls are compared for the first time, a system that could show them counts as doing so. */
+/** Before the first comparison, a system with a call screen counts as showing incoming calls. */
 export function createSystemCallStatus(hasSystemUi: boolean) {
   const state = createSnapshot<SystemCallUiState>({
     ownsIncoming: hasSystemUi,

@@ -1,33 +1,36 @@
 import type { SystemCallEndReason, SystemCallEntry } from '@/platform/calls/system-call-ui';
 import type { LocalCallEntry, LocalCallView } from '@/services/call/view/local-call-view';
 
-/** The meeting that a pushed reference is linked to. */
+/** Returns the meeting id that belongs to the reference of a push. */
 export type Links = (ref: string) => string | null;
 
-/** "hint": a push has announced the call, whose invite isn't here yet. */
+/** The stage "hint" means that a push has announced the call, but its invite hasn't arrived yet. */
 export interface PresentedCall extends Omit<LocalCallEntry, 'stage'> {
   stage: LocalCallEntry['stage'] | 'hint';
 }
 
 export interface PresentedCalls {
   calls: PresentedCall[];
-  /** The primary call, if people talk in it. */
+  /** The primary call, if it is connected. */
   live: PresentedCall | null;
 }
 
 export interface CallPresentationView {
   domain: LocalCallView;
-  /** All calls, announced ones too. What the user does on the system's screen is about one of them. */
+  /**
+   * All calls, including those that only a push has announced. Buttons on the system's screen apply
+   * to these.
+   */
   calls: PresentedCalls;
-  /** Those that belong on the system's screen. */
+  /** The calls that the system's screen should show. */
   systemCalls: PresentedCalls;
 }
 
 export interface DesiredSystemCall extends Omit<PresentedCall, 'hosting'> {
-  /** False for a call that is to ring there. */
+  /** False for an incoming call that should ring on the system's screen. */
   answered: boolean;
   name: string;
-  /** On its way out: it may stay, but isn't reported any more. */
+  /** The call is ending. An existing entry may stay, but no new one is created. */
   keepOnly: boolean;
 }
 
@@ -40,23 +43,23 @@ export type SystemCallOp =
 
 export type SeenCall = Pick<PresentedCall, 'kind' | 'dir' | 'stage'>;
 
-/** What is remembered from one comparison to the next. */
+/** What is remembered between two comparisons. */
 export interface ReconcileMemo {
-  /** Keys of calls that were reported, and about which the system hasn't answered yet. */
+  /** Keys of calls that were reported to the system, which hasn't answered yet. */
   inFlight: Set<string>;
-  /** Keys that the system didn't take. The app shows these calls itself. */
+  /** Keys of calls that the system has refused. The app shows these calls itself. */
   refused: Set<string>;
-  /** How each call was last shown. */
+  /** The last known state of each call, by its key. */
   seen: Map<string, SeenCall>;
-  /** What the system was last told of a call's picture. */
+  /** Whether the system was last told that a call has video, by the call's key. */
   video: Map<string, boolean>;
-  /** References that were confirmed or reported connected. */
+  /** References of entries that the system was told are confirmed or connected. */
   confirmed: Set<string>;
-  /** References whose answer was said to be live. */
+  /** References of entries whose answer was reported as ready. */
   readied: Set<string>;
 }
 
-/** What follows from one action of the user. */
+/** A single step that follows when the user presses a button on the system's call screen. */
 export type SystemActionEffect =
   | { do: 'banner'; action: 'accept' | 'reject'; id: string }
   | { do: 'accept' | 'acceptSecond' | 'deferAccept' | 'reject' | 'hangup'; key: string }
@@ -66,7 +69,7 @@ export type SystemActionEffect =
   | { do: 'setMic' | 'setConferenceMic'; on: boolean; ref: string; requestId?: string }
   | { do: 'muteResult'; ok: boolean; ref: string; requestId?: string };
 
-/** All names under which the system knows a call. */
+/** All names that can belong to the same entry of the system's screen. */
 export function aliasesOf({ ref, linked }: SystemCallEntry, links: Links): string[] {
   const names = [ref, linked, links(ref)];
   return [...new Set(names.filter((name) => typeof name === 'string' && name !== ''))] as string[];

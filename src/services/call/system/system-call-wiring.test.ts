@@ -14,7 +14,7 @@ beforeEach(() => {
 interface Phone {
   calls?: SystemCallEntry[];
   isActive?: boolean;
-  /** Undefined: it can't be read. */
+  /** Undefined means that the setting can't be read. */
   wants?: boolean;
   isRegistered?: boolean;
   hasSecond?: boolean;
@@ -73,7 +73,7 @@ test('a system call screen is told of the calls that the app has', async () => {
   const [[act]] = onAction.mock.calls as unknown as [[(action: object) => void]];
   const muteResult = vi.fn();
   Object.assign(native, { muteResult });
-  // Nobody talks, so there is no microphone to mute.
+  // No call is connected, so there is no microphone to mute.
   act({ action: 'mute', id: 'a', muted: true });
   expect(muteResult).toHaveBeenCalledWith('a', false, undefined);
 });

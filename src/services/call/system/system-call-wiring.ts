@@ -28,21 +28,24 @@ import {
 import { createIncomingOwnership, type IncomingOwnershipPorts } from './incoming-ownership';
 import { bindSystemCallReconciler } from './system-call-reconciler';
 
-/** The push layer, which starts all this. */
+/** What the push module provides. It starts the system's call screen. */
 interface PushNeighbour
   extends Pick<IncomingOwnershipPorts, 'currentIdentity' | 'wantsCalls' | 'registeredWithVoip'> {
-  /** Takes what the user does with the banner of a call push. */
+  /** Handles a button that the user has pressed on the notification of a call push. */
   bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
-  /** Tells when one of the two answers may have changed. */
+  /** The listener is called when `wantsCalls` or `registeredWithVoip` may have a new result. */
   subscribe(listener: () => void): () => void;
-  /** Who calls, as notifications name them. Empty while that isn't known. */
+  /** The caller's name for notifications. Empty if unknown. */
   callerName(meetingId: string): string;
 }
 
-/** Call phases in which there is a microphone. */
+/** The phases of a 1:1 call in which the microphone can be muted. */
 const WITH_MICROPHONE: readonly string[] = ['connecting', 'connected', 'rekeying'];
 
-/** Brings the phone's own call screen together with the app's calls, where there is such a screen. */
+/**
+ * Connects the system's call screen with the app's calls. Does nothing on systems without such a
+ * screen.
+ */
 export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCallUi()): void {
   if (!native) return;
   const appActive = () => appState.current === 'active';
@@ -91,7 +94,7 @@ export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCall
     bannerAction: push.bannerAction,
 
     accept: (key) => callActions.accept(key, 'banner'),
-    // A second call is answered busy, so none ever waits.
+    // Does nothing, because a second 1:1 call gets a busy signal and never waits.
     acceptSecond() {},
     rejectSecond() {},
     reject: callActions.reject,

@@ -7,7 +7,7 @@ import { createSystemCallMemory } from './system-call-memory';
 import { desired, endReason, reconcile } from './system-call-reconcile';
 import type { PresentedCall, PresentedCalls } from './system-call-types';
 
-// Calls are named by their keys: "a" is usually the first, "b" the second.
+// Calls are identified by their keys: "a" is usually the first call, "b" the second.
 
 const callOf = (key: string, changes: Partial<PresentedCall> = {}): PresentedCall => ({
   ...{ key, kind: '1v1', dir: 'in', stage: 'ringing', isVideo: false, role: 'primary' },
@@ -69,7 +69,7 @@ test('the system rings for a second call only while people talk in the first', (
   expect(present({ domain: talking })[1]).toEqual(['a primary', 'b waiting']);
 });
 
-/** Compares the calls with the system's entries, and gives each difference as a line. */
+/** Compares the calls with the system's entries, and returns each difference as a line of text. */
 function compare(
   calls: PresentedCall[],
   snapshot: SystemCallEntry[],

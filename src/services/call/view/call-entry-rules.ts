@@ -1,6 +1,6 @@
 import type { CallPhase } from '@/services/call/manager/call-manager-types';
 
-/** What lies under "/call/" beside the calls themselves, which go by their meeting's id. */
+/** Screens under "/call/" with fixed names. All other paths there end with a meeting id. */
 export const CALL_NAMED_SCREENS: readonly string[] = [
   'conference',
   'conference-invite',
@@ -8,27 +8,30 @@ export const CALL_NAMED_SCREENS: readonly string[] = [
   'invite',
 ];
 
-/** For so long after the start, the screen of a call that already runs is opened. */
+/** How long after the start of the app the screen of an already running call may open by itself. */
 export const MOUNT_NAV_WINDOW_MS = 5000;
 
-/** What decides whether the screen of a call opens by itself. */
+/** The current state, from which it is decided whether the call screen opens by itself. */
 interface CallNow {
   phase: CallPhase;
-  /** Empty without a call. */
+  /** Empty if there is no call. */
   meetingId: string;
   pathname: string;
-  /** The phone's own call screen rings, or has been answered. */
+  /** The system's call screen is ringing, or the call was answered there. */
   systemOwnsIncoming: boolean;
 }
 
-/** What has to be known of the steps before. Each field but the first names a meeting. */
+/** What is remembered from the step before. All fields except `prevPhase` contain a meeting id. */
 export interface CallEntryMemo {
   prevPhase: CallPhase;
-  /** Its screen waits until the user leaves the meeting or the invitation in front. */
+  /**
+   * The call whose screen opens only after the user has left the meeting or invitation that is
+   * shown now.
+   */
   deferred?: string;
-  /** The phone's own call screen rings for it. */
+  /** The call that is ringing on the system's call screen. */
   systemRinging?: string;
-  /** It was answered there while the app wasn't seen. */
+  /** The call that was answered on the system's call screen while the app was in the background. */
   backgroundDeferred?: string;
 }
 
@@ -40,7 +43,7 @@ export const isNamedCallScreen = (pathname: string): boolean =>
 const isAnswered = (phase: CallPhase): boolean =>
   phase === 'connecting' || phase === 'connected' || phase === 'rekeying';
 
-/** Whether a call begins here, wherever the user is. */
+/** Whether this change begins a call that should be shown, regardless of the current screen. */
 function begins(
   prevPhase: CallPhase,
   { phase, meetingId, systemOwnsIncoming }: Omit<CallNow, 'pathname'>,
@@ -51,14 +54,14 @@ function begins(
   return phase === 'ringing';
 }
 
-/** For a call that ran before there was anything on the screen. */
+/** Whether to open the screen of a call that was already running when the app was opened. */
 export function shouldEnterCallOnMount(now: CallNow): boolean {
   const { phase, meetingId, pathname, systemOwnsIncoming } = now;
   if (!meetingId || phase === 'idle' || phase === 'ended' || isCallRoute(pathname)) return false;
   return !(systemOwnsIncoming && phase === 'ringing');
 }
 
-/** To be asked again after each change, until the answer is "done" or the screen was opened. */
+/** Call this after each change, until it returns "done" or "push". */
 export function mountNavStep({
   appVisible,
   elapsedMs,
@@ -70,7 +73,10 @@ export function mountNavStep({
   return shouldEnterCallOnMount(now) ? 'push' : 'wait';
 }
 
-/** Whether the screen of the call opens now. To be asked after every change, with the last memo. */
+/**
+ * Whether the call screen opens now. Call this after every change, and pass the memo of the last
+ * result.
+ */
 export function callEntryStep(
   memo: CallEntryMemo,
   { appVisible = true, ...now }: CallNow & { appVisible?: boolean },

@@ -1,20 +1,22 @@
 import type { AnswerSource, CallPhase } from '@/services/call/manager/call-manager-types';
 import { isCallRoute, isNamedCallScreen } from './call-entry-rules';
 
-/** Whether "connecting" may cover what is on the screen: not another meeting. */
+/**
+ * Whether the "connecting" overlay may cover the current screen. It must not cover another meeting.
+ */
 export const callConnectingMayCover = (pathname: string): boolean => !isNamedCallScreen(pathname);
 
 interface ColdStart {
   onCallRoute: boolean;
-  /** The last answer. */
+  /** The result of the last call. */
   prev: boolean | null;
   sinceMountMs: number;
   graceMs: number;
-  /** A push has announced a call that isn't here yet. */
+  /** A push has announced a call that hasn't arrived yet. */
   pushPending: boolean;
 }
 
-/** Whether the app was started by a call. Null while that isn't certain. */
+/** Whether a call has started the app. Null if that isn't certain yet. */
 export function coldStartLatch(start: ColdStart): boolean | null {
   if (start.onCallRoute) return false;
   if (start.prev !== null) return start.prev;
@@ -22,7 +24,7 @@ export function coldStartLatch(start: ColdStart): boolean | null {
   return start.pushPending ? true : null;
 }
 
-/** Since when people wait for the call that started the app, or 0. */
+/** Since when the user has been waiting for the call that started the app. 0 if there is none. */
 export function callConnectingSince(wait: {
   coldStartWindow: boolean;
   prev: number;
@@ -40,14 +42,17 @@ interface ConnectingPage {
   accepting: AnswerSource | undefined;
   isCaller: boolean;
   systemOwnsIncoming: boolean;
-  /** The user has answered on the phone's own call screen. */
+  /** The user has answered on the system's call screen. */
   systemAnswered: boolean;
   coldStartWindow: boolean;
   elapsedMs: number;
   maxWaitMs: number;
 }
 
-/** Whether "connecting" covers the app because a call was answered outside of it. */
+/**
+ * Whether the "connecting" overlay covers the app, because the user has answered a call outside the
+ * app.
+ */
 export function shouldShowCallConnecting(page: ConnectingPage): boolean {
   const { pathname, phase, accepting, isCaller, systemOwnsIncoming } = page;
   if (!callConnectingMayCover(pathname)) return false;
@@ -64,7 +69,7 @@ export function shouldShowCallConnecting(page: ConnectingPage): boolean {
   return page.coldStartWindow && isComing && page.elapsedMs < page.maxWaitMs;
 }
 
-/** Whether "connecting" shows for a push whose call isn't here yet. */
+/** Whether the "connecting" overlay is shown for a push whose call hasn't arrived yet. */
 export const shouldShowCallConnectingOverlay = (page: {
   pushPending: boolean;
   phase: CallPhase;
@@ -72,7 +77,7 @@ export const shouldShowCallConnectingOverlay = (page: {
 }): boolean => page.pushPending && page.phase === 'idle' && !isCallRoute(page.pathname);
 
 interface CallScreenStep {
-  /** The meeting whose screen has already gone back. */
+  /** The meeting id of the call screen that was already closed. */
   leftRoute: string | null;
   routeMeetingId: string;
   stateMeetingId: string;
@@ -82,7 +87,7 @@ interface CallScreenStep {
   hasOutcome: boolean;
 }
 
-/** Whether the screen of a call stays, goes, or follows the next call. */
+/** Whether the call screen stays, closes, or switches to the next call. */
 export function callScreenNavStep(step: CallScreenStep): 'stay' | 'back' | 'replace' {
   const { routeMeetingId, stateMeetingId, phase } = step;
   if (step.leftRoute === routeMeetingId) return 'stay';
@@ -95,11 +100,11 @@ export function callScreenNavStep(step: CallScreenStep): 'stay' | 'back' | 'repl
   return phase !== 'idle' || step.hasOutcome ? 'stay' : 'back';
 }
 
-/** The meeting that the buttons of the call's screen act on. */
+/** The meeting id that the buttons on the call screen act on. */
 export const callScreenActionTarget = (stateMeetingId: string, routeMeetingId: string): string =>
   stateMeetingId || routeMeetingId;
 
-/** "choice": the screen offers to answer. "system": the phone's own call screen does. */
+/** "choice": the app's screen offers to answer. "system": the system's call screen does. */
 export function callScreenRinging(call: {
   phase: CallPhase;
   accepting: AnswerSource | undefined;
@@ -111,11 +116,14 @@ export function callScreenRinging(call: {
 
 interface MeetingInvite {
   invite: { meetingId: string };
-  /** It was accepted outside the app. */
+  /** The user has accepted the invite outside the app. */
   autoJoin: boolean;
 }
 
-/** Whether the screen of a group meeting's invite opens. `prev` is the invite of the last time. */
+/**
+ * Whether to open the invite screen of a group meeting. `prev` is the invite from the last call of
+ * this function.
+ */
 export function shouldOpenConferenceInvite({
   invite,
   prev,

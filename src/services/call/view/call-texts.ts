@@ -1,7 +1,7 @@
 import type { CallMediaType, CallPhase } from '@/services/call/manager/call-manager-types';
 import type { CallOutcome } from '@/services/call/store/call-store-types';
 
-/** What the screens of a 1:1 call say. Chinese, and translated where it is shown. */
+/** Texts of the 1:1 call screens. They are Chinese, and translated where they are shown. */
 export const CallText = {
   incomingVoice: '来电…',
   incomingVideo: '邀请您视频通话…',
@@ -34,11 +34,11 @@ const OUTCOME_TEXTS: Record<CallOutcome['result'], string> = {
 
 export const callOutcomeText = (result: CallOutcome['result']): string => OUTCOME_TEXTS[result];
 
-/** Whether that `lastError` of a call means that its two sides found no way to each other. */
+/** Whether this `lastError` means that the two sides couldn't be connected. */
 export const isConnectionFailedReason = (lastError: string | undefined): boolean =>
   lastError === 'connect_timeout' || lastError === 'sfu_unreachable';
 
-/** Minutes and seconds, from one hour on with hours. */
+/** Minutes and seconds, with hours if the call is longer than one hour. */
 export function formatCallDuration(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   const hours = Math.floor(seconds / 3600);
@@ -55,7 +55,7 @@ interface CallPictures {
   mediaType: CallMediaType;
 }
 
-/** Whether the screen is that of a video call. */
+/** Whether to show the video layout. */
 export const shouldShowVideo = ({
   connected,
   localCameraOn,
@@ -63,5 +63,5 @@ export const shouldShowVideo = ({
   mediaType,
 }: CallPictures): boolean => (connected ? localCameraOn || remoteVideoOn : mediaType === 'video');
 
-/** There is a call, or still one that ends. */
+/** True until the call has ended, including while it is ending. */
 export const isCallLive = (phase: CallPhase): boolean => phase !== 'idle' && phase !== 'ended';

@@ -6,20 +6,23 @@ const isOneToOne = ({ kind }: LocalCallEntry): boolean => kind === '1v1';
 const isPrimary = ({ role }: LocalCallEntry): boolean => role === 'primary';
 const isEnding = ({ stage }: LocalCallEntry): boolean => stage === 'ending';
 
-/** Rings, or is being answered. */
+/** Whether the call is ringing or being answered. */
 const isUnanswered = ({ dir, stage }: LocalCallEntry): boolean =>
   dir === 'in' && (stage === 'ringing' || stage === 'answering');
 
 export const isCallActive: Rule<boolean> = ({ calls }) => calls.length > 0;
 
-/** What only rings here doesn't keep anybody from calling. */
+/** Whether the user can place a call. A call that only rings doesn't prevent it. */
 export const canStartOutgoing: Rule<boolean> = ({ calls }) =>
   calls.every(({ stage }) => stage === 'ringing');
 
 export const isRinging: Rule<boolean> = ({ calls }) =>
   calls.some((call) => isPrimary(call) && call.stage === 'ringing');
 
-/** What becomes of a further 1:1 call: it rings, is held as the second one, or is told "busy". */
+/**
+ * What happens to another incoming 1:1 call: it rings, waits as the second call, or gets a busy
+ * signal.
+ */
 export const secondCallDisposition: Rule<'ring' | 'waiting' | 'busy'> = ({ calls, live }) => {
   if (live && !calls.some((call) => isOneToOne(call) && !isPrimary(call))) return 'waiting';
   const isInvite = (call: LocalCallEntry) =>
@@ -27,7 +30,7 @@ export const secondCallDisposition: Rule<'ring' | 'waiting' | 'busy'> = ({ calls
   return calls.every(isInvite) ? 'ring' : 'busy';
 };
 
-/** The call that the ringing on this device is for. */
+/** The key of the call that this device rings for. */
 export const ringingCallKey: Rule<string | null> = ({ calls }) => {
   const call = calls.find((other) => isOneToOne(other) && isPrimary(other) && isUnanswered(other));
   if (call) return call.key;
@@ -37,7 +40,7 @@ export const ringingCallKey: Rule<string | null> = ({ calls }) => {
   return isInMeeting ? null : (meetings.find(isUnanswered)?.key ?? null);
 };
 
-/** The calls for which a push may still ring. */
+/** Keys of the calls that a push may still ring for. */
 export const pushRingHolderKeys: Rule<string[]> = ({ calls }) =>
   calls
     .filter((call) => (isOneToOne(call) ? !isEnding(call) : isPrimary(call) && isUnanswered(call)))
@@ -45,7 +48,10 @@ export const pushRingHolderKeys: Rule<string[]> = ({ calls }) =>
 
 export const pushCallOver: Rule<boolean> = (view) => pushRingHolderKeys(view).length === 0;
 
-/** Whether the call is over that a push has announced. Without a link it may be any. */
+/**
+ * Whether the call that a push announced is over. If the push isn't linked to a call, any remaining
+ * call counts as the announced one.
+ */
 export function pushOver(
   { calls }: LocalCallView,
   ref: string | null | undefined,

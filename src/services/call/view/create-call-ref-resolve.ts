@@ -5,7 +5,7 @@ import { type CallViewSources, INVITE_FRESH_MS } from './local-call-view';
 interface CallRefResolvePorts {
   readViewSources(): Pick<CallViewSources, 'invite'>;
   resolvePushedRef(ref: string, facts: PushedRefFacts): string | null;
-  /** The call pushes that wait for their call. */
+  /** Calls that a push has announced and that haven't arrived yet. */
   incomingCallHints: {
     presentedRefs(): readonly string[];
     snapshot(): readonly unknown[];
@@ -19,7 +19,7 @@ export function createCallRefResolveModule({
   incomingCallHints,
   now = serverTimeNow,
 }: CallRefResolvePorts) {
-  /** Tells what a pushed message turned out to be. Gives the meeting that its push stands for. */
+  /** Records what a pushed message contained. Returns the meeting id that its push belongs to. */
   function notePushedRefDecoded(
     ref: string,
     decodedKind: PushedRefFacts['decodedKind'],

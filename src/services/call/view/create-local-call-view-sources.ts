@@ -21,7 +21,7 @@ interface CallViewSourcesPorts {
   subscribeCallRefLinks: Subscribe;
 }
 
-/** Reads the stores that know of calls, and watches them together. */
+/** Reads all stores that know about calls, and reports their changes. */
 export function createLocalCallViewSources(ports: CallViewSourcesPorts) {
   return {
     readViewSources(): CallViewSources {

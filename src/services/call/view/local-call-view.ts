@@ -4,7 +4,7 @@ import type { CallMediaType, CallPhase } from '@/services/call/manager/call-mana
 /** How long the invite to a group meeting rings. */
 export const INVITE_FRESH_MS = 60_000;
 
-/** The stores that know of calls, as they stood at one moment. */
+/** The state of all stores that know about calls, read at the same moment. */
 export interface CallViewSources {
   /** The 1:1 call. */
   call: {
@@ -12,31 +12,31 @@ export interface CallViewSources {
     meetingId?: string;
     mediaType?: CallMediaType;
     isCaller?: boolean;
-    /** Where the answer came from that is under way. */
+    /** Where the user tapped "accept", while the answer is being sent. */
     accepting?: string;
-    /** A second 1:1 call, held until the user decides. */
+    /** A second 1:1 call that waits for the user's decision. */
     pendingInvite?: {
       meetingId: string;
       mediaType: CallMediaType;
       ts: number;
       ttlMs: number;
-      /** What it is held over. */
+      /** What kind of call the user is in while this one waits. */
       over?: 'external' | '1v1';
     };
   };
-  /** The group meeting in which this device is. */
+  /** The group meeting that this device is in. */
   conference: {
     meetingId: string;
     hostDid: Did;
-    /** Empty while this device isn't among the members. */
+    /** Empty if this device isn't a member of the meeting. */
     selfDid: Did;
-    /** Shown because of an invite, not joined yet. */
+    /** The meeting is only shown because of an invite. The user hasn't joined it. */
     seededFromInvite: boolean;
     conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
   };
-  /** The invite to a group meeting. With `autoJoin` the user has already accepted. */
+  /** The invite to a group meeting. If `autoJoin` is set, the user has already accepted it. */
   invite: { meetingId: string; mediaType: CallMediaType; ts: number; autoJoin: boolean } | null;
-  /** The meeting that a pushed reference is linked to. */
+  /** Returns the meeting id that belongs to the reference of a push. */
   links(ref: string): string | null;
 }
 
@@ -47,23 +47,25 @@ export interface LocalCallEntry {
   dir: 'in' | 'out';
   stage: 'dialing' | 'ringing' | 'answering' | 'connecting' | 'live' | 'ending';
   isVideo: boolean;
-  /** Only for a meeting that this device has joined or is joining. */
+  /**
+   * Whether the user is the host. Only set for a meeting that this device has joined or is joining.
+   */
   hosting?: boolean;
-  /** One entry at most is what the user is mainly in. */
+  /** At most one entry is "primary": the call that the user is mainly in. */
   role: 'primary' | 'waiting';
 }
 
-/** All calls of this device in one list, from which everybody draws the same conclusions. */
+/** All calls of this device in one list, so that all parts of the app decide from the same data. */
 export interface LocalCallView {
   calls: LocalCallEntry[];
-  /** The primary call, if people talk in it. */
+  /** The primary call, if it is connected. */
   live: LocalCallEntry | null;
 }
 
 type Entry = Omit<LocalCallEntry, 'role'>;
 type Invite = NonNullable<CallViewSources['invite']>;
 
-/** A call in which people talk leads, then the 1:1 call. A held one always comes last. */
+/** Sorted: a connected call comes first, then the 1:1 call. A waiting call always comes last. */
 export function deriveLocalCallView(sources: CallViewSources, now: number): LocalCallView {
   const entries = [
     currentCall(sources.call),
@@ -84,7 +86,7 @@ export function deriveLocalCallView(sources: CallViewSources, now: number): Loca
   };
 }
 
-/** When the view changes next although no store does: an invite or a held call runs out. */
+/** When an invite or a waiting call expires next. The view changes then, although no store does. */
 export function nextViewDeadline(
   { invite, call: { pendingInvite } }: CallViewSources,
   now: number,
@@ -133,7 +135,7 @@ function heldCall({ pendingInvite }: CallViewSources['call'], now: number): Entr
   return { key, kind: '1v1', dir: 'in', stage: 'ringing', isVideo: mediaType === 'video' };
 }
 
-/** The meeting of the conference store. Until it connects, its invite tells how it stands. */
+/** The meeting in the conference store. Until it is connected, its stage comes from the invite. */
 function joinedMeeting({ conference, invite }: CallViewSources, now: number): Entry | null {
   const { meetingId, hostDid, selfDid, conn, seededFromInvite } = conference;
   if (!meetingId) return null;
@@ -159,7 +161,7 @@ function otherMeeting({ conference, invite }: CallViewSources, now: number): Ent
   return isOther ? invitedMeeting(invite, now, false) : null;
 }
 
-/** An accepted invite that is already on the screen stays, however old it is. */
+/** An accepted invite that is already on the screen doesn't expire. */
 function invitedMeeting(invite: Invite, now: number, isShown: boolean): Entry | null {
   const { meetingId: key, mediaType, ts, autoJoin } = invite;
   const isFresh = now - ts <= INVITE_FRESH_MS;

@@ -3,14 +3,17 @@ export const REDIAL_BURST = 2;
 
 export type RedialThrottle = ReturnType<typeof createRedialThrottle>;
 
-/** Lets nobody make another's phone ring without end: some calls at once, then one for each refill. */
+/**
+ * Limits how often the user can call the same person: `burst` calls at once, then one for each
+ * `refillMs`.
+ */
 export function createRedialThrottle({ refillMs = REDIAL_REFILL_MS, burst = REDIAL_BURST } = {}) {
-  /** By person: when all calls are made up for. */
+  /** For each person: when the full number of calls is available again. */
   const freeAt = new Map<string, number>();
   const allowanceMs = (burst - 1) * refillMs;
 
   return {
-    /** Asks only. The call counts once `note` is told. */
+    /** Only checks the limit. Call `note` when the call is really placed. */
     check(peer: string, now: number): { ok: true } | { ok: false; waitMs: number } {
       const waitMs = (freeAt.get(peer) ?? now) - allowanceMs - now;
       return waitMs <= 0 ? { ok: true } : { ok: false, waitMs };
@@ -24,5 +27,5 @@ export function createRedialThrottle({ refillMs = REDIAL_REFILL_MS, burst = REDI
   };
 }
 
-/** By canonical DID. */
+/** Its keys are canonical DIDs. */
 export const redialThrottle = createRedialThrottle();

@@ -17,11 +17,11 @@ const KINDS: Partial<Record<AlbumListEntry['kind'], Library.MediaKind[]>> = {
 
 interface AlbumBrowserState {
   album: AlbumListEntry;
-  /** Of the album, as far as they are loaded. */
+  /** The loaded items of the open album. */
   assets: readonly Library.MediaAsset[];
   hasMore: boolean;
   isLoading: boolean;
-  /** All that can be chosen. */
+  /** All albums that can be chosen. */
   albums: readonly AlbumListEntry[];
 }
 
@@ -32,7 +32,7 @@ interface AlbumBrowserPorts {
   onFailure(): void;
 }
 
-/** Goes through the phone's library, as long as the app may read it. */
+/** Goes through the phone's library while the app may read it. */
 export function createAlbumBrowser(ports: AlbumBrowserPorts) {
   const { library, platform } = ports;
   const isIos = platform === 'ios';
@@ -42,7 +42,7 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
   });
   let isReadable = () => false;
   let lastLoad: object | undefined;
-  /** Where the next page begins. */
+  /** The position at which the next page begins. */
   let cursor: string | null = null;
 
   const queryOf = ({ id, kind }: Pick<AlbumListEntry, 'id' | 'kind'>) => ({
@@ -83,7 +83,7 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
     show({ albums: [{ ...RECENT, count, cover }, ...others] });
   }
 
-  /** Null for an album with nothing to show. */
+  /** Gives null for an album without pictures and videos. */
   async function entryOf(entry: Omit<AlbumListEntry, 'count'>): Promise<AlbumListEntry | null> {
     const { assets, totalCount: count } = await library.queryMedia({ ...queryOf(entry), first: 1 });
     const [newest] = assets;
@@ -123,19 +123,19 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
   return {
     state: { get: state.get, subscribe: state.subscribe },
 
-    /** Begins from the top, with what may be read now. */
+    /** Loads the library from the top, with the access that the user has granted now. */
     open(isAllowed: () => boolean): void {
       isReadable = isAllowed;
       goTo(RECENT);
       listAlbums(isAllowed).catch(logFailure('[album] 读相册目录失败:'));
     },
 
-    /** What is being loaded no longer counts. */
+    /** The results of loads that are still running are dropped. */
     suspend(): void {
       isReadable = () => false;
     },
 
-    /** Answers whether it could. */
+    /** Returns whether the album could be opened. */
     choose(album: AlbumListEntry): boolean {
       if (!isReadable()) return false;
       goTo(album);

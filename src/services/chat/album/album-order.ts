@@ -4,24 +4,27 @@ import type { MediaAlbum } from '@/platform/media/media-library';
 export interface AlbumCover {
   uri: string;
   isVideo: boolean;
-  /** When it was changed last. */
+  /** When the picture or video was last changed. */
   time: number;
 }
 
 export interface AlbumListEntry {
-  /** Missing for those that the app puts together. */
+  /** Missing for albums that the app puts together itself. */
   id?: string;
   kind: 'recent' | 'photos' | 'videos' | 'album';
   type?: MediaAlbum['type'];
   title: string;
   count: number;
-  /** Its newest item. */
+  /** The album's newest item. */
   cover?: AlbumCover;
-  /** When that came. */
+  /** The time of the newest item. */
   latestTime?: number;
 }
 
-/** As the phone's own gallery has them, as far as it tells. On iPhones the system's albums lead. */
+/**
+ * Sorts the albums like the phone's own gallery, as far as the phone tells. On iPhones the system's
+ * albums come first.
+ */
 export function orderMediaAlbums(
   albums: readonly AlbumListEntry[],
   platform: 'android' | 'ios',

@@ -6,22 +6,25 @@ import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
 
 type ResolveLocalUri = (asset: MediaAsset) => Promise<string | null>;
 
-/** How iPhones take pictures, which most browsers and older phones can't show. */
+/** The format of iPhone pictures, which most browsers and older phones can't show. */
 const HEIC = /\.hei[cf]$/i;
 const JPEG_QUALITY = 0.9;
-/** Each lies in memory whole, and more than once. All nine of an album would end the app on some iPhones. */
+/**
+ * While a picture is converted, memory holds several whole copies of it. Converting all nine of an
+ * album at once would crash the app on some iPhones.
+ */
 const DRAWN_AT_ONCE = 2;
 
 const isReadable = (uri: string) => /^(file|content):\/\//.test(uri);
 
-/** Where the bytes of an item of the phone's library can be read. */
+/** The address at which an item of the phone's library can be read. */
 export const resolveAlbumAssetUri = async (
   asset: MediaAsset,
   resolveLocalUri: ResolveLocalUri,
 ): Promise<string> =>
   isReadable(asset.uri) ? asset.uri : ((await resolveLocalUri(asset)) ?? asset.uri);
 
-/** What is sent of the picked items, in their order. */
+/** The files to send for the picked items, in the same order. */
 export const resolveAlbumPicks = (
   picked: readonly MediaAsset[],
   resolveLocalUri: ResolveLocalUri,

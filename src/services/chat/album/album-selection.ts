@@ -19,13 +19,13 @@ import type { AlbumItem } from '@/services/media/sending/media-outgoing-types';
 import { resolveAlbumAssetUri, resolveAlbumPicks } from './album-picks';
 
 interface AlbumSelectionPorts {
-  /** What was picked until the app was locked. */
+  /** The items that were picked before the app was locked. */
   before?: readonly MediaAsset[];
-  /** Fails when the asset may no longer be read. */
+  /** Fails if the app may no longer read the asset. */
   fileOf(assetId: string): Promise<string | null>;
-  /** What the user has just chosen in the system's own screen. It arrives picked. */
+  /** Items that the user has just chosen in the system's own picker. They start out as picked. */
   takeChosen(): MediaAsset[];
-  /** With a text for the user. */
+  /** Shows the text to the user. */
   onProblem(text: string): void;
   onSend(items: AlbumItem[], caption: string): void;
 }
@@ -33,23 +33,23 @@ interface AlbumSelectionPorts {
 const limitOf = (isVideo: boolean): number => (isVideo ? VIDEO_MAX_BYTES : FILE_MAX_BYTES);
 
 /**
- * What is picked of the phone's library, in the order in which it was picked:
+ * The items picked from the phone's library, in the order in which they were picked:
  *
- *   access changes ──> what may still be read stays, what was just chosen joins it
- *   touch ──> small enough? ──> picked, or away again     (one after another)
- *   send ──> waits for the touches before it ──> whatever is small enough goes out
+ *   access changes ──> items that are still readable stay, newly chosen ones are added
+ *   tap on an item ──> small enough? ──> picked or unpicked     (one tap after another)
+ *   send ──> waits for the earlier taps ──> all items that are small enough are sent
  */
 export function createAlbumSelection(ports: AlbumSelectionPorts) {
   const picked = createSnapshot<readonly MediaAsset[]>(ports.before ?? []);
   let isReadable = () => false;
   let inOrder = createQueue();
   let sending: (() => boolean) | undefined;
-  /** Chosen, but not picked yet. */
+  /** Items that were chosen in the system's picker and aren't in `picked` yet. */
   let arrivals: MediaAsset[] = [];
 
   const fileOf = ({ id }: MediaAsset) => ports.fileOf(id);
 
-  /** Whether what begins now still counts later. */
+  /** Returns a test that turns false when the access to the library changes. */
   function beginStep(): () => boolean {
     const [isAllowed, queue] = [isReadable, inOrder];
     return () => isAllowed() && inOrder === queue;
@@ -61,7 +61,8 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
 
   async function add(asset: MediaAsset, isValid: () => boolean): Promise<void> {
     if (picked.get().length >= ALBUM_MAX) return;
-    // Others couldn't see it either. Phones list some good pictures without their measures.
+    // If this browser can't show a picture, others couldn't see it either. Phones are exempt: they
+    // list some good pictures without a size.
     if (!LISTS_PICTURES && asset.mediaType === 'photo' && asset.width === 0) {
       return ports.onProblem(t('此浏览器无法显示这张图片，请作为文件发送'));
     }
@@ -112,13 +113,13 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
   return {
     picked: { get: picked.get, subscribe: picked.subscribe },
 
-    /** The access has changed: nothing that is under way counts any more. */
+    /** To be called when the access has changed: the results of running steps are dropped. */
     suspend(): void {
       isReadable = () => false;
       inOrder = createQueue();
     },
 
-    /** Follows `suspend`. Answers whether this access still holds when all is looked through. */
+    /** To be called after `suspend`. Returns false if the access changed again in the meantime. */
     async open(isGranted: boolean, isAllowed: () => boolean): Promise<boolean> {
       arrivals.push(...ports.takeChosen());
       const before = isGranted ? picked.get() : [];

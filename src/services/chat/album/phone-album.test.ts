@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 const system = vi.hoisted(() => ({ OS: 'android', Version: 34 }));
 vi.mock('react-native', () => ({ Platform: system }));
 
-/** As the package's native half for Android answers. */
+/** Answers like the package's native code on Android. */
 vi.mock('expo-media-library/legacy', () => ({
   getAssetsAsync: async () => ({
     assets: [{ id: '7', uri: 'file:///storage/emulated/0/WhatsApp Images/50% #1.jpg' }],
@@ -17,7 +17,7 @@ vi.mock('expo-media-library/legacy', () => ({
   getAssetContentUriAsync: async (id: string) => `content://media/external/images/media/${id}`,
 }));
 
-/** As its newer half for iPhones does, which knows what it shows by an address. */
+/** Answers like the package's newer native code on iPhones, which finds assets by their address. */
 vi.mock('expo-media-library', () => ({
   MediaType: { IMAGE: 'image' },
   Asset: class {
@@ -28,7 +28,8 @@ vi.mock('expo-media-library', () => ({
 }));
 
 test('pictures of an Android phone can be read, whatever they and their folders are called', async () => {
-  // The phones' own file, which Node has another for.
+  // Imports the phones' version of the file by its full name, because Node would pick the
+  // browser's.
   const { mediaFileUri, queryMedia } = await import('@/platform/media/media-library.ts');
   const { assets } = await queryMedia({ kinds: ['photo'], sortBy: 'creationTime', first: 1 });
   expect(assets[0]?.uri).toBe('file:///storage/emulated/0/WhatsApp%20Images/50%25%20%231.jpg');

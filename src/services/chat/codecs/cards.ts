@@ -14,13 +14,13 @@ export interface ContactCardPayload {
 
 export interface InviteCardPayload {
   gid: string;
-  /** Version of the invite: it counts up whenever the group's link changes. */
+  /** The version of the invite, which increases whenever the group's link changes. */
   ver: number;
   name: string;
-  /** Members when the card was made. */
+  /** The number of members when the card was made. */
   count: number;
   link?: string;
-  /** In milliseconds. Without it the invite stays valid. */
+  /** When the invite expires, in milliseconds. Without a value it stays valid. */
   expiry?: number;
 }
 

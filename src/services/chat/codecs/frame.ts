@@ -1,12 +1,14 @@
 /**
- * Rich messages travel as text, so that nothing on their way has to know them: two NUL characters,
- * a tag and JSON. Any other body is plain text.
+ * Rich messages travel as text, so that the code that transports them needn't know them: two NUL
+ * characters, a tag and JSON. Any other body is plain text.
  */
 export const NUL_PREFIX = '\0\0';
 
 export const framePrefix = (tag: `${string}:`): string => NUL_PREFIX + tag;
 
-/** What the JSON behind the prefix holds. Empty for another body, and for damaged JSON. */
+/**
+ * The fields of the JSON after the prefix. Empty if the body has another prefix or damaged JSON.
+ */
 export function frameFields(prefix: string, body: string): Record<string, unknown> {
   if (!body.startsWith(prefix)) return {};
   try {

@@ -99,7 +99,7 @@ test('what can be spared falls out of a frame, with a warning', () => {
   };
   expect(parse({ ...frame, ...spare, future: 1 })).toEqual({ ...frame, h: 3, future: 1 });
   expect(warn).toHaveBeenCalledOnce();
-  // No app of ours sends a longer one.
+  // This app never sends a longer caption.
   expect(parse({ ...frame, caption: '🎉'.repeat(9000) })?.caption).toBe('🎉'.repeat(500));
 });
 

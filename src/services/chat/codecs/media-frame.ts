@@ -38,7 +38,7 @@ export function frameAlbum(
   return frameMedia(album);
 }
 
-/** Null when the body is no media frame, or one that can't be shown. */
+/** Returns null if the body isn't a media frame, or is one that can't be shown. */
 export function parseMedia(body: string): MediaFrame | null {
   if (!isMediaPayload(body)) return null;
   try {
@@ -50,7 +50,7 @@ export function parseMedia(body: string): MediaFrame | null {
   }
 }
 
-/** Whether everything is uploaded, so that the frame may go out. */
+/** Whether all items are uploaded, so that the frame may be sent. */
 export function mediaFrameReady(frame: MediaFrame): boolean {
   if (!validItem(frame) || !chunksFit(frame, frame.mediaType)) return false;
   const items = mediaFrameItems(frame);
@@ -68,10 +68,11 @@ function readFrame(frame: unknown): MediaFrame | null {
   const media = frame as MediaFrame;
   if (!chunksFit(media, media.mediaType)) return null;
   if (media.items !== undefined && !readItems(media, media.items)) return null;
-  // Screens look up icons and labels by it.
+  // Screens look up icons and labels by the media type, so an unknown one must not get through.
   if (!MEDIA_TYPES.includes(media.mediaType)) media.mediaType = 'file';
   if (typeof media.caption !== 'string') delete media.caption;
-  // Nothing folds it, and each emoji in it is a picture.
+  // Captions are shown in full, and each emoji is drawn as a picture: a huge caption would freeze
+  // the chat.
   else media.caption = cutText(media.caption, CAPTION_MAX_LEN);
   const name = receivedText(media.name);
   if (name) media.name = name;
@@ -79,7 +80,10 @@ function readFrame(frame: unknown): MediaFrame | null {
   return media;
 }
 
-/** What is too much or can't be shown falls out of an album. A file in pieces is whole or refused. */
+/**
+ * Drops invalid and surplus items from an album. An invalid item with chunks makes the whole frame
+ * invalid.
+ */
 function readItems(frame: MediaFrame, value: unknown): boolean {
   const entries: unknown[] = Array.isArray(value) ? value : [];
   const items = entries.filter(validItem).slice(0, ALBUM_MAX);
@@ -101,7 +105,9 @@ const filesFit = (item: MediaItem, mediaType: MediaType): boolean =>
 const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
   filesFit(item, mediaType) && (item.videoChunks === undefined || mediaType === 'video');
 
-/** The frame stands for its first item. With chunks, a difference would show two contents. */
+/**
+ * The frame must repeat the album's first item. With chunks, a difference would show two contents.
+ */
 function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
   if (![frame, ...items].some(hasChunks)) return true;
   const [first] = items;

@@ -10,20 +10,20 @@ const MANIFEST_VERSION = 2;
 const VIDEO_MAX_REFS = 128;
 const FILE_MAX_REFS = Math.ceil(FILE_TRANSFER_MAX_BYTES / MEDIA_CHUNK_BYTES);
 export const THUMBNAIL_MAX_BYTES = 1024 * 1024;
-/** A day. Nothing of these sizes plays for longer, whatever its sender says. */
+/** One day. No file within the size limits plays longer, whatever duration the sender claims. */
 const LONGEST_MS = 24 * 3_600_000;
 
-/** Where an encrypted object lies and what opens it: key and nonce in base64. */
+/** The location of an encrypted object, and its key and nonce in base64. */
 export interface FrameMediaRef {
   ck: string;
   nonce: string;
-  /** Of the ciphertext, in hex. */
+  /** The hash of the encrypted object, in hex. */
   sha256: string;
-  /** Of the plaintext, in bytes. */
+  /** The size before encryption, in bytes. */
   size: number;
 }
 
-/** A file in pieces of `chunkSize` bytes, of which the last may be shorter. */
+/** A file that is split into chunks of `chunkSize` bytes. The last chunk may be shorter. */
 export interface ChunkManifest {
   version: typeof MANIFEST_VERSION;
   size: number;
@@ -31,7 +31,7 @@ export interface ChunkManifest {
   refs: FrameMediaRef[];
 }
 
-/** One picture, video, voice clip or file. It has exactly one of the first three members. */
+/** One picture, video, voice clip or file. Exactly one of the first three fields is set. */
 export interface MediaItem {
   ref?: FrameMediaRef;
   videoChunks?: ChunkManifest;
@@ -66,7 +66,10 @@ export function mediaItemRefs(item: MediaItem): FrameMediaRef[] {
   return source.kind === 'single' ? [source.ref] : source.chunks.refs;
 }
 
-/** The same for the same content. Too long for a file name when the item has chunks. */
+/**
+ * Items with the same content have the same key. For items with chunks, the key is too long for a
+ * file name.
+ */
 export function mediaItemKey(item: MediaItem): string {
   const digests = mediaItemRefs(item).map(({ sha256 }) => sha256);
   return (item.fileChunks ? 'file:' : '') + digests.join(':');
@@ -78,7 +81,7 @@ export function singleMediaRef(item: MediaItem): FrameMediaRef {
   return source.ref;
 }
 
-/** Whether everything is uploaded. */
+/** Whether all parts of the item are uploaded. */
 export function mediaItemReady(item: MediaItem): boolean {
   return validItem(item) && item.ref?.sha256 !== '';
 }
@@ -90,7 +93,9 @@ export const validFileChunks = (manifest: unknown): manifest is ChunkManifest =>
   validManifest(manifest, FILE_TRANSFER_MAX_BYTES, MEDIA_CHUNK_BYTES, FILE_MAX_REFS) &&
   manifest.chunkSize === MEDIA_CHUNK_BYTES;
 
-/** Takes a thumbnail and details that can't be used out of the item, which is valid without them. */
+/**
+ * Deletes an unusable thumbnail and unusable details from the item, which stays valid without them.
+ */
 export function validItem(value: unknown): value is MediaItem {
   const item = Object(value) as Record<string, unknown>;
   if (typeof item.mime !== 'string' || sourceCount(item) !== 1) return false;
@@ -116,7 +121,7 @@ export const hasChunks = (value: unknown): boolean => {
   return videoChunks !== undefined || fileChunks !== undefined;
 };
 
-/** Of two valid items: whether they show the same content. */
+/** Whether two valid items have the same content. */
 export function sameSource(a: MediaItem, b: MediaItem): boolean {
   const facts = (item: MediaItem) => {
     const { kind } = mediaItemSource(item);
@@ -165,7 +170,7 @@ function validChunkRef(value: unknown, expectedSize: number): boolean {
   );
 }
 
-/** It loads without being asked for. */
+/** Thumbnails are loaded without asking the user, so their size is limited. */
 export const validThumbnail = (value: unknown): value is FrameMediaRef =>
   hasRefTexts(value) && isSize(value.size, THUMBNAIL_MAX_BYTES);
 

@@ -2,13 +2,13 @@ import { frameFields, framePrefix, isFilledText } from './frame';
 
 export const MENTION = framePrefix('mention:');
 
-/** Stands in place of a DID where everybody is mentioned. */
+/** Takes the place of a DID if everybody is mentioned. */
 export const MENTION_ALL = '@all';
 
-/** A longer text after "@" is no search for a name any more. */
+/** If the text after "@" is longer, the user isn't searching for a name. */
 export const QUERY_MAX = 32;
 
-/** Covers the inserted label, "@" included. Positions count UTF-16 units; `end` lies behind it. */
+/** The position of a mention's label, including the "@", in UTF-16 units. `end` is exclusive. */
 export interface MentionSpan {
   did: string;
   start: number;
@@ -27,7 +27,7 @@ export interface ParsedMention {
 }
 
 interface MentionTrigger {
-  /** Where the "@" stands. */
+  /** The position of the "@". */
   at: number;
   query: string;
 }
@@ -60,7 +60,7 @@ export function mentionsDid(
   return mentions.some((span) => !isAll(span) && normalize(span.did) === wanted);
 }
 
-/** What is being typed after an "@" that begins a word. */
+/** Finds the text that is being typed after an "@" at the beginning of a word. */
 export function findMentionTrigger(text: string, cursor: number): MentionTrigger | null {
   const before = text.slice(0, Math.max(0, cursor));
   const at = before.lastIndexOf('@');
@@ -96,14 +96,16 @@ export function appendMention(
   return { text: written + rest, cursor: written.length, span };
 }
 
-/** After an edit: a mention stays as long as its label stands in the text. */
+/**
+ * Updates the positions after an edit. A mention is dropped if its label is no longer in the text.
+ */
 export function remapMentions(
   oldText: string,
   newText: string,
   spans: readonly MentionSpan[],
 ): MentionSpan[] {
   const kept: MentionSpan[] = [];
-  // The longest first, as "@Ann" also stands in "@Anna".
+  // Longer labels are looked up first, because "@Ann" is also found in "@Anna".
   for (const span of [...spans].sort((a, b) => b.end - b.start - (a.end - a.start))) {
     const label = oldText.slice(span.start, span.end);
     const isFree = (start: number) =>

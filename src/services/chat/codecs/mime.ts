@@ -15,7 +15,7 @@ const MIME_BY_EXTENSION = new Map([
   ['pdf', 'application/pdf'],
 ]);
 
-/** By the extension of a file name or address. */
+/** Derives the type from the extension of a file name or address. */
 export function mimeFromUri(uri: string): string {
   const path = uri.split('?', 1)[0] ?? '';
   const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();

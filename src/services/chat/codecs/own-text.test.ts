@@ -26,7 +26,7 @@ test('an edit keeps what the text stands in', () => {
     all: false,
   });
   expect(withOwnText(mention, 'nobody')).toBe('nobody');
-  // Neither changes anything in the message.
+  // Neither a blank text nor surrounding spaces change the message.
   expect(withOwnText(reply, ' see you ')).toBe(reply);
   expect(withOwnText(reply, ' \n')).toBe(' \n');
 });

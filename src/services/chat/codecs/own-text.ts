@@ -2,13 +2,16 @@ import { NUL_PREFIX } from './frame';
 import { frameMention, parseMention, remapMentions } from './mentions';
 import { frameReply, parseReply } from './reply';
 
-/** What the author typed: nothing where the body is media or a card. */
+/** The text that the author typed. Empty if the body is media or a card. */
 export function ownTextOf(body: string): string {
   if (!body.startsWith(NUL_PREFIX)) return body;
   return parseReply(body)?.text ?? parseMention(body)?.text ?? '';
 }
 
-/** The body with another text in the same frame. A blank text stays as it is: it is no edit. */
+/**
+ * Replaces the text and keeps the frame around it. A blank text changes nothing, because it is no
+ * edit.
+ */
 export function withOwnText(body: string, typed: string): string {
   const text = typed.trim();
   if (text === '') return typed;

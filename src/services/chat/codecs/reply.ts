@@ -3,7 +3,10 @@ import { frameFields, framePrefix } from './frame';
 
 const REPLY = framePrefix('reply:');
 
-/** What a reply shows of its message, also to people who don't hold that message. */
+/**
+ * The quoted message as part of the reply, so that people who don't have the original can read it
+ * too.
+ */
 export interface ReplyQuote {
   id: string;
   sender: string;
@@ -22,7 +25,7 @@ export function parseReply(body: string): { text: string; quote: ReplyQuote } | 
   return { text: t, quote: { id: i, sender, digest } };
 }
 
-/** The message that `message` replies to, if it is among `messages`. */
+/** Finds the message that `message` replies to, if it is in `messages`. */
 export function quotedOf<M extends { text: string }>(
   message: M,
   messages: ReadonlyMap<string, M>,

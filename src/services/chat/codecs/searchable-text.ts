@@ -4,10 +4,16 @@ import { parseMedia } from './media-frame';
 import { parseMention } from './mentions';
 import { parseReply } from './reply';
 
-/** Marks on one letter are sorted, which takes their number squared: a text can be nothing but marks. */
+/**
+ * A stranger's text can consist of combining marks only, and normalising it would take time that
+ * grows with the square of their number.
+ */
 const TOO_MANY_MARKS = /(\p{M}{30})\p{M}+/gu;
 
-/** What people would search a message for, its letters in one piece: some systems write "é" in two. */
+/**
+ * The part of a message that people search for, with composed letters: some systems write "é" as
+ * two characters.
+ */
 export function searchableText(body: string): string {
   const text = body.startsWith(NUL_PREFIX) ? framedText(body) : body;
   return text.replace(TOO_MANY_MARKS, '$1').normalize('NFC').trim();

@@ -7,8 +7,8 @@ import { parseReply } from './reply';
 const READERS = [parseInviteCard, parseContactCard, parseMedia, parseReply, parseMention];
 
 /**
- * Whether the body is a rich message that no reader takes: a damaged one, or one of a newer version.
- * Screens say so, as its JSON is nothing that people should see.
+ * Whether the body is a rich message that this app can't read, because it is damaged or from a
+ * newer version. Screens then say so instead of showing its JSON.
  */
 export const isUnreadable = (body: string): boolean =>
   body.startsWith(NUL_PREFIX) && !READERS.some((read) => read(body));

@@ -3,7 +3,7 @@ import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 
 export const OWNER = 'did:zq:00000000000000000000000000000001';
 export const PEER = 'did:zq:00000000000000000000000000000002';
-/** A device of the peer, and one of the owner. */
+/** A device of the peer, and one of the conversation's owner. */
 export const DEVICE = 'd1'.repeat(16);
 export const OWN_DEVICE = 'e1'.repeat(16);
 
@@ -12,7 +12,7 @@ export const chat = (rest: Partial<Conversation> = {}): Conversation => ({
   ...rest,
 });
 
-/** Its order is that of its time. */
+/** A message whose position follows from its time. */
 export const message = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
   ...{ id, ts, text: id, fromMe: false, order: { l: ts, c: 0, dev: DEVICE, seq: ts } },
   ...rest,

@@ -6,17 +6,20 @@ import { logFailure } from '@/lib/errors';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { type EarlyChange, keptChanges } from '@/services/chat/tables/kept-changes';
 
-/** Enough for what a lively group does while a text is missing. */
+/** Enough for the edits and reactions of a lively group while a text is missing. */
 export const MAX_EARLY_CHANGES = 500;
-/** In UTF-16 units, for all together: each start of the app reads them. */
+/**
+ * The length of all waiting changes together, in UTF-16 units. They are read at each start of the
+ * app.
+ */
 const MAX_EARLY_LENGTH = 4_000_000;
-/** What hasn't come by then never will. */
+/** If the message hasn't arrived by then, it never will. */
 const MAX_AGE_MS = 30 * 24 * 3_600_000;
 
-/** Keeps changes whose message isn't there yet, in memory and, over a restart, in the database. */
+/** Keeps edits and reactions whose message hasn't arrived yet, in memory and in the database. */
 export function createEarlyChanges(state: MessageState) {
   let owner: Did | null = null;
-  /** The oldest first. */
+  /** Oldest first. */
   let kept: readonly EarlyChange[] = [];
 
   function ofOwner(): readonly EarlyChange[] {
@@ -49,7 +52,7 @@ export function createEarlyChanges(state: MessageState) {
       }
     },
 
-    /** What has waited for the message. It is kept in the database until `forget`. */
+    /** Returns the changes that wait for the message. The database keeps them until `forget`. */
     take(chat: string, id: MessageRowId): readonly EarlyChange[] {
       const taken = ofOwner().filter((entry) => entry.chat === chat && entry.id === id);
       if (taken.length > 0) kept = kept.filter((entry) => !taken.includes(entry));
@@ -58,7 +61,10 @@ export function createEarlyChanges(state: MessageState) {
 
     forget: drop,
 
-    /** Reads what an earlier run of the app has left, and gives that whose message has come. */
+    /**
+     * Reads the changes that were waiting when the app ended, and returns those whose message has
+     * arrived.
+     */
     async load(): Promise<EarlyChange[]> {
       const { ownerDid } = state;
       const stored = ownerDid ? await keptChanges.early(ownerDid) : [];
@@ -77,7 +83,10 @@ const isSame = (a: EarlyChange, b: EarlyChange): boolean =>
 const lengthOf = (kept: readonly EarlyChange[]): number =>
   kept.reduce((sum, { change }) => sum + change.length, 0);
 
-/** So nobody who invents messages takes the place of others. */
+/**
+ * If too many changes wait, the fullest chat loses its oldest. Somebody who sends changes for
+ * invented messages can't displace those of other chats.
+ */
 function oldestOfFullestChat(kept: readonly EarlyChange[]): EarlyChange[] {
   const lengths = new Map<string, number>();
   for (const { chat, change } of kept) lengths.set(chat, (lengths.get(chat) ?? 0) + change.length);

@@ -5,7 +5,7 @@ interface Authorship {
   editorDeviceHex?: string;
   authorDid?: Did;
   authorDeviceHex?: string;
-  /** In private groups nobody has a DID, and the signing key counts. */
+  /** In private groups the author is checked by signing key, because members have no DID. */
   privacy?: boolean;
 }
 
@@ -26,11 +26,11 @@ interface ClockedEdit {
 const compareEdits = (a: ClockedEdit, b: ClockedEdit): number =>
   a.hlc.l - b.hlc.l || a.hlc.c - b.hlc.c || a.ts - b.ts;
 
-/** The oldest first. */
+/** Sorts the oldest edit first. */
 export const sortEdits = <Edit extends ClockedEdit>(edits: readonly Edit[]): Edit[] =>
   [...edits].sort(compareEdits);
 
-/** The one that counts; of equal ones the first. */
+/** The edit that applies. Of several equal ones, the first applies. */
 export const latestEdit = <Edit extends ClockedEdit>(edits: readonly Edit[]): Edit | null =>
   edits.reduce<Edit | null>(
     (latest, edit) => (latest && compareEdits(edit, latest) <= 0 ? latest : edit),

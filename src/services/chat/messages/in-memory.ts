@@ -3,9 +3,9 @@ import { type Did, didHex } from '@/lib/did';
 import { oncePer } from '@/lib/once-per';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 
-// Finds and changes what the screens show. Every change makes new objects.
+// Functions that find and change what the screens show. Every change makes new objects.
 
-/** Lists look up each conversation at every change of any. */
+/** An index by name, because lists look up every conversation whenever one of them changes. */
 const byName = oncePer((conversations: readonly Conversation[]) => {
   const names = new Map<string, Conversation>();
   for (const each of conversations) if (each.begunAs) names.set(each.begunAs, each);
@@ -30,7 +30,7 @@ export const messageById = (
   id: MessageRowId,
 ): ChatMessage | undefined => conversation?.messages.find((message) => message.id === id);
 
-/** The message keeps its place. Without a new one it goes away. */
+/** Replaces a message in its place, or removes it if there is no new one. */
 export function replaceMessage(
   state: MessageState,
   conversationId: string,

@@ -16,11 +16,14 @@ interface IncomingGroupMessagePorts
     Pick<MessageCommands, 'applyIncomingGroupReaction'>,
     Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
   wasDeleted(item: GroupItem): boolean;
-  /** Whether it is a text of this phone that waits for its confirmation. Only a store confirms it. */
+  /**
+   * Confirms a waiting text of this phone that came back from the group. Returns whether the item
+   * was such a text.
+   */
   confirmReturned(conversationId: string, item: GroupItem): boolean;
-  /** The id of the group's conversation, which is made when there is none. */
+  /** Returns the id of the group's conversation, which is created if necessary. */
   addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string;
-  /** Brings back a conversation that was hidden or deleted. */
+  /** Shows a hidden or deleted conversation again. */
   reviveConv(conversationId: string): void;
   persistMsg: ReceivedMessagePorts['writeMessage'];
   noteRead(conversation: Conversation): void;
@@ -30,12 +33,15 @@ interface IncomingGroupMessagePorts
 type Commands = Pick<MessageCommands, 'appendIncomingGroupMessage'>;
 type GroupItem = Parameters<Commands['appendIncomingGroupMessage']>[1];
 
-/** Takes in the messages of groups, own ones too: a group hears all that is sent to it. */
+/**
+ * Receives the messages of groups, including own ones, because a group sends everything to all its
+ * members.
+ */
 export function createIncomingGroupMessages(
   state: MessageState,
   ports: IncomingGroupMessagePorts,
 ): Commands {
-  /** Whether the item was a reaction. */
+  /** Returns whether the item was a reaction. */
   function takeReaction(groupId: string, item: GroupItem): boolean {
     const reaction = item.system || item.meeting ? null : parseReaction(item.text);
     if (reaction) {
@@ -45,12 +51,12 @@ export function createIncomingGroupMessages(
     return reaction !== null;
   }
 
-  /** Members can use an id twice. */
+  /** Gives the message an id of its own, because members can use the same one twice. */
   function rowIdOf(conversationId: string, item: GroupItem): MessageRowId {
     const conversation = conversationById(state, conversationId);
     const existing = messageById(conversation, item.id);
     const beside = besideTaken(item);
-    // The first one may be in the database only.
+    // The message that took the id first may be in the database only.
     if (messageById(conversation, beside)) return beside;
     return item.senderSignPub
       ? privacyMessageRowId(item.id, item.text, existing)
@@ -58,8 +64,8 @@ export function createIncomingGroupMessages(
   }
 
   /**
-   * A text that was refused and is sent again keeps its id. Phones that had heard it live, and didn't know
-   * of the refusal, show it where all others do.
+   * Moves a text that its group had refused and that was sent again. It keeps its id, so phones
+   * that received the first attempt must move it to the position where all others show it.
    */
   function followToNewPlace(conversationId: string, shown: ChatMessage, item: GroupItem): void {
     const { ts, order, text } = item;
@@ -91,7 +97,7 @@ export function createIncomingGroupMessages(
       const receiving = { writeMessage, applyEarly, isForeground };
       receiveMessage(state, receiving, conversationId, message);
       const conversation = conversationById(state, conversationId);
-      // What isn't among the newest may only be read again.
+      // A message that isn't among the newest may just be read a second time.
       const isNew = messageById(conversation, id) !== undefined;
       if (isNew && !item.system && !item.meeting) ports.reviveConv(conversationId);
       const isOpen = state.activeConversationId === conversationId && isForeground();

@@ -8,7 +8,7 @@ import { createReceivedChanges } from './received-changes';
 const KEY = 'ab'.repeat(32);
 const OTHER_KEY = 'cd'.repeat(32);
 
-/** Conversations are made as they are needed. */
+/** Conversations are created when they are needed. */
 function setUp(...conversations: Conversation[]) {
   const state = holding(...conversations);
   const ensure = (id: string, rest: Partial<Conversation>) => {
@@ -132,7 +132,7 @@ test('a message from before the loaded ones waits in the database', () => {
   const { ports, texts, appendIncomingMessage } = setUp(loaded);
   appendIncomingMessage(PEER, incoming(5));
   expect(texts()).toEqual(['oldest here']);
-  // It may be there already, with edits and reactions.
+  // The database may already hold the message, with edits and reactions.
   const written = expect.objectContaining({ text: 'text 5' });
   expect(ports.writeMessage).toHaveBeenCalledExactlyOnceWith('c1', written, true);
 });
@@ -170,7 +170,7 @@ test('groups hear everybody, the identity itself too', () => {
   appendIncomingGroupMessage('g', { ...incoming(4), meeting });
   appendIncomingGroupMessage('g', { ...incoming(5), meeting, fromMe: true });
   appendIncomingGroupMessage('g', { ...incoming(1), senderDid: PEER });
-  // A group that was hidden since stays hidden.
+  // A group that was hidden in the meantime stays hidden.
   expect(ports.reviveConversation).toHaveBeenCalledTimes(2);
   const rows: Partial<ChatMessage>[] = [
     { fromMe: false, senderDid: PEER },

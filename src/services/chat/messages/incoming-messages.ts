@@ -12,11 +12,11 @@ import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './receiv
 interface IncomingMessagePorts
   extends ReceivedMessagePorts,
     Pick<MessageCommands, 'applyIncomingReaction'> {
-  /** Whether the identity takes messages from them. */
+  /** Whether the user's settings allow messages from this peer. */
   allowsIncoming(peer: Did): boolean;
-  /** The id of the direct conversation, which is made when there is none. */
+  /** Returns the id of the direct conversation, which is created if necessary. */
   ensureConversation(peer: Did): string;
-  /** Brings back a conversation that was hidden or deleted. */
+  /** Shows a hidden or deleted conversation again. */
   reviveConversation(conversationId: string): void;
   noteRead(conversation: Conversation): void;
   notifyIncoming(notice: { peerDid: Did; ref: string; text: string }): void;
@@ -28,9 +28,9 @@ type Commands = Pick<
 >;
 type Incoming = Parameters<Commands['appendIncomingMessage']>[1];
 
-/** Takes in what the relay brought. Whatever arrives a second time changes nothing. */
+/** Receives messages from the relay. A message that arrives a second time changes nothing. */
 export function createIncomingMessages(state: MessageState, ports: IncomingMessagePorts) {
-  /** Whether the text was a reaction. */
+  /** Returns whether the text was a reaction. */
   function takeReaction(peer: Did, reactor: string, text: string): boolean {
     const reaction = parseReaction(text);
     if (reaction) ports.applyIncomingReaction(peer, reaction.t, reactor, reaction.e, 'add');
@@ -80,7 +80,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
   }
 
   const commands: Commands = {
-    /** The sender's receipts leave out what was rejected. */
+    /** Rejected messages are left out of the receipts that their sender gets. */
     appendIncomingMessage(peer, message) {
       const result = append(peer, message);
       traceCommit('1v1', peer, message, result);
@@ -109,7 +109,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
   return { ...commands, traceCommit };
 }
 
-/** `key` is the peer's DID or the id of the group. */
+/** `key` is the peer's DID or the group's id. */
 function traceCommit(
   kind: '1v1' | 'self-sync' | 'group' | 'group-self',
   key: string,

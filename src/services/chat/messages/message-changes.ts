@@ -4,21 +4,21 @@ import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/ch
 import { conversationById, messageById, replaceMessage } from './in-memory';
 import { changeStoredInTurn, type StoredMessages, storedMessages } from './stored-messages';
 
-/** The message as it is to be; null leaves it alone. */
+/** Returns the changed message, or null to leave it as it is. */
 type Change = (message: ChatMessage, conversation: Conversation) => ChatMessage | null;
 
 export interface MessageChangePorts {
   writeMessage(conversationId: string, message: ChatMessage): void;
-  /** For messages that aren't in memory. */
+  /** Reads and writes messages that aren't in memory. */
   stored?: StoredMessages;
 }
 
-/** Changes a message at once where it is in memory, and otherwise in the database alone. */
+/** Changes a message at once if it is in memory, and otherwise in the database only. */
 export function createMessageChanges(
   state: MessageState,
   { writeMessage, stored = storedMessages }: MessageChangePorts,
 ) {
-  /** Whether it changed; null when the message isn't in memory. */
+  /** Returns whether the message changed, or null if it isn't in memory. */
   function changeLoaded(conversationId: string, id: MessageRowId, change: Change): boolean | null {
     const conversation = conversationById(state, conversationId);
     const message = messageById(conversation, id);
@@ -35,13 +35,13 @@ export function createMessageChanges(
     const owner = state.ownerDid;
     const message = owner && (await stored.find(owner, conversationId, id));
     const conversation = conversationById(state, conversationId);
-    // Somebody may have scrolled back to it meanwhile.
+    // The user may have scrolled back to the message in the meantime.
     if (!conversation || !message || changeLoaded(conversationId, id, change) !== null) return;
     const changed = change(message, conversation);
     if (changed) writeMessage(conversationId, changed);
   }
 
-  /** Whether the message changed on screen. */
+  /** Returns whether the message changed on screen. */
   return function changeMessage(conversationId: string, id: MessageRowId, change: Change): boolean {
     const isChanged = changeLoaded(conversationId, id, change);
     if (isChanged === null && conversationById(state, conversationId)?.hasMore) {

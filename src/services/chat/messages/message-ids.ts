@@ -2,13 +2,15 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { primitives } from '@/platform/primitives';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 
-/** Names a message by the device that sent it, or in private groups by the sender's signing key. */
+/** Identifies a message by its sending device, or in private groups by the sender's signing key. */
 export interface MessageAnchor {
   deviceHex: string;
   seq: number;
 }
 
-/** Null for ids that no peer knows, such as those of messages on their way and of calls. */
+/**
+ * Returns null for ids that only this device knows, such as those of unsent messages and of calls.
+ */
 export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
   const colon = id.lastIndexOf(':');
   const seq = Number(id.slice(colon + 1));
@@ -18,24 +20,24 @@ export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
 }
 
 /**
- * Names a message for as long as it is shown. Its own id changes when it is sent, which must not close
- * what people have opened of it meanwhile.
+ * An id that stays the same while the message is shown. Its row id changes when it is sent, which
+ * must not close a menu or picture that the user has opened on it.
  */
 export const lastingIdOf = ({ begunAs, id }: ChatMessage): MessageRowId => begunAs ?? id;
 
-/** The message as it is now, as long as it is there. */
+/** The current version of the message, or the given one if the list no longer has it. */
 export const latestOf = (messages: readonly ChatMessage[], message: ChatMessage): ChatMessage =>
   messages.find((entry) => lastingIdOf(entry) === lastingIdOf(message)) ?? message;
 
-/** What edits leave alone. */
+/** The original text, without edits. */
 export const sourceTextOf = ({ edits, text }: Pick<ChatMessage, 'edits' | 'text'>): string =>
   edits?.[0]?.text ?? text;
 
 const sha256Hex = (text: string): string => bytesToHex(primitives.sha256(utf8ToBytes(text)));
 
 /**
- * A member of a private group can use a number twice, with different texts. The second one gets the
- * hash of its text behind "~", so that both are kept.
+ * A member of a private group can use a number for two different texts. The second one gets "~" and
+ * the hash of its text added to its id, so that both are kept.
  */
 export function privacyMessageRowId(
   canonicalId: MessageRowId,
@@ -47,8 +49,8 @@ export function privacyMessageRowId(
 }
 
 /**
- * In other groups a member can use the next number of somebody else's device. That mustn't keep out
- * what the other one writes.
+ * In other groups a member can send a message with the next number of another member's device. That
+ * must not block the other member's message.
  */
 export function groupMessageRowId(
   canonicalId: MessageRowId,
@@ -61,33 +63,33 @@ export function groupMessageRowId(
 
 export type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 
-/** Undefined for lines that the app wrote. */
+/** Undefined for lines that the app wrote itself. */
 export const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
   fromMe ? 'me' : senderDid;
 
 export const besideTaken = (message: Pick<ChatMessage, 'id' | 'text' | 'edits'>): MessageRowId =>
   `${message.id}~${sha256Hex(sourceTextOf(message))}`;
 
-/** As above, for a message of any conversation. */
+/** Gives an id to a message whose own id is taken by `existing`, in any kind of conversation. */
 export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageRowId =>
   /^[0-9a-f]{64}:\d+$/.test(message.id)
     ? privacyMessageRowId(message.id, sourceTextOf(message), existing)
     : groupMessageRowId(message.id, message, existing);
 
-/** The id that the message has among the members. */
+/** The id by which the group's members know the message. */
 export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;
 
-/** Whether several messages go by this id, so that nobody can tell which one is meant. */
+/** Whether several messages share this id, so that nobody can tell which one is meant. */
 export const ambiguousPrivacyAnchor = (conversation: Conversation, anchor: MessageRowId): boolean =>
   conversation.kind === 'privacy' &&
   conversation.messages.some(({ id }) => id.startsWith(`${anchor}~`));
 
-/** By message record, which is replaced whenever it changes. */
+/** Caches the references. A changed message is a new object, and so gets a new reference. */
 const readReferences = new WeakMap<ChatMessage, { reference: string | undefined }>();
 
 /**
- * Names a message of a private group together with its text, so that a receipt can't acknowledge
- * another text under the same number. Undefined for what has no receipts.
+ * Identifies a message of a private group together with its text, so that a receipt can't
+ * acknowledge another text with the same number. Undefined for messages without receipts.
  */
 export function privacyReadReference(message: ChatMessage): string | undefined {
   const known = readReferences.get(message);

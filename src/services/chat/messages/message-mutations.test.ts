@@ -22,7 +22,9 @@ const group = { kind: 'group', groupId: 'g', did: '' } as const;
 
 let identities = 0;
 
-/** A phone with one conversation. What it tells others stands in `sent`, unless there is no relay. */
+/**
+ * A phone with one conversation. `sent` lists what it sends to others, unless there is no relay.
+ */
 async function setUp(messages: ChatMessage[], rest: Partial<Conversation> = {}) {
   const owner = `did:zq:${String(++identities).padStart(32, 'a')}`;
   const db = await openAccountDb(owner);
@@ -186,7 +188,7 @@ test.each([
   vi.useRealTimers();
   expect(state.conversations[0]?.messages).toEqual([own(edited), theirs()]);
   expect(ports.appendSystemMessage).toHaveBeenCalledTimes(2);
-  // Each uses up keys at all devices of the peer.
+  // Each attempt uses up keys on all devices of the peer.
   expect(relay.tries).toBeLessThan(250);
 });
 
@@ -214,7 +216,7 @@ test('the first link of a text gets a card, here and at the peer', async () => {
   schedulePreview('c1', own().id, text);
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   const linkPreview = { url: 'https://example.org/page' };
-  // No clock, so that it takes nothing back that was edited elsewhere.
+  // The edit has no clock, so it can't undo edits from other devices.
   expect(sent).toEqual([[{ peerDid: PEER }, own().id, 'one', { l: 1, c: 0 }, linkPreview, 0]]);
   expect(first()).toMatchObject({ linkPreview });
   expect(first()).not.toHaveProperty('editedAt');

@@ -20,7 +20,7 @@ import { anchorFromLocalId } from './message-ids';
 import type { createReceivedChanges } from './received-changes';
 import { createUnsentChanges } from './unsent-changes';
 
-/** The clock of the message, as a hint where to look for it. */
+/** The message's clock, which helps the receiver to find the message. */
 interface ClockHint {
   l: number;
   c: number;
@@ -37,7 +37,7 @@ interface MessageMutationPorts
         text: string,
         clock: ClockHint | undefined,
         preview: LinkPreview | undefined,
-        /** The clock of the edit; 0 for a text that is as it was. */
+        /** The clock of the edit, or 0 if the text hasn't changed. */
         editedAt: number,
       ) => Promise<unknown>)
     | null;
@@ -50,14 +50,14 @@ interface MessageMutationPorts
         op: 'add' | 'remove',
       ) => Promise<unknown>)
     | null;
-  /** Null when the page gives nothing to show. */
+  /** Null if the page offers nothing to show. */
   fetchLinkPreview(url: string): Promise<LinkPreview | null>;
   appendSystemMessage(conversationId: string, text: string): void;
 }
 
 type Commands = Pick<MessageCommands, 'editMessage' | 'sendReaction'>;
 
-/** What people here do to messages that are there already: edits, reactions and link cards. */
+/** The user's own edits and reactions, and the link cards of own messages. */
 export function createMessageMutations(state: MessageState, ports: MessageMutationPorts) {
   const changeMessage = createMessageChanges(state, ports);
   const unsent = createUnsentChanges(state, { send, takeBack });
@@ -89,12 +89,12 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
     await lent(ports.editSender())(target, id, text, clock, preview, editedAt);
   }
 
-  /** The screen shows again what the others see. */
+  /** Undoes a change that could not be sent, so that the screen shows what the others see. */
   function takeBack({ conversationId, id, emoji, wasOn, begunAt, changedAt }: UnsentChange): void {
     if (emoji) {
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'add' : 'remove');
     } else {
-      // A later edit came from another own device, and that one is known.
+      // If the message has a later edit, it came from another device of the user and has been sent.
       const isShown = ({ editedAt }: ChatMessage) => editedAt === changedAt;
       changeMessage(conversationId, id, (message) =>
         isShown(message) ? withoutEdits(message, begunAt) : null,
@@ -109,7 +109,7 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
 
   async function addPreview(conversationId: string, id: MessageRowId, text: string): Promise<void> {
     const { firstUrl } = await import('@/services/chat/link-preview');
-    // A link that a reply quotes is somebody else's: its page would learn who answered.
+    // Links in the quoted part of a reply are skipped: the page's owner would learn who answered.
     const url = firstUrl(ownTextOf(text));
     const linkPreview = url && (await ports.fetchLinkPreview(url));
     const found = find(conversationId, id);
@@ -137,7 +137,7 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
       if (!message) return false;
       const wasOn = hasOwnReaction(message, emoji);
       const change = { conversationId, id, emoji, changedAt: serverTimeNow(), wasOn };
-      // Nobody else knows of calls and of what the app itself wrote.
+      // Records of calls and lines of the app exist only on this device.
       const isShared = anchorFromLocalId(id) !== null || message.status !== undefined;
       if (isShared) unsent.note(change);
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'remove' : 'add');
@@ -152,7 +152,7 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
     isUnsent: unsent.isUnsent,
     ...{ renameUnsent, resumeUnsentChanges, sendUnsentChanges, stopUnsentChanges },
 
-    /** Gives a sent text the card of its first link, here and at the peer. */
+    /** Adds a card for the first link of a sent text, on this device and at the peer. */
     schedulePreview(conversationId: string, id: MessageRowId, text: string): void {
       addPreview(conversationId, id, text).catch(logFailure('[link] 补预览失败:'));
     },
@@ -167,7 +167,7 @@ function lent<Sender>(sender: Sender | null): Sender {
 const hasOwnReaction = ({ reactions }: ChatMessage, emoji: string): boolean =>
   reactions?.me?.includes(emoji) ?? false;
 
-/** None for messages that got their order here, and in private groups. */
+/** Undefined in private groups, and for messages whose order was made on this device. */
 function clockHintOf({ kind }: Conversation, { order }: ChatMessage): ClockHint | undefined {
   return order && order.dev !== MADE_HERE && kind !== 'privacy'
     ? { l: order.l, c: order.c }

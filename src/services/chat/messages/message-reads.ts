@@ -7,28 +7,31 @@ import { watermarkFor, watermarkForMarkUnread, withUnread } from '@/services/cha
 import { conversationById } from './in-memory';
 import { createReadReceipts, type ReadReceiptPorts } from './read-receipts';
 
-/** What is read while it arrives may be told together, so late at most. */
+/**
+ * The longest delay before messages that are read on arrival are reported, so that several share
+ * one report.
+ */
 const SHARE_MS = 1000;
 
 interface MessageReadPorts extends ReadReceiptPorts {
-  /** Empty when nobody is signed in. */
+  /** Empty if nobody is signed in. */
   accountDid(): Did;
-  /** False until the blocks were read from the store. */
+  /** False until the account's blocked people are loaded. */
   blockListReady(account: Did): boolean;
   isBlocked(peer: Did): boolean;
   isContact(peer: Did): boolean;
   privacy(): PrivacyPrefs;
-  /** False while those are the defaults, or perhaps no longer what the user wants. */
+  /** False while the settings are only the defaults, or may be outdated. */
   privacyKnown(): boolean;
-  /** Tells of every change, and of their loading. */
+  /** Calls the listener after every change of the privacy settings, and when they are loaded. */
   subscribePrivacy(listener: () => void): () => void;
-  /** Needed only where loading them has failed before. */
+  /** Needed only if loading the settings failed before. */
   loadPrivacy(): void;
-  /** Asks the store for what the relay didn't bring. */
+  /** Fetches messages from the store that the relay didn't deliver. */
   pullConversation(conversation: Conversation): void;
-  /** Lets memory go of most of a long conversation. */
+  /** Removes all but the newest messages of a long conversation from memory. */
   leaveNewest(conversationId: string): void;
-  /** Tells the identity's other devices. */
+  /** Reports the read position to the identity's other devices. */
   advanceReadWatermark(conversation: Conversation, ts: number): void;
 }
 
@@ -42,12 +45,17 @@ type Commands = Pick<
   | 'allowsReceipt'
 >;
 
-/** What was read, and who gets to know. */
+/** Tracks what the user has read, and decides who is told. */
 export function createMessageReads(state: MessageState, ports: MessageReadPorts) {
   const receipts = createReadReceipts(state, ports);
-  /** As they were read, while nobody knew yet whether the authors may learn of it. */
+  /**
+   * Conversations as they were when they were read, while the privacy settings aren't loaded yet.
+   */
   const held = new Map<string, Conversation>();
-  /** As they were read while their messages arrived, which the authors and own devices have yet to learn. */
+  /**
+   * Conversations whose messages were read on arrival. The authors and the own devices haven't been
+   * told yet.
+   */
   const unshared = new Map<string, Conversation>();
 
   function setWatermark({ id }: Conversation, lastReadTs: number): void {
@@ -65,7 +73,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     return msgAllowlist.some((did) => didHex(did) === didHex(peer));
   }
 
-  /** Whoever may not write doesn't learn either that they were read. */
+  /** Sends no receipt to people who may not write to the user. */
   function fireReadReceipt(conversation: Conversation): void {
     if (!ports.privacyKnown()) hold(conversation);
     else if (ports.privacy().hideReadReceipt) return;
@@ -84,17 +92,18 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
       end();
       const read = [...held.values()];
       held.clear();
-      // Another identity may have come, or the conversation gone.
+      // The identity may have changed, or the conversation may be deleted.
       for (const each of read) if (conversationById(state, each.id)) fireReadReceipt(each);
     });
   }
 
-  /** For what arrives in the open conversation, whose watermark has risen with it. */
+  /** For messages that arrive in the open conversation. Its read position has already moved. */
   function noteReadOnArrival(conversation: Conversation): void {
     if (unshared.size === 0) setTimeout(shareRead, SHARE_MS);
     const isFirst = !unshared.has(conversation.id);
     unshared.set(conversation.id, conversation);
-    // In a talk each text has its tick at once. Of a burst there would be hundreds, and own texts wait.
+    // The first message gets its receipt at once. In a burst the others share one, because hundreds
+    // of receipts would hold up the user's own texts.
     if (isFirst) fireReadReceipt(conversation);
   }
 
@@ -105,7 +114,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
       const current = conversationById(state, each.id);
       if (!current) continue;
       ports.advanceReadWatermark(current, current.lastReadTs ?? 0);
-      // What came since may be unread.
+      // The older state is used here, because messages that arrived since may be unread.
       fireReadReceipt(each);
     }
   }
@@ -117,7 +126,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     if (conversation.unread > 0 || watermark !== (conversation.lastReadTs ?? 0)) {
       setWatermark(conversation, watermark);
     }
-    // Also when nothing is new here: the app may have ended before it told of what was read on arrival.
+    // The position is reported even if it hasn't changed here: the app may have ended before it
+    // reported messages that were read on arrival.
     ports.advanceReadWatermark(conversation, watermark);
     if (sendReceipt) fireReadReceipt(conversation);
   }
@@ -126,7 +136,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     setActiveConversation(id) {
       const left = state.activeConversationId;
       state.activeConversationId = id;
-      // One that another lies above is still drawn.
+      // A conversation that is covered by another one is still drawn, so it keeps its messages.
       if (id === null) return left === null ? undefined : ports.leaveNewest(left);
       markRead(id);
       const conversation = conversationById(state, id);
@@ -139,7 +149,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 
     markRead,
 
-    /** Only here: other devices and the peer aren't told. */
+    /** Applies only to this device: the other devices and the peer aren't told. */
     markUnread(id) {
       const conversation = conversationById(state, id);
       const watermark = conversation && watermarkForMarkUnread(conversation.messages);
@@ -159,6 +169,9 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
   return { ...commands, noteReadOnArrival };
 }
 
-/** Up to where all is read with those in memory. Unread ones may lie before them, even if all are own. */
+/**
+ * The read position once all messages in memory are read. If older unread ones exist, it must reach
+ * the oldest in memory, even if all of those are own messages.
+ */
 const readBefore = ({ messages: [oldest], lastReadTs = 0, unreadBefore }: Conversation): number =>
   oldest && unreadBefore ? Math.max(lastReadTs, oldest.ts) : lastReadTs;

@@ -13,7 +13,9 @@ const warn = vi.spyOn(console, 'warn').mockReturnValue();
 
 const KEY = 'ab'.repeat(32);
 
-/** A peer, a group and a private group, and a relay that answers when it is told to. */
+/**
+ * A direct conversation, a group and a private group, with a relay that answers only when told to.
+ */
 function setUp() {
   const state = holding(
     chat(),
@@ -132,10 +134,10 @@ test('texts stand in the order in which they were written, whichever goes out fi
   resendText('c1', one?.id ?? '');
   await vi.waitFor(() => expect(texts()).toContain('one sent'));
   expect(shown()).toEqual(['answer', 'one', 'two', 'three', 'four']);
-  // So they stand everywhere.
+  // The texts have this order on all devices.
   expect(sealed).toEqual([103, 102, 101]);
 
-  // One that is given up stays behind.
+  // A text that is given up stays where it is.
   const four = messages().at(-1);
   state.replace('c1', (entry) => ({
     ...entry,

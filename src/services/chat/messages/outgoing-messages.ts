@@ -18,10 +18,10 @@ import { createWaitingTexts } from './waiting-texts';
 export type { MessageSender } from './text-delivery';
 
 interface OutgoingMessagePorts extends TextDeliveryPorts {
-  /** Whether the text is a media frame, which the media flow then takes care of. */
+  /** Returns whether the text is a media frame, which is then sent by the code for media. */
   sendExistingMedia(conversationId: string, text: string): boolean;
   nextId(): { id: MessageRowId; sequence: number };
-  /** Brings back a conversation that was hidden or deleted. */
+  /** Shows a hidden or deleted conversation again. */
   reviveConversation(conversationId: string): void;
   schedulePreview(conversationId: string, id: MessageRowId, text: string): void;
   revokeIdentity(): Promise<unknown>;
@@ -33,15 +33,15 @@ type Commands = Pick<
 >;
 type Translation = Pick<ChatMessage, 'originalText' | 'translatedFrom'>;
 
-/** When it was written. A translated text has both from its draft. */
+/** When the text was written, and its position. A translated text takes both from its draft. */
 interface Written {
   ts?: number | undefined;
   order?: MessageOrder | undefined;
 }
 
 /**
- * A text is on screen, in the database and in the outbox before its first attempt, and so outlives
- * whatever goes wrong.
+ * Sends texts. Each one is on screen, in the database and in the outbox before its first attempt,
+ * so that no failure can lose it.
  */
 export function createOutgoingMessages(state: MessageState, ports: OutgoingMessagePorts) {
   const waiting = createWaitingTexts(state, ports);
@@ -83,7 +83,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
     return deliver({ conversation, id, text });
   }
 
-  /** The store says that this identity no longer exists. */
+  /** To be called if the store reports that this identity was revoked. */
   function leaveWhenRevoked(error: unknown): void {
     if (!isSelfRevoked(error, state.ownerDid ?? '')) return;
     console.warn('[chat] 本账号 DID 已注销 → 清本地身份并登出,请重新创建身份');
@@ -105,7 +105,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
       if (conversation?.groupId) send(conversation, text, { order }, translation);
     },
 
-    /** Nothing is sent before it is translated. */
+    /** Nothing is sent until the translation is done. */
     sendMessageAutoTranslate(conversationId, body, translate, sendText, onError): void {
       const text = body.trim();
       if (!text || !conversationById(state, conversationId)) return;
@@ -117,7 +117,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
       };
       const onTranslated = ({ translation, srcLang }: Awaited<ReturnType<typeof translate>>) => {
         if (!translation.trim()) return onFailed(new Error('empty translation'));
-        // Whoever deletes the draft doesn't want it sent.
+        // If the user has deleted the draft, the translation must not be sent.
         const draft = findDraft();
         if (!draft) return;
         replaceMessage(state, conversationId, id, null);

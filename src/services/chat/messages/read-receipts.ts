@@ -7,27 +7,31 @@ import { MADE_HERE } from '@/services/chat/message-order';
 import { privacyReadReference } from './message-ids';
 import { highestByDevice } from './receipt-exclusions';
 
-/** Names a member of a private group by the signing key. */
+/** Marks how far a member of a private group was read. The member is identified by signing key. */
 interface PrivacyReadMark {
   signPubHex: string;
   seq: number;
 }
 
-/** A sender is null while the relay service isn't running. */
+/** Each sender is null while the relay service isn't running. */
 export interface ReadReceiptPorts {
   readSender(): ((peer: Did, marks: ReceiptMark[]) => unknown) | null;
-  /** It gives true when the receipt went out. */
+  /** The sender resolves to true if the receipt was sent. */
   groupReadSender(): ((groupId: string, marks: ReceiptMark[]) => Promise<unknown>) | null;
   privacyReadSender():
     | ((groupId: string, marks: PrivacyReadMark[], references: string[]) => Promise<unknown>)
     | null;
 }
 
-/** Tells the authors how far they were read, and each of them only what is new. */
+/** Tells the authors how far their messages were read. Each receipt contains only what is new. */
 export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts) {
-  /** By conversation and device: the highest number that a receipt went out for. */
+  /**
+   * The highest acknowledged number of each device. The keys consist of conversation and device.
+   */
   const sent = new Map<string, number>();
-  /** By identity and private group: the messages that the last receipt was about. */
+  /**
+   * The messages in the last receipt of each private group. The keys consist of identity and group.
+   */
   const published = new Map<string, ReadonlySet<string>>();
 
   function takeNews(conversationId: string, read: readonly ChatMessage[]): ReceiptMark[] {
@@ -57,11 +61,11 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
       );
       const marks = takeNews(id, read);
       if (marks.length === 0 || (await send(groupId, marks))) return;
-      // The next look at the group tells it.
+      // Forgetting the numbers makes the next look at the group send them again.
       for (const { deviceHex } of marks) sent.delete(`${id}|${deviceHex}`);
     },
 
-    /** Names all authors, even when only one of them has news. */
+    /** The receipt names all authors, even if only one of them has new marks. */
     privateGroup({ groupId, messages }: Conversation): void {
       const send = ports.privacyReadSender();
       if (!send || !groupId) return;
@@ -88,6 +92,6 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
   };
 }
 
-/** Not what the app wrote itself, such as calls: their order names no device. */
+/** Excludes records that the app wrote itself, such as calls: their order names no device. */
 const isFromPeer = ({ fromMe, order }: ChatMessage): boolean =>
   !fromMe && order !== undefined && order.dev !== MADE_HERE;

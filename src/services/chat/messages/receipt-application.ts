@@ -21,7 +21,7 @@ import { anchorFromLocalId, canonicalIdOf, privacyReadReference } from './messag
 import { highestByDevice, isExcluded } from './receipt-exclusions';
 import { changeStoredInTurn, type StoredMessages, storedMessages } from './stored-messages';
 
-/** Receipts only lead forward, and leave alone what isn't listed. */
+/** Receipts only move a message forward. A message whose status isn't listed here is left alone. */
 const RANK: { [Status in MessageStatus]?: number } = { sending: 0, sent: 1, delivered: 2, read: 3 };
 
 const TRACED_IDS = 20;
@@ -30,28 +30,35 @@ interface AppliedReceipt {
   status: 'delivered' | 'read';
   marks: readonly ReceiptMark[];
   exclusions?: ReceiptExclusions | null;
-  /** In private groups: the messages that it is about. */
+  /** The messages that a receipt of a private group acknowledges. */
   references?: readonly string[];
 }
 
 interface ReceiptApplicationPorts {
-  /** One receipt may be about hundreds. */
+  /** Writes several messages at once, because one receipt may concern hundreds. */
   writeMessages(conversationId: string, messages: readonly ChatMessage[]): void;
   stored?: StoredMessages;
 }
 
 /**
- * Leads own messages on to "delivered" and "read". A peer acknowledges a message once, and it may do so
- * before the relay's answer is here: when that was lost, or the app had ended meanwhile.
+ * Moves own messages on to "delivered" and "read". A peer acknowledges a message only once, and the
+ * receipt may arrive before the relay's answer to the message, for example if that answer was lost
+ * or the app was restarted.
  */
 export function createReceiptApplication(
   state: MessageState,
   { writeMessages, stored = storedMessages }: ReceiptApplicationPorts,
 ) {
-  /** By the id that their message gets with the answer. */
+  /**
+   * Receipts for messages without a final id. The keys are the ids that the relay's answer will
+   * bring.
+   */
   const early = new Map<MessageRowId, AppliedReceipt[]>();
 
-  /** Memory holds the newest messages. Of the others, the next page is read while there is news. */
+  /**
+   * Applies a receipt to messages that aren't in memory, page by page, until a page has nothing to
+   * change.
+   */
   async function applyToOlder(conversation: Conversation, receipt: AppliedReceipt): Promise<void> {
     const { id } = conversation;
     const owner = state.ownerDid;
@@ -132,8 +139,9 @@ export function createReceiptApplication(
 }
 
 /**
- * Only a message that the receipt names itself has surely arrived: one before it may still be on its way.
- * In private groups the author's devices share their numbers, and the mark may be about another's message.
+ * Finds unconfirmed messages that the receipt proves to have arrived. Only the named message
+ * counts, because earlier ones may still be on their way. In private groups the author's devices
+ * share their numbers, so a mark alone may mean another message.
  */
 function namedUnconfirmed(
   { messages }: Conversation,
@@ -144,7 +152,7 @@ function namedUnconfirmed(
     const { fromMe, sentSeq, order } = message;
     if (!fromMe || sentSeq !== undefined || !order) return [];
     const named = marks
-      // There the place of a message holds but the first half of the signing key.
+      // The order of messages in private groups contains only the first half of the signing key.
       .filter(({ deviceHex }) => deviceHex.toLowerCase().startsWith(order.dev.toLowerCase()))
       .map(({ deviceHex, seq }) => ({ id: `${deviceHex.toLowerCase()}:${order.seq}`, seq }))
       .find(
@@ -155,13 +163,13 @@ function namedUnconfirmed(
   });
 }
 
-/** The messages that have a new status. */
+/** The messages whose status changes, with their new status. */
 function acknowledgedIn(
   conversation: Conversation,
   { status, marks, exclusions, references }: AppliedReceipt,
 ): ChatMessage[] {
   const watermarks = highestByDevice(marks);
-  // Old direct messages don't know which device sent them.
+  // Old direct messages have no record of the device that sent them.
   const anyDevice = conversation.groupId ? -1 : Math.max(...watermarks.values());
   const wanted = references && new Set(references);
   const ambiguous = wanted ? new Set() : ambiguousIdsIn(conversation);
@@ -183,7 +191,7 @@ function leadsOn(from: MessageStatus | undefined, to: MessageStatus): boolean {
   return before !== undefined && after !== undefined && before < after;
 }
 
-/** Some own messages of private groups hold but the first half of the signing key. */
+/** Some own messages of private groups were stored with only the first half of the signing key. */
 function sendingDeviceOf(
   { kind }: Conversation,
   { id, sentDev, sentSeq }: ChatMessage,
@@ -194,7 +202,10 @@ function sendingDeviceOf(
   return isWhole && anchor?.deviceHex.startsWith(sentDev) ? anchor.deviceHex : sentDev;
 }
 
-/** Of own messages that share a number: a receipt without references can't tell them apart. */
+/**
+ * The ids that several own messages share. A receipt without references can't tell these messages
+ * apart.
+ */
 function ambiguousIdsIn({ kind, messages }: Conversation): ReadonlySet<unknown> {
   const shared = messages.filter(({ fromMe, id }) => fromMe && id.includes('~'));
   return new Set(kind === 'privacy' ? shared.map(({ id }) => canonicalIdOf(id)) : []);

@@ -2,20 +2,26 @@ import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payl
 
 export type { ReceiptMark } from '@/services/chat/codecs/payloads';
 
-/** What one receipt can carry for a device. */
+/** The most ranges that one receipt can carry for a device. */
 export const MAX_EXCLUSION_RANGES = 255;
 
-/** Nobody has so many. A peer could name new ones in each receipt, and all of them are kept. */
+/**
+ * Far more devices than anybody has. Without a limit, a peer could name new devices in each receipt
+ * and fill the memory.
+ */
 const MAX_OWN_DEVICES = 100;
 
-/** Sequence numbers, both ends included. */
+/** A range of sequence numbers, both ends included. */
 export type SeqRange = readonly [from: number, to: number];
 
-/** What was refused of one device, and so isn't acknowledged. */
+/** The messages from one device that were refused, and so must not be acknowledged. */
 export interface ExclusionState {
-  /** Ascending, with gaps between them. */
+  /** Ascending, and never touching each other. */
   ranges: readonly SeqRange[];
-  /** The newest message was refused; those that are missing up to the next refusal count as well. */
+  /**
+   * Whether the newest message was refused. If the next one is refused too, the missing numbers
+   * between them are also excluded.
+   */
   open: boolean;
 }
 
@@ -57,7 +63,10 @@ function normalize(ranges: readonly SeqRange[]): SeqRange[] {
   return joined;
 }
 
-/** Closes the smallest gaps: better to acknowledge too little than what was refused. */
+/**
+ * Joins the ranges with the smallest gaps between them. Leaving a message unacknowledged is better
+ * than acknowledging a refused one.
+ */
 function cap(ranges: readonly SeqRange[]): SeqRange[] {
   const kept = [...ranges];
   while (kept.length > MAX_EXCLUSION_RANGES) {
@@ -74,17 +83,17 @@ export interface Receipt {
   exclusions: ReceiptExclusions;
 }
 
-/** What the readable receipts of one device of a peer have acknowledged so far. */
+/** The highest marks from the readable receipts of one device of a peer. */
 export interface ReceiptCache {
-  /** By own device: the highest number. */
+  /** The highest acknowledged number of each own device. */
   w: ReadonlyMap<string, number>;
-  /** Those of the last receipt. */
+  /** The exclusions of the last receipt. */
   exclusions: ReceiptExclusions;
 }
 
 /**
- * A receipt that could not be decrypted still has its marks in the open, where anybody could have
- * changed them. They never acknowledge more than a readable receipt has done before.
+ * Limits a receipt that could not be decrypted. Its marks were sent unencrypted and anybody could
+ * have changed them, so they never acknowledge more than readable receipts did before.
  */
 export function resolveReceiptApply(received: {
   decoded: { marks: readonly ReceiptMark[]; exclusions?: ReceiptExclusions } | null;
@@ -106,7 +115,7 @@ export function resolveReceiptApply(received: {
   return { apply: marks.length > 0 ? { marks, exclusions } : null, cache };
 }
 
-/** By device in lower case. */
+/** The highest number of each device. The keys are device ids in lower case. */
 export function highestByDevice(
   marks: readonly ReceiptMark[],
   known: ReadonlyMap<string, number> = new Map(),

@@ -100,7 +100,7 @@ test.each([
     }));
     receipts.applyEarlyReceipts('c1', `${dev}:${seq}`);
   };
-  // Nobody has said that the first one has arrived.
+  // No receipt has said that the first message arrived.
   confirm(1);
   expect(statuses()).toBe('sent sending');
   confirm(2);
@@ -169,7 +169,7 @@ test('row ids tell which message peers mean', () => {
 test('refused messages make ranges', () => {
   const first = noteRejected(EMPTY_EXCLUSION_STATE, 3);
   expect(first).toEqual({ ranges: [[3, 3]], open: true });
-  // While refusals go on, what lies between them counts as refused too.
+  // Missing messages between two refused ones count as refused too.
   expect(noteRejected(first, 7)).toEqual({ ranges: [[3, 7]], open: true });
   const closed = noteRejected({ ...first, open: false }, 7);
   expect(closed.ranges).toEqual([

@@ -32,7 +32,7 @@ async function setUp(messages: ChatMessage[] = [], rest: Partial<Conversation> =
   return {
     ...{ owner, db, state, phone, writeMessage },
     first: () => state.conversations[0]?.messages[0],
-    /** A message comes in. */
+    /** Receives a message. */
     receive: (entry: ChatMessage) =>
       receiveMessage(
         state,
@@ -121,7 +121,7 @@ test('in a private group the signing key is the author', async () => {
   applyIncomingGroupEdit('g', `${KEY}:1`, 'two', 10, editor(KEY.toUpperCase()));
   expect(first()?.text).toBe('two');
 
-  // Two messages have this id, so nobody knows which one is meant.
+  // Two messages share this id, so it is unclear which one is meant.
   applyIncomingGroupEdit('g', `${KEY}:2`, 'two', 10, editor(KEY));
   applyIncomingGroupReaction('g', `${KEY}:2`, KEY, '👍', 'add');
   expect(writeMessage).toHaveBeenCalledOnce();
@@ -139,7 +139,7 @@ test('what comes before its message waits for it, over a restart too', async () 
   applyIncomingEditByPeer(PEER, id, 'three', 30, { did: PEER });
   applyIncomingEditByPeer(PEER, id, 'two', 20, { did: PEER });
   applyIncomingEditByPeer(PEER, id, 'forged', 40, { did: OTHER });
-  // One that can't be opened yet is none.
+  // A message that can't be decrypted yet must not get the edit.
   receive(theirs({ text: '', undecryptable: true }));
   applyIncomingReaction(PEER, id, 'me', '👀', 'add');
   expect(first()).not.toHaveProperty('reactions');
@@ -167,7 +167,7 @@ test('it also waits where there is no conversation yet, and for messages that on
   state.conversations = [];
   phone.current.applyIncomingReaction(PEER, theirs().id, PEER, '👍', 'add');
   phone.current.applyIncomingGroupReaction('g', 'other', PEER, '👍', 'add');
-  // The next start finds both: the app ended in between.
+  // The app ended before the edit was applied, so the next start finds both.
   await dao.upsertMessage(db, 'c1', theirs());
   state.conversations = [{ ...conversation, messages: [message('new', 9)], hasMore: true }];
   await restart();
@@ -176,7 +176,7 @@ test('it also waits where there is no conversation yet, and for messages that on
     expect(await stored()).toMatchObject([{ reactions: { [PEER]: ['👍'] } }]),
   );
 
-  // This one is too old for the page in memory.
+  // This message is too old for the page in memory.
   const old = message(`${DEVICE}:0`, 0);
   phone.current.applyIncomingReaction(PEER, old.id, PEER, '👍', 'add');
   receive(old);

@@ -15,7 +15,7 @@ import { changeStoredInTurn, storedMessages } from './stored-messages';
 
 interface ReceivedChangePorts extends MessageChangePorts {
   accountDid(): Did;
-  /** Whether an own reaction has changed here, and not everybody knows yet. */
+  /** Whether an own reaction was changed on this device and is still to be sent. */
   isUnsent(change: { id: MessageRowId; emoji: string }): boolean;
 }
 
@@ -31,7 +31,7 @@ type Editor = Parameters<Commands['applyIncomingEdit']>[4];
 
 interface Edit {
   text: string;
-  /** The clock of the edit, which decides between several. */
+  /** The clock of the edit. If a message has several edits, the latest clock wins. */
   editedAt: number;
   editor: Editor;
   preview?: LinkPreview | undefined;
@@ -43,19 +43,19 @@ interface Reaction {
   op: 'add' | 'remove';
 }
 
-/** In UTF-16 units. Emoji made of several people take some twenty. */
+/** The longest emoji, in UTF-16 units. Emojis that show several people take about twenty. */
 const EMOJI_MAX = 64;
-/** Of one person, to one message. */
+/** The most reactions that one person can have on one message. */
 const REACTIONS_MAX = 20;
 
-/** It is kept as JSON until its message comes. */
+/** Changes are stored as JSON until their message arrives. */
 type Change = { edit: Edit } | { reaction: Reaction };
 
 /**
- * What others, and the own other devices, do to messages. The same in every kind of conversation:
+ * Applies edits and reactions from other people and from the user's other devices:
  *
- *   change ──> the message is here ──────────────> applied
- *         └──> not yet ──> kept ──> it comes in ──┘
+ *   change ──> its message is here ──────────────> applied
+ *         └──> not yet ──> kept ──> it arrives ──┘
  *                               └─> too late, or too many wait ──> dropped
  */
 export function createReceivedChanges(state: MessageState, ports: ReceivedChangePorts) {
@@ -81,7 +81,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     });
   }
 
-  /** In normal groups, edits from another device of ours come with that device alone. */
+  /** In normal groups, edits from the user's other devices name only the device. */
   const editorDidOf = ({ did, deviceHex, privacy }: Editor): Did | undefined =>
     did ?? (deviceHex && !privacy ? ports.accountDid() : undefined);
 
@@ -116,13 +116,14 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if ('edit' in change) applyEdit(conversationId, id, change.edit);
     else {
       const { reactor, emoji, op } = change.reaction;
-      // Groups give back what was sent before. How it is here goes out next.
+      // A group also returns the user's earlier reactions. They must not overwrite a newer change
+      // that is about to be sent.
       if (reactor === 'me' && ports.isUnsent({ id, emoji })) return;
       applyReactionLocal(conversationId, id, reactor, emoji, op);
     }
   }
 
-  /** `chat` is what the conversation is known by before there is one. */
+  /** `chat` identifies the conversation even before it is created. */
   function receive(
     chat: string,
     conversation: Conversation | undefined,
@@ -136,7 +137,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     }
     if ('reaction' in change && !isReaction(change.reaction)) return;
     early.keep(chat, id, JSON.stringify(change));
-    // Memory holds only the newest messages.
+    // Memory holds only the newest messages, so this one may be in the database.
     if (conversation?.hasMore) {
       changeStoredInTurn(() => applyIfStored(conversation.id, id)).catch(
         logFailure('[chat] 更早的消息没能改动:'),
@@ -150,7 +151,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if (message && !message.undecryptable) applyEarly(conversationId, id);
   }
 
-  /** To be called whenever a readable message has come, or an own one has got its final id. */
+  /** To be called when a readable message has arrived, or an own one has got its final id. */
   function applyEarly(conversationId: string, id: MessageRowId): void {
     const conversation = conversationById(state, conversationId);
     if (!conversation) return;
@@ -159,7 +160,8 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if (!ambiguousPrivacyAnchor(conversation, id)) {
       for (const { change } of waiting) apply(conversation, id, JSON.parse(change));
     }
-    // What changes only in the database does so in turn.
+    // Changes to messages in the database run one after another, so these ones are done when this
+    // step runs.
     void changeStoredInTurn(async () => early.forget(waiting));
   }
 
@@ -197,7 +199,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     applyReactionLocal,
     applyEarly,
 
-    /** Goes on with what waited when the app ended. */
+    /** Continues with the changes that were waiting when the app ended. */
     async resumeEarlyChanges(): Promise<void> {
       for (const { chat, id } of await early.load()) {
         const conversation = state.conversations.find((entry) => chatOf(entry) === chat);
@@ -207,7 +209,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
   };
 }
 
-/** Peers may send any text as an emoji. */
+/** Checks the emoji, because peers can send any text in its place. */
 const isReaction = ({ reactor, emoji }: Pick<Reaction, 'reactor' | 'emoji'>): boolean =>
   reactor !== '' && emoji !== '' && emoji.length <= EMOJI_MAX;
 

@@ -8,29 +8,30 @@ import { conversationById, messageById } from './in-memory';
 
 export interface ReceivedMessagePorts {
   /**
-   * With `isNew`, a readable message that the database has stays as it is. Only the newest messages
-   * are in memory, so one that arrives again can look new, and would undo its edits and reactions.
+   * With `isNew`, a readable message that is already in the database stays as it is. A message that
+   * arrives twice can look new, because only the newest are in memory, and writing it would undo
+   * its edits and reactions.
    */
   writeMessage(conversationId: string, message: ChatMessage, isNew?: boolean): void;
-  /** Edits and reactions that came before their message. */
+  /** Applies edits and reactions that arrived before their message. */
   applyEarly(conversationId: string, id: MessageRowId): void;
-  /** While the app isn't, nobody reads what arrives, also in the conversation that was left open. */
+  /** While the app is in the background, messages in the open conversation stay unread. */
   isForeground(): boolean;
 }
 
-/** A placeholder is no message yet. */
+/** Whether the message is in memory and decrypted. A placeholder doesn't count. */
 export function hasReadable(state: MessageState, conversationId: string, id: MessageRowId) {
   const message = messageById(conversationById(state, conversationId), id);
   return message !== undefined && !message.undecryptable;
 }
 
-/** Puts a message among the others, or in place of its placeholder. */
+/** Inserts a message in its position, or replaces its placeholder. */
 export function receiveMessage(
   state: MessageState,
   { writeMessage, applyEarly, isForeground }: ReceivedMessagePorts,
   conversationId: string,
   received: ChatMessage,
-  /** Written by somebody on another device, so it says nothing about what was read here. */
+  /** False for messages that the user wrote on another device: they don't change what is unread. */
   { countUnread = true } = {},
 ): void {
   const message = withinTime(received);
@@ -43,7 +44,8 @@ export function receiveMessage(
     const lastReadTs = watermarkAfterIncoming(conversation.lastReadTs ?? 0, message.ts, isOpen);
     return withUnread({ ...conversation, messages, lastReadTs });
   };
-  // While nobody looks, phones may stop the timer that ends a burst, and the badge counts what came.
+  // In the background the app can't wait for the end of a burst, because phones may stop its timer,
+  // and the badge must count each message.
   if (isForeground()) state.receive(conversationId, take);
   else state.replace(conversationId, take);
   writeMessage(conversationId, message, true);
@@ -51,7 +53,10 @@ export function receiveMessage(
   if (!message.undecryptable) applyEarly(conversationId, message.id);
 }
 
-/** Nobody follows a clock beyond all time, and its message would stay the last for ever. */
+/**
+ * Replaces an impossible clock by the message's time. Otherwise the message would stay the newest
+ * for ever.
+ */
 function withinTime(message: ChatMessage): ChatMessage {
   const { order, ts } = message;
   return order && !isUsableStamp(order, serverTimeNow())
@@ -61,7 +66,7 @@ function withinTime(message: ChatMessage): ChatMessage {
 
 function withMessage(conversation: Conversation, message: ChatMessage): ChatMessage[] {
   if (!messageById(conversation, message.id)) return insertLoaded(conversation, message);
-  // A placeholder may have stood where it arrived.
+  // A placeholder stands where it arrived, so the messages are sorted again.
   return conversation.messages
     .map((entry) => (entry.id === message.id ? message : entry))
     .sort(cmpMessage);

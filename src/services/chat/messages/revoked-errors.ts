@@ -1,6 +1,9 @@
 import type { Did, DidHex } from '@/lib/did';
 
-/** Whose identity a store reported as revoked; null when the error is about something else. */
+/**
+ * Returns the identity that a store has reported as revoked, or null if the error means something
+ * else.
+ */
 export function revokedSubject(error: unknown): DidHex | null {
   const { code, subjectDid } = Object(error) as { code?: unknown; subjectDid?: unknown };
   const isRevoked = typeof code === 'string' && /DID_REVOKED/i.test(code);

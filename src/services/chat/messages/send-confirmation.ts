@@ -3,7 +3,7 @@ import { ServiceError } from '@/services/http/service-error';
 import { messageById } from './in-memory';
 import { groupMessageRowId, privacyMessageRowId } from './message-ids';
 
-/** The id that a sent message has on all devices. Fails when the sender gave no valid answer. */
+/** The id of a sent message on all devices. Fails if the sender's answer is invalid. */
 export function confirmedMessageId(
   { seq, deviceHex, canonicalId }: SendConfirmation,
   preferCanonical = false,
@@ -16,7 +16,7 @@ export function confirmedMessageId(
   );
 }
 
-/** The same, but different from that of another text in this conversation. */
+/** Like `confirmedMessageId`, but avoids the id of another text in the same conversation. */
 export function confirmedConversationRowId(
   confirmation: SendConfirmation,
   conversation: Conversation,

@@ -12,7 +12,9 @@ vi.spyOn(console, 'log').mockReturnValue();
 
 const id = (seq: number) => `${OWN_DEVICE}:${seq}`;
 
-/** As after a restart: the database has more than two pages, and memory the newest one. */
+/**
+ * The state after a restart: the database has more than two pages, and memory only the newest one.
+ */
 async function start() {
   const db = await openAccountDb(OWNER);
   const rest = { fromMe: true, status: 'sent', sentDev: OWN_DEVICE } as const;

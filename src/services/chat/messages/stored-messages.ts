@@ -5,10 +5,10 @@ import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/ch
 import { type MessageRow, messageOfRow } from '@/services/chat/tables/message-row';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 
-/** Reads what memory doesn't hold: that is just the newest messages. */
+/** Reads messages that aren't in memory, which holds only the newest ones. */
 export interface StoredMessages {
   find(owner: Did, conversationId: string, id: MessageRowId): Promise<ChatMessage | null>;
-  /** The page before this message. */
+  /** Returns the page before this message. */
   before(
     owner: Did,
     conversationId: string,
@@ -32,5 +32,8 @@ export const storedMessages: StoredMessages = {
   },
 };
 
-/** For whoever reads a stored message to write it again: two at once would undo each other. */
+/**
+ * Runs changes of stored messages one after another. Two that read and write the same message at
+ * once would undo each other.
+ */
 export const changeStoredInTurn = createQueue();

@@ -19,7 +19,7 @@ import { sourceTextOf } from './message-ids';
 import { confirmedConversationRowId } from './send-confirmation';
 import type { createWaitingTexts } from './waiting-texts';
 
-/** Hands a body to the relay. */
+/** Sends a body through the relay. */
 export type MessageSender = (
   target: Did | string,
   text: string,
@@ -27,12 +27,12 @@ export type MessageSender = (
 ) => Promise<SendConfirmation>;
 
 export interface TextDeliveryPorts {
-  /** Resolves when it is written, or can't be. */
+  /** Resolves when the message is written, or when writing has failed. */
   writeMessage(conversationId: string, message: ChatMessage): Promise<void>;
   deleteMessage(conversationId: string, id: MessageRowId): void;
-  /** Puts a message in the place of the one with the former id. Neither is ever missing. */
+  /** Replaces the row with the former id. At every moment, one of the two rows exists. */
   replaceRow(conversationId: string, formerId: MessageRowId, message: ChatMessage): void;
-  /** For what waited for the final id of a message. */
+  /** Called when a message gets its final id, so that changes that waited for it can continue. */
   onConfirmed(conversationId: string, formerId: MessageRowId, id: MessageRowId): void;
   /** Null while the relay service isn't running. */
   sender(): MessageSender | null;
@@ -43,12 +43,15 @@ export interface TextDeliveryPorts {
     fail(conversationId: string, id: MessageRowId, reason: string): unknown;
     rememberSeq(id: MessageRowId, error: unknown): void;
     isUnderWay(id: MessageRowId): boolean;
-    /** Tries what waits in the conversation, the oldest first. Resolves once all of it is under way. */
+    /**
+     * Tries all waiting texts of the conversation, oldest first. Resolves when the last attempt has
+     * begun.
+     */
     flush(conversationId: string): Promise<void>;
   };
 }
 
-/** The message's new id, if it got one, or the failure. */
+/** The message's new id, or null if it has none, or the error. */
 type Outcome = { rowId: MessageRowId | null } | { error: unknown };
 
 type Returned = Pick<ChatMessage, 'id' | 'text'> & { order: MessageOrder; isLive?: boolean };
@@ -62,25 +65,31 @@ interface Attempt {
   conversation: Conversation;
   id: MessageRowId;
   text: string;
-  /** It isn't the first one. */
+  /** Whether the text was tried before. */
   isRepeated?: boolean;
   reuseSeq?: number;
 }
 
-/** Sends texts that are on screen and in the outbox, which decides whether there is a next time. */
+/**
+ * Sends texts that are already on screen and in the outbox. After a failure, the outbox decides
+ * whether to try again.
+ */
 export function createTextDelivery(
   state: MessageState,
   ports: TextDeliveryPorts,
   waiting: ReturnType<typeof createWaitingTexts>,
 ) {
-  /** Texts of this conversation that failed and have yet to be tried again. */
+  /** Whether the conversation has texts that failed and wait for another attempt. */
   const isAnyLeft = (conversation: Conversation): boolean =>
     conversationById(state, conversation.id)?.messages.some(
       ({ id, status, text }) =>
         status === 'sending' && !ports.outbox.isUnderWay(id) && !isMediaPayload(text),
     ) ?? false;
 
-  /** The new id of the message; null when it is there already, or gone. */
+  /**
+   * Returns the message's new id. Null if the group has already returned the message, or if it was
+   * deleted.
+   */
   function confirm(
     { conversation, id }: Pick<Attempt, 'conversation' | 'id'>,
     rowId: MessageRowId,
@@ -89,7 +98,7 @@ export function createTextDelivery(
     const current = conversationById(state, conversation.id);
     const sent = messageById(current, id);
     const known = { id: rowId, sentSeq: seq, sentDev: deviceHex, ...(order && { order }) };
-    // The relay gives groups their own messages back, sometimes before it confirms them.
+    // A group also receives its own messages, sometimes before the relay confirms them.
     const returned = messageById(current, rowId);
     const isNew = sent && !returned;
     const confirmed: ChatMessage | null = isNew
@@ -115,7 +124,10 @@ export function createTextDelivery(
     return confirmed && rowId;
   }
 
-  /** A phone that ends before the confirmation sends the message again, as the same one. */
+  /**
+   * Saves the order before the message is sent. If the app ends before the confirmation, the next
+   * attempt uses the same order and doesn't create a second message.
+   */
   async function keepOrder(
     { id: conversationId, groupId }: Conversation,
     id: MessageRowId,
@@ -123,11 +135,13 @@ export function createTextDelivery(
   ): Promise<void> {
     const message = messageById(conversationById(state, conversationId), id);
     if (!message) {
-      // Deleted while it waited: a group would give it back. For a peer it is sealed by now.
+      // The message was deleted while it waited. In a group it must not be sent, because the group
+      // would return it. For a peer it is already encrypted and goes out.
       if (groupId) throw new CodedError('ERR_MESSAGE_REMOVED', 'deleted before it was sent');
       return;
     }
-    // It may have waited for long, and others see when it left. Later attempts are the same message.
+    // The first attempt sets the time, because the text may have waited long and others see when it
+    // was sent. Later attempts keep that time.
     const isFirst = message.order?.dev === MADE_HERE;
     const ts = isFirst ? sentTime({ hlc: order, timestamp: serverTimeNow() }) : message.ts;
     const placed = { ...message, order, ts };
@@ -136,8 +150,8 @@ export function createTextDelivery(
   }
 
   /**
-   * Hands a message to the relay, once. A failure that comes after it had its number has that as
-   * `sentSeq`.
+   * Sends a message through the relay, once. If sending fails after the message got its sequence
+   * number, the error has it as `sentSeq`.
    */
   async function publish({ conversation, id, text, reuseSeq }: Attempt): Promise<Published> {
     const { groupId, did, kind } = conversation;
@@ -160,7 +174,7 @@ export function createTextDelivery(
 
   async function deliver(attempt: Attempt): Promise<Outcome> {
     const { conversation, id, isRepeated } = attempt;
-    // The connection may be back, and they were written before.
+    // Earlier texts are sent first, because the connection may just have come back.
     if (!isRepeated && isAnyLeft(conversation)) await ports.outbox.flush(conversation.id);
     const begun = serverTimeNow();
     const outcome = () => ({ ms: serverTimeNow() - begun, ...(isRepeated && { resend: true }) });
@@ -188,8 +202,9 @@ export function createTextDelivery(
     confirm,
 
     /**
-     * Whether a message that a group gives back is a text of this phone that nobody has confirmed. Its
-     * store does so now. The relay gives it back even if nobody else takes it.
+     * Whether a message returned by a group is an unconfirmed text of this phone. The copy from the
+     * group's store confirms it. A live copy from the relay doesn't, because the relay returns
+     * texts even if the store refuses them.
      */
     confirmReturned(conversationId: string, { id, text, order, isLive }: Returned): boolean {
       const conversation = conversationById(state, conversationId);
@@ -207,21 +222,22 @@ export function createTextDelivery(
     },
 
     /**
-     * The message keeps its number and its place when an earlier attempt took them. One that was given
-     * up without goes to the end.
+     * Sends a text again. It keeps the number and position of an earlier attempt. A text that was
+     * given up without a position moves to the end.
      */
     resendText(conversationId: string, id: MessageRowId, seq?: number): void {
       const conversation = conversationById(state, conversationId);
       const message = messageById(conversation, id);
       if (!conversation || !message) return;
 
-      // What was given up is written anew.
+      // A text that was given up gets the present time, as if it were newly written.
       const ts = message.status === 'failed' ? serverTimeNow() : message.ts;
       const { mediaSendSeq } = waiting.beginAgain(conversationId, { ...message, ts });
       const reuseSeq = mediaSendSeq ?? seq;
       const conv = conversationId.slice(0, 8);
       trace('tx.resend', { id, conv, ts, ol: message.order?.l, reuse: reuseSeq });
-      // Members of private groups tell messages apart by their first text, and the edit follows.
+      // Members of private groups identify a message by its original text, so that is sent first.
+      // The edit follows.
       const text = conversation.kind === 'privacy' ? sourceTextOf(message) : message.text;
       ports.outbox.enqueue(conversationId, id, text);
       void deliver({ conversation, id, text, isRepeated: true, reuseSeq });
@@ -231,7 +247,7 @@ export function createTextDelivery(
 
 const areaOf = ({ groupId }: Conversation): string => (groupId ? '[group]' : '[chat]');
 
-/** The outbox reads it, to tell what is worth another attempt. */
+/** The reason as text. The outbox decides by it whether another attempt makes sense. */
 export function reasonOf(error: unknown): string {
   const { code, message } = Object(error) as { code?: unknown; message?: unknown };
   if (code) return `${code}: ${message ?? ''}`;

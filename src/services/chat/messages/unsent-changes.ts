@@ -18,20 +18,24 @@ import { anchorFromLocalId } from './message-ids';
 import { storedMessages } from './stored-messages';
 import { reasonOf } from './text-delivery';
 
-/** An outage can be long, and nobody minds a late change. But it can't show as done for ever. */
+/**
+ * A late edit or reaction still makes sense after a long outage, but the screen must not show an
+ * unsent one for ever.
+ */
 const GIVE_UP_MS = 24 * 3_600_000;
 /**
- * Once the first tries have failed. Each seals the change, and the devices that get none of it bear only
- * so many missing messages. A connection that is back sends it at once.
+ * The time between attempts after the first few have failed. Each attempt encrypts the change anew,
+ * and devices that miss too many messages lose the session. When the connection returns, the change
+ * is sent at once.
  */
 const LONG_WAIT_MS = 15 * 60_000;
-/** Nobody could be told now, and no later attempt alone would change that. */
+/** The change can't be sent before its message has a final id. Trying again later wouldn't help. */
 const NOT_YET = 'ERR_CHANGE_NOT_YET';
 
 interface UnsentChangePorts {
-  /** Tells the others how the message is now: its text, or whether the emoji is on it. */
+  /** Sends the present state of the message: its text, or whether it has the emoji. */
   send(conversation: Conversation, message: ChatMessage, emoji: string): Promise<unknown>;
-  /** Nobody will ever hear of it. */
+  /** Undoes a change that will never be sent. */
   takeBack(change: UnsentChange): void;
 }
 
@@ -39,18 +43,18 @@ type Change = Pick<UnsentChange, 'conversationId' | 'id' | 'emoji' | 'changedAt'
   wasOn?: boolean;
 };
 
-/** With its failed attempts, and the time of the next one. */
+/** Contains the number of failed attempts and the time of the next one. */
 interface Waiting extends UnsentChange {
   tries: number;
   nextAt: number;
 }
 
 /**
- * Own edits and reactions until everybody has them. It is only noted which message has changed, and
- * what goes out is how it is by then, so that the newest change counts:
+ * Keeps own edits and reactions until they are sent. Only the fact that a message has changed is
+ * stored. Each attempt sends the message's present state, so the newest change always wins:
  *
  *   noted ──> sent ──────────────────────────────> forgotten
- *         └─> failed ──> 1 s … 5 min, then every 15 min, or once there is a connection ──> sent …
+ *         └─> failed ──> 1 s … 5 min, then every 15 min, or when the connection is back ──> sent …
  *                    └─> refused, or a day has passed ──> taken back
  */
 export function createUnsentChanges(state: MessageState, ports: UnsentChangePorts) {
@@ -58,7 +62,10 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
   const wakeups = new OutboxWakeups(sendDue);
   const runs = createSharedRuns<void>();
 
-  /** Before the change itself is written: whatever is cut off, nothing shows that isn't sent. */
+  /**
+   * To be called before the message itself is changed. If the app ends in between, the screen can't
+   * show a change that is never sent.
+   */
   function note({ wasOn = false, ...change }: Change): void {
     const before = waiting.get(keyOf(change));
     add({
@@ -81,7 +88,10 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
     if (state.ownerDid) keptChanges.removeUnsent(state.ownerDid, change).catch(logWriteFailure);
   }
 
-  /** One at a time for each message and emoji. What changes meanwhile goes out next. */
+  /**
+   * Changes to the same message and emoji are sent one after another. A change made in the meantime
+   * goes out next.
+   */
   const send = (key: string): Promise<void> =>
     runs.run(key, async () => {
       for (let change = waiting.get(key); change; change = waiting.get(key)) {
@@ -97,9 +107,10 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
     const message =
       messageById(conversation, id) ??
       (state.ownerDid && (await storedMessages.find(state.ownerDid, conversationId, id)));
-    // The next start knows whether it is gone for good, and `renameUnsent` brings the final id.
+    // `renameUnsent` will bring the final id. If the message was deleted, the next start of the app
+    // removes the change.
     if (!conversation || !anchorFromLocalId(id)) throw new CodedError(NOT_YET);
-    // Whoever deleted it here has nothing more to say about it.
+    // If the user has deleted the message on this device, there is nothing to send.
     if (!message) return;
     await ports.send(conversation, message, emoji);
   }
@@ -141,7 +152,10 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
     send: (change: Pick<UnsentChange, 'id' | 'emoji'>): void => void send(keyOf(change)),
     isUnsent: (change: Pick<UnsentChange, 'id' | 'emoji'>): boolean => waiting.has(keyOf(change)),
 
-    /** An own message has its final id now, without which nobody could be told. */
+    /**
+     * To be called when an own message has got its final id, because its changes can only be sent
+     * with that id.
+     */
     renameUnsent(formerId: MessageRowId, id: MessageRowId): void {
       for (const { tries, nextAt, ...change } of [...waiting.values()]) {
         if (change.id !== formerId) continue;
@@ -151,7 +165,7 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
       }
     },
 
-    /** Goes on with what waited when the app ended. */
+    /** Continues with the changes that were waiting when the app ended. */
     async resumeUnsentChanges(): Promise<void> {
       const owner = state.ownerDid;
       const changes = owner ? await keptChanges.unsent(owner) : [];
@@ -163,7 +177,7 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
       await sendDue();
     },
 
-    /** The phone has a connection again. */
+    /** To be called when the connection is back. */
     sendUnsentChanges: (): Promise<void> => sendAll(),
 
     stopUnsentChanges(): void {

@@ -13,23 +13,25 @@ import { conversationById, messageById } from './in-memory';
 type Clock = Pick<MessageOrder, 'l' | 'c'>;
 
 interface WaitingTextsPorts {
-  /** Resolves when it is written, or can't be. */
+  /** Resolves when the message is written, or when writing has failed. */
   writeMessage(conversationId: string, message: ChatMessage): Promise<void>;
 }
 
 /**
- * Keeps own texts in the order in which they were written, whatever becomes of their attempts:
+ * Keeps own texts in the order in which they were written, even if some attempts fail:
  *
- *   written ──> at the end, behind whatever comes in
- *                 ├─ sealed, or a later one is ──> its place for good, the same on every phone
- *                 └─ given up ───────────────────> where it stands, once none before it waits
+ *   written ──> last in the conversation, behind all incoming messages
+ *                 ├─ this text or a later one is encrypted ──> final position on every phone
+ *                 └─ given up ──> stays where it is, once no earlier text waits
  */
 export function createWaitingTexts(state: MessageState, { writeMessage }: WaitingTextsPorts) {
   const messagesOf = (conversationId: string) =>
     conversationById(state, conversationId)?.messages ?? [];
   const waitingIn = (conversationId: string) => messagesOf(conversationId).filter(isWaiting);
 
-  /** Puts a message where its order says, in place of the one with the former id. */
+  /**
+   * Puts a message in the position that its order gives, and removes the one with the former id.
+   */
   function place(
     conversationId: string,
     message: ChatMessage,
@@ -49,9 +51,10 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
     endOf,
 
     /**
-     * One that was given up without a place goes to the end. So does one that a group has refused: in its
-     * former place, nobody would see it above what was said meanwhile. It keeps its number, by which phones
-     * that have heard it know it again.
+     * Prepares a text for another round of attempts. If it was given up without a final position,
+     * it moves to the end. A text that a group has refused moves there too, because nobody would
+     * notice it in its old position. It keeps its number, so that phones which received the first
+     * attempt recognise it.
      */
     beginAgain(conversationId: string, { error = '', ...message }: ChatMessage): ChatMessage {
       const { ts, order, status } = message;
@@ -68,7 +71,10 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
       return again;
     },
 
-    /** For `TextAttempt`. The text itself gets its place with the number that it is sealed under. */
+    /**
+     * Implements `TextAttempt.takeClock`. Earlier texts that still wait get their clocks first.
+     * This text gets its position later, together with its number.
+     */
     async takeClock(
       conversationId: string,
       id: MessageRowId,
@@ -89,7 +95,9 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
       }
     },
 
-    /** Texts that nobody sends any more stay behind, while the conversation goes on. */
+    /**
+     * Gives a final position to texts that were given up, so that later messages can follow them.
+     */
     leaveGivenUp(conversationId: string): void {
       for (const message of waitingIn(conversationId)) {
         if (message.status === 'sending' || message.status === 'translating') return;

@@ -5,7 +5,7 @@ const ANN = `did:zq:${'A'.repeat(32)}`;
 const BEN = `did:zq:${'b'.repeat(32)}`;
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
 
-/** Logs every call of a port in `calls`, such as "contacts.load did:zq:…". */
+/** `calls` lists every call of a port, such as "contacts.load did:zq:…". */
 function setUp() {
   const calls: string[] = [];
   const memory = { owner: null as string | null, isReady: true };

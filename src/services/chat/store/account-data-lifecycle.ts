@@ -15,7 +15,7 @@ export interface AccountDataPorts {
       groups: Promise<unknown>,
     ): Promise<unknown>;
   };
-  /** An empty identity empties it, as with `profile`. */
+  /** Loading an empty identity clears the data, as with `profile`. */
   groupAvatars: { load(hex: DidHex): unknown; clearForDid(hex: DidHex): unknown };
   avatarDisplay: { clear(): void };
   contacts: { load(did: Did): unknown; clear(): void; clearForDid(did: Did): unknown };
@@ -24,7 +24,7 @@ export interface AccountDataPorts {
     isReady(): boolean;
     clear(): void;
     clearForDid(did: Did): void;
-    /** Also of an identity that isn't the current one. */
+    /** Works for any identity on this device, not only the current one. */
     listForAccount(did: Did): Promise<readonly { groupId: string }[]>;
   };
   preferences: { clear(): void };
@@ -32,21 +32,25 @@ export interface AccountDataPorts {
   database: { close(): Promise<void> };
 }
 
-/** What an identity keeps on this phone comes into memory with it, and leaves with it. */
+/** Loads an identity's data into memory when it signs in, and clears it when it leaves. */
 export function createAccountDataLifecycle(ports: AccountDataPorts) {
   const { messages, groupAvatars, avatarDisplay, contacts, groups } = ports;
   const { preferences, profile, database } = ports;
   let chatLoad: Promise<unknown> = Promise.resolve();
   let localLoad: Promise<unknown> = Promise.resolve();
 
-  /** Everything at once; each store drops what comes too late. */
+  /**
+   * All stores load at the same time. Each one ignores its result if the identity has changed by
+   * then.
+   */
   function load(did: Did): void {
     inBackground(groupAvatars.load(didHex(did)));
     inBackground(contacts.load(did));
     const groupsLoad = groups.load(did);
     const loads = [chatLoad, groupsLoad];
     localLoad = Promise.allSettled(loads).then(() => Promise.all(loads));
-    // Whoever waits for it learns of a failure, and nobody has to.
+    // Callers of `localAccountDataLoad` receive the error. Without callers it must not count as
+    // unhandled.
     localLoad.catch(() => {});
     inBackground(messages.afterAccountLoaded(did, chatLoad, groupsLoad));
     inBackground(profile.load(didHex(did)));
@@ -61,10 +65,10 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
     chatOwnerDid: (): Did | null => messages.ownerDid(),
     localAccountDataLoad: (): Promise<unknown> => localLoad,
 
-    /** Chats that are there already stay. */
+    /** Conversations that are already loaded stay in memory. */
     loadAccountData(did: Did): void {
       if (did !== messages.ownerDid()) {
-        // What is being sent belongs to the identity that leaves.
+        // The texts that are being sent belong to the previous identity.
         messages.stopOutbox();
         chatLoad = messages.load(did);
       }
@@ -76,7 +80,7 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
       load(did);
     },
 
-    /** Whether the identity's chats and groups are there. Fails when the groups couldn't be read. */
+    /** Whether the identity's chats and groups are loaded. Fails if the groups couldn't be read. */
     async waitForLocalAccountData(did: Did): Promise<boolean> {
       await localLoad;
       return messages.ownerDid() === did && messages.isLoaded() && groups.isReady();
@@ -85,7 +89,7 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
     resetSyncStatus: (): void => messages.resetSyncStatus(),
     stopOutbox: (): void => messages.stopOutbox(),
 
-    /** Nobody is signed in any more. */
+    /** To be called after signing out. */
     clearSessionState(): void {
       clearChats();
       inBackground(groupAvatars.load(''));
@@ -97,7 +101,7 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
       database.close().catch(logFailure('[account-data] closeAccountDb failed during logout', {}));
     },
 
-    /** The database stays open, for whoever deletes it. */
+    /** Leaves the database open, because the caller deletes it afterwards. */
     clearRevokedSessionState(): void {
       clearChats();
       preferences.clear();

@@ -38,7 +38,9 @@ import {
 import { kvGet, kvRemove, kvSet, removeOwned, renewInstallDeviceId } from '@/state/persist';
 import type { AccountDataPorts, createAccountDataLifecycle } from './account-data-lifecycle';
 
-/** The stores of `state`. They may still be loading, so they are asked only at use. */
+/**
+ * The stores in `state`. They may still be loading, so each one is fetched only when it is used.
+ */
 export interface AccountStores {
   accounts: typeof import('@/state/accounts');
   contacts: typeof import('@/state/contacts');
@@ -108,7 +110,9 @@ export function accountDataPorts(
   };
 }
 
-/** Everything on this phone that comes and goes with an identity. */
+/**
+ * Connects the steps of signing in and out with everything that this device stores for an identity.
+ */
 export function accountLifecycleDeps(
   data: ReturnType<typeof createAccountDataLifecycle>,
   { accounts, twoFactor }: AccountStores,
@@ -116,7 +120,7 @@ export function accountLifecycleDeps(
   const accountsBut = (did: Did) =>
     accounts.listAccounts().filter((entry) => bodyOf(entry.did) !== bodyOf(did));
 
-  /** What two identities of this phone share stays. */
+  /** Keeps the cursors of groups that another identity on this device is also in. */
   async function clearCursors(did: Did): Promise<void> {
     const kept: string[] = [];
     for (const other of accountsBut(did)) {
@@ -176,12 +180,13 @@ export function accountLifecycleDeps(
       await (await import('@/services/media/media-folders')).removeMediaFiles(did);
     },
     async removeEntries(did) {
-      // They know of which talks something else is kept.
+      // The cursors must be cleared first, because they tell which other entries exist for a
+      // conversation.
       await clearCursors(did);
-      // The logs have who wrote to whom, of all identities together.
+      // The logs show who wrote to whom, and mix all identities of this device.
       const logs = [clearDiagLog(), clearKeyDiagnostics(), clearAppLog()];
       await Promise.all([removeOwned(bodyOf(did)), forgetRoutes(), ...logs]);
-      // A wallet is connected to the app, and serves all identities that were made with it.
+      // A wallet is connected to the app as a whole, so it stays while another identity uses it.
       if (accountsBut(did).some(({ method }) => method === 'wallet')) return;
       await (await import('@/services/wallet/forget-wallets')).forgetWallets();
     },
@@ -193,7 +198,7 @@ export function accountLifecycleDeps(
     async endServices() {
       const calls = await import('@/services/call/store/call-store');
       const meetings = await import('@/services/conference/invites/pending-conference-invites');
-      // First, so that the others still hear of their end.
+      // Calls and meetings end before the messages, which still have to tell the other people.
       await Promise.all([calls.bindCallAccount(null), meetings.bindConferenceAccount(null)]);
       await appCore.messages.stopMessaging();
     },

@@ -9,11 +9,11 @@ import type { ChatRegistry } from './chat-registry';
 interface ChatAccessorPorts {
   messages: MessageApi;
   lent: ChatRegistry['lent'];
-  /** Neither hidden nor deleted. */
+  /** Whether the conversation is neither hidden nor deleted. */
   isConvVisible(sessionId: string): boolean;
 }
 
-/** What screens and other layers ask about the chats, and no single part of them answers. */
+/** Questions about the chats that need more than one of their parts. */
 export function createChatAccessors({ messages, lent, isConvVisible }: ChatAccessorPorts) {
   return {
     lastMessage: ({ messages }: Conversation): ChatMessage | undefined => newestMessage(messages),
@@ -25,7 +25,8 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
       totalUnreadOf(
         messages
           .snapshot()
-          // Asked for at every change, and most conversations have been read.
+          // This runs at every change, so conversations without unread messages are dropped before
+          // the expensive lookup.
           .filter(({ unread }) => unread > 0)
           .map(({ id, unread }) => ({
             unread,
@@ -33,14 +34,19 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
           })),
       ),
 
-    /** To the whole group; without the relay service only here. */
+    /**
+     * Sends the line to the whole group. Without the relay service it appears only on this device.
+     */
     broadcastGroupSystemMessage(groupId: string, text: string): void {
       const broadcast = lent('groupSystemBroadcaster');
       if (broadcast) broadcast(groupId, text);
       else messages.appendLocalGroupSystemMessage(groupId, text);
     },
 
-    /** Whether it went out. Without the relay service it shows only here. */
+    /**
+     * Returns whether the record was sent. Without the relay service it appears only on this
+     * device.
+     */
     async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const broadcast = lent('groupMeetingRecordBroadcaster');
       if (broadcast) return broadcast(groupId, meeting);

@@ -21,15 +21,19 @@ import { assembleIncoming, type IncomingNeighbours } from './incoming-assembly';
 import { assembleOutbox } from './outbox-assembly';
 import { assembleOutgoing } from './outgoing-assembly';
 
-/** The stores beside the chats. They may still be loading, so they are asked only at use. */
+/**
+ * The stores that the chats use. They may still be loading, so each one is fetched only when it is
+ * used.
+ */
 export interface ChatNeighbours extends IncomingNeighbours {
   convPrefs: ConversationTimelinePorts['prefs'];
   groups: Pick<ConversationTimelinePorts, 'allMyGroups'>;
 }
 
 /**
- * Builds every part of the chats once, and makes its operations commands of the message state. Parts
- * that need each other meet when they are used.
+ * Creates every part of the chats once and registers their operations as commands of the message
+ * state. Parts that need each other are connected by functions, which look the other part up when
+ * it is used.
  */
 export function assembleChatStore(
   state: MessageState,
@@ -84,7 +88,8 @@ export function assembleChatStore(
       outgoing.stopUnsentChanges();
       outbox.stop();
     },
-    // Woken by a push, the app has no messages in memory yet. Once it has, the outbox goes on anyway.
+    // When a push wakes the app, no messages are in memory yet. The outbox starts by itself once
+    // they are loaded.
     async flushOutbox() {
       if (!state.loaded) return;
       await Promise.all([outbox.flush(), outgoing.sendUnsentChanges()]);

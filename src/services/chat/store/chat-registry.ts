@@ -19,10 +19,10 @@ interface Lent {
   readReceiptSender: LentTo<Reads['readSender']>;
   groupReadReceiptSender: LentTo<Reads['groupReadSender']>;
   privacyGroupReadReceiptSender: LentTo<Reads['privacyReadSender']>;
-  /** They also write the line or the record into the own conversation. */
+  /** Both broadcasters also write the line or record into the user's own conversation. */
   groupSystemBroadcaster(groupId: string, text: string): unknown;
   groupMeetingRecordBroadcaster(groupId: string, meeting: MeetingRecord): Promise<boolean>;
-  /** Tries to open again what a peer has sent. */
+  /** Tries again to decrypt the peer's messages. */
   retryHandler(peer: Did): unknown;
   peerPullHandler(conversation: Conversation): unknown;
   incomingNotifier: Parameters<typeof createIncomingMessages>[1]['notifyIncoming'];
@@ -35,8 +35,8 @@ interface Lent {
 export type ChatRegistry = ReturnType<typeof createChatRegistry>;
 
 /**
- * What other layers lend to the chats while they run: the relay service its senders, push its
- * notifications. Ask anew for each use, for it may come and go at any time.
+ * Functions that other layers provide while they run: the relay service its senders, push its
+ * notifications. Fetch a function for each use, because its layer may start or stop at any time.
  */
 export function createChatRegistry() {
   const lent: { [Name in keyof Lent]?: Lent[Name] | null } = {};

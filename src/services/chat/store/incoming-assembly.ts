@@ -29,7 +29,7 @@ export interface IncomingNeighbours extends Pick<ReadPorts, 'accountDid'> {
   };
 }
 
-/** Whatever comes into the conversations, and what becomes of it once it is read. */
+/** Connects the code for received messages, changes and receipts, and for reading. */
 export function assembleIncoming(
   state: MessageState,
   lent: ChatRegistry['lent'],

@@ -4,10 +4,7 @@ import { conversationById, messageById } from '@/services/chat/messages/in-memor
 
 type ConversationId = Conversation['id'];
 
-/**
- * Memory holds only the newest messages. Loads the older ones until this one is there, and gives
- * whether it is.
- */
+/** Loads older messages until the given one is in memory. Returns whether it was found. */
 export const createLoadBackTo =
   (
     state: MessageState,
@@ -17,7 +14,8 @@ export const createLoadBackTo =
     const find = () => conversationById(state, conversationId);
     const isLoaded = () => messageById(find(), id) !== undefined;
     let reached: MessageRowId | undefined;
-    // Somebody may be loading a shorter page, and screens would draw both.
+    // A shorter page may already be loading. Without the batch, screens would draw the two one
+    // after another.
     state.beginMergeBatch();
     try {
       while (!isLoaded()) {

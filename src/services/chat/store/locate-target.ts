@@ -1,11 +1,11 @@
 import { createSnapshot } from '@/lib/snapshot';
 import type { MessageRowId } from '@/services/chat/chat-records';
 
-/** The message to which an open conversation is to scroll. */
+/** The message to which an open conversation should scroll. */
 export interface LocateTarget {
   convId: string;
   msgId: MessageRowId;
-  /** Rises with each request, so that the same message can be asked for again. */
+  /** Increases with each request, so that the same message can be requested again. */
   nonce: number;
 }
 

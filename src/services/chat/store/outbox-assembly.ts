@@ -13,7 +13,7 @@ import { createStoredResend } from './stored-resend';
 interface OutboxSurroundings extends Pick<OutboxChat, 'conversationIdForGroup'> {
   storage: Pick<MessageStorage, 'persistable' | 'loadOlderMessages'>;
   fileSends: Pick<ReturnType<typeof createMediaSendTasks>, 'stopAllFileSends'>;
-  /** Built after the outbox, which it uses. */
+  /** A function, because the outgoing part is created after the outbox and uses it. */
   outgoing(): Pick<
     ReturnType<typeof createMediaOutgoing>,
     'markSendFailed' | 'isMediaInFlight' | 'resend'

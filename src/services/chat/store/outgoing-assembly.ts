@@ -23,7 +23,7 @@ interface OutgoingSurroundings {
   fileSends: MediaSendTasks;
 }
 
-/** Whatever people write, send or change. */
+/** Connects the code that sends texts, media, edits and reactions. */
 export function assembleOutgoing(
   state: MessageState,
   lent: ChatRegistry['lent'],
@@ -53,7 +53,7 @@ export function assembleOutgoing(
       mutations.renameUnsent(formerId, id);
       incoming.applyEarly(conversationId, id);
       incoming.applyEarlyReceipts(conversationId, id);
-      // What a text could do, they can.
+      // If a text was sent, the connection works, so waiting edits and reactions are sent too.
       void mutations.sendUnsentChanges();
     },
     reviveConversation: timeline.reviveConvOnSend,
@@ -62,7 +62,8 @@ export function assembleOutgoing(
     groupSender: (isPrivacy) =>
       lent(isPrivacy ? 'privacyGroupMessageSender' : 'groupMessageSender'),
     schedulePreview: mutations.schedulePreview,
-    // A store may claim it without being right. The check asks for the proof, and then signs out.
+    // A store could wrongly report the identity as revoked. The device check asks for a proof
+    // before it signs the user out.
     revokeIdentity: () => requestDeviceCheck('did-revoked'),
   });
   const media = createMediaOutgoing(state, {

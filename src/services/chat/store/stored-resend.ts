@@ -9,15 +9,15 @@ type Resend = (conversationId: string, id: MessageRowId, seq?: number) => void;
 
 interface StoredResendPorts {
   resend: Resend;
-  /** Whether the database has it. */
+  /** Whether the message is in the database. */
   hasMessage(id: MessageRowId): Promise<boolean>;
   loadOlderMessages(conversationId: string, until: string): Promise<void>;
   outbox(): Pick<Outbox, 'done' | 'fail'>;
 }
 
 /**
- * Memory holds only the newest messages, and a text that waits in the outbox may be older. It is
- * loaded first, or it would neither go out nor fail.
+ * Loads a waiting text into memory before it is sent again. It may be older than the messages in
+ * memory, and could otherwise neither be sent nor marked as failed.
  */
 export function createStoredResend(state: MessageState, ports: StoredResendPorts): Resend {
   const loadBackTo = createLoadBackTo(state, ports.loadOlderMessages);

@@ -4,14 +4,20 @@ import { dbWrite } from '@/state/db/account-db';
 import { decodeBody, encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 
-/** What a deleted message may have left on this device. The database notes it with the deletion. */
+/**
+ * Files that a deleted message may have left on this device. The database records them when the
+ * message is deleted.
+ */
 export interface DeletedMedia {
   id: number;
-  /** Of the message. Null when another one has the same, as after forwarding. */
+  /**
+   * The body of the message. Null if another message has the same body, for example after
+   * forwarding.
+   */
   text: string | null;
-  /** The copies that it was sent from, without the documents folder. */
+  /** The local files that the message was sent from, as paths within the documents folder. */
   files: readonly string[];
-  /** Of a link. */
+  /** The picture of the message's link card. */
   picture: FrameMediaRef | undefined;
 }
 
@@ -21,10 +27,10 @@ interface Row {
   payload: string | null;
 }
 
-/** Whether a body is more than text. `encodeBody` marks it so. */
+/** Selects bodies that are more than plain text. `encodeBody` gives them this first character. */
 const IS_FRAMED = 'body >= char(1) AND body < char(2)';
 
-/** Reads all messages, if there is anything. */
+/** Compares with all messages, but only if something was deleted. */
 export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
   dbWrite(async () => {
     const rows = await db.getAllAsync<Row>('SELECT id, body, payload FROM deleted_media');
@@ -39,7 +45,7 @@ export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
        WHERE value NOT IN (SELECT body FROM message WHERE ${IS_FRAMED})`,
       [JSON.stringify(media.map(({ text }) => encodeBody(text)))],
     );
-    // A message that takes the place of another keeps its files.
+    // If a message was replaced by another row, that row still uses its files.
     const files = await db.getAllAsync<{ value: string }>(
       `SELECT DISTINCT value FROM json_each(?) WHERE NOT EXISTS (
          SELECT 1 FROM message WHERE from_me = 1 AND instr(payload, value)
@@ -55,7 +61,7 @@ export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
     }));
   });
 
-/** They are gone. */
+/** To be called when the files are deleted. */
 export const forgetDeletedMedia = (db: AccountDb, ids: readonly number[]): Promise<void> =>
   dbWrite(async () => {
     const sql = 'DELETE FROM deleted_media WHERE id IN (SELECT value FROM json_each(?))';

@@ -6,12 +6,12 @@ import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { againIfDiskFull } from './disk-full';
 
-/** Stores give nothing back that is older than two weeks. */
+/** Longer than group stores keep messages, which is two weeks. */
 const KEPT_MS = 30 * 24 * 3_600_000;
 
 /**
- * Names what was deleted here of groups. Whatever came live is read from the store once more, and would
- * be back.
+ * Remembers the deleted messages of groups. Messages that arrived live are read from the group's
+ * store once more, and would reappear.
  */
 export function createDeletedMessages(persistable: () => AccountDb | null) {
   const byDb = new WeakMap<AccountDb, Set<string>>();
@@ -26,7 +26,10 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
   }
 
   return {
-    /** Has to end before groups are read. Fails when it can't be read, or all would come back. */
+    /**
+     * Must finish before groups are read, or deleted messages reappear. For the same reason it
+     * fails if the table can't be read.
+     */
     loadDeleted: (db: AccountDb): Promise<void> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<{ name: string }>('SELECT name FROM deleted_message');
@@ -37,7 +40,10 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
           .catch(logFailure('[chat] old records of deleted messages stay:'));
       }),
 
-    /** By all its texts: an own one can have been edited before it went out. */
+    /**
+     * Stores a name for each version of the text, because an own message may have been edited
+     * before it was sent.
+     */
     noteDeleted(messages: readonly ChatMessage[]): void {
       const db = persistable();
       const names = messages.flatMap((message) =>
@@ -58,6 +64,9 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
 
 type Named = Authored & Pick<ChatMessage, 'order' | 'text'>;
 
-/** An own message has its order before its final id. Others can use the same number, even for that text. */
+/**
+ * The message's row id isn't used because an own message gets its final one late. The author is
+ * part of the name, because another member could use the same number and text.
+ */
 const nameOf = ({ order, text, ...message }: Named): string =>
   besideTaken({ id: `${authorOf(message)}/${order?.dev}:${order?.seq}`, text });

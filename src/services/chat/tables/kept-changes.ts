@@ -3,22 +3,25 @@ import type { Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 
-/** An own edit or reaction that not everybody has yet. What it is about says the message itself. */
+/**
+ * An own edit or reaction that still has to be sent. The new text or reaction is read from the
+ * message itself.
+ */
 export interface UnsentChange {
   conversationId: Conversation['id'];
   id: MessageRowId;
-  /** Of a reaction; empty for the text. */
+  /** The emoji of a reaction. Empty for an edit. */
   emoji: string;
-  /** The clocks of the first change that didn't go out, and of the newest. */
+  /** `begunAt` is the clock of the first unsent change, `changedAt` that of the newest. */
   begunAt: number;
   changedAt: number;
-  /** Whether the emoji was on the message before. */
+  /** Whether the message had the emoji before the change. */
   wasOn: boolean;
 }
 
-/** A change that came before its message, as JSON. */
+/** An edit or reaction, as JSON, that arrived before its message. */
 export interface EarlyChange {
-  /** The group's id, or the body of the peer's DID: there may be no conversation yet. */
+  /** The group's id, or the body of the peer's DID, because the conversation may not exist yet. */
   chat: string;
   id: MessageRowId;
   change: string;
@@ -42,9 +45,12 @@ interface EarlyRow {
   is_due: number;
 }
 
-/** The edits and reactions that wait for something. Without a database nothing is kept. */
+/**
+ * Stores edits and reactions that wait to be sent or applied. Nothing is stored while the
+ * identity's database is closed.
+ */
 export const keptChanges = {
-  /** What waits already keeps what was before it. */
+  /** If a change of the same message already waits, its `begunAt` and `wasOn` stay. */
   putUnsent: (owner: Did, change: UnsentChange): Promise<void> =>
     run(
       owner,
@@ -60,7 +66,7 @@ export const keptChanges = {
   removeUnsent: (owner: Did, { id, emoji }: UnsentChange): Promise<void> =>
     run(owner, 'DELETE FROM unsent_change WHERE message_id = ? AND emoji = ?', [id, emoji]),
 
-  /** Without those whose message was deleted. */
+  /** The unsent changes, except those whose message was deleted. */
   unsent: (owner: Did): Promise<UnsentChange[]> =>
     read(owner, async (db) => {
       await db.runAsync(
@@ -73,7 +79,7 @@ export const keptChanges = {
       }));
     }),
 
-  /** The same once more counts as the newest. */
+  /** A change that arrives again becomes the newest. */
   putEarly: (owner: Did, { chat, id, change, keptAt }: EarlyChange): Promise<void> =>
     run(
       owner,
@@ -86,7 +92,7 @@ export const keptChanges = {
       ...[chat, id, change],
     ]),
 
-  /** The oldest first. Those whose message has come meanwhile are due. */
+  /** Oldest first. `isDue` says that the message has arrived in the meantime. */
   early: (owner: Did): Promise<(EarlyChange & { isDue: boolean })[]> =>
     read(owner, async (db) => {
       const rows = await db.getAllAsync<EarlyRow>(

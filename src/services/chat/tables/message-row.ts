@@ -28,7 +28,7 @@ export interface MessageRow {
   pseudonym: string | null;
 }
 
-/** What a `MessageRow` is read from. */
+/** The columns that make up a `MessageRow`. */
 export const MESSAGE_COLUMNS: readonly (keyof MessageRow)[] = [
   'id',
   'sender',
@@ -51,14 +51,14 @@ export const MESSAGE_COLUMNS: readonly (keyof MessageRow)[] = [
   'pseudonym',
 ];
 
-/** From the values of `MESSAGE_COLUMNS`. */
+/** Builds a row from the values of `MESSAGE_COLUMNS`, in the same order. */
 export function messageRowOf(values: readonly unknown[]): MessageRow {
   const row: Record<string, unknown> = {};
   for (const [place, name] of MESSAGE_COLUMNS.entries()) row[name] = values[place];
   return row as unknown as MessageRow;
 }
 
-/** What changes with the message, by column. */
+/** The columns that can change after a message is first written, with their values. */
 export const changingColumnsOf = (message: ChatMessage) =>
   ({
     sender: message.senderDid ?? null,
@@ -124,7 +124,10 @@ const sourcesOf = (uris: string[]) => ({
   ...(uris.length > 1 && { mediaUris: uris }),
 });
 
-/** Its local file keeps it playable; pictures have a cache of their own. */
+/**
+ * A single video keeps its local file so that it can still be played. Pictures are in a cache of
+ * their own.
+ */
 function isSingleVideo(text: string): boolean {
   const frame = isMediaPayload(text) ? parseMedia(text) : null;
   return frame?.mediaType === 'video' && !frame.items;
@@ -134,7 +137,7 @@ function packReactions(reactions: ChatMessage['reactions']): string | null {
   return reactions && Object.keys(reactions).length > 0 ? JSON.stringify(reactions) : null;
 }
 
-/** Each reactor once had a single emoji, stored without a list. */
+/** Also reads the format of former versions, where each person had a single emoji and no list. */
 function unpackReactions(stored: string | null): ChatMessage['reactions'] {
   const entries = Object.entries(parseObject(stored)).flatMap(([reactor, value]) => {
     const emoji = [value].flat().filter((entry) => typeof entry === 'string' && entry !== '');

@@ -5,7 +5,7 @@ import { mediaItemSize } from '@/services/chat/codecs/media-items';
 import { decodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 
-/** The index knows sequences of three characters, and nothing shorter. */
+/** The search index consists of sequences of three characters and can't find shorter texts. */
 const MIN_INDEXED = 3;
 
 interface HitRow {
@@ -33,12 +33,13 @@ interface MessageSearchPorts {
   dbWrite<T>(task: () => Promise<T>): Promise<T>;
 }
 
-/** Finds messages, files and peers by what the messages say. */
+/** Searches the contents of messages. */
 export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
   return {
     /**
-     * Everything that contains the text as it is written, the best first, or the newest. Two characters
-     * take a look at all messages, while the database can do nothing else: `isWanted` is asked before.
+     * Finds messages that contain the exact text. The best matches come first, or within one
+     * conversation the newest. A search for one or two characters reads all messages and blocks the
+     * database, so `isWanted` is asked right before.
      */
     async searchMessages(
       db: AccountDb,
@@ -52,7 +53,8 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
 
       const composed = query.normalize('NFC');
       const isIndexed = [...composed].length >= MIN_INDEXED;
-      // Earlier versions stored letters as they came: from some systems, or as typed, in pieces.
+      // Former versions stored letters as they arrived, and some systems write "é" as two
+      // characters.
       const forms = [...new Set([composed, query, query.normalize('NFD')])];
       const rows = await dbWrite(async () => {
         if (!isWanted()) return [];
@@ -74,7 +76,7 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
       return rows.map(hitOf);
     },
 
-    /** The newest first. Looks only at the last `scanned` messages. */
+    /** Newest first. Only the last `scanned` messages are searched. */
     recentSentFiles: (db: AccountDb, count = 20, scanned = 400): Promise<SentFile[]> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<SentRow>(
@@ -91,11 +93,14 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
         return files;
       }),
 
-    /** Never a group, although its messages name devices too. */
+    /**
+     * Finds the peer who uses a device. Groups are ignored, although their messages name devices
+     * too.
+     */
     async peerDidBySenderDevice(db: AccountDb, deviceHex: string): Promise<Did | null> {
       if (!deviceHex) return null;
       const row = await dbWrite(async () => {
-        // A push waits for this, and would have all messages read.
+        // A push waits for the answer, and without the index the database would read all messages.
         await db.execAsync('CREATE INDEX IF NOT EXISTS idx_msg_device ON message (order_dev, ts)');
         return db.getFirstAsync<{ peer_did: Did }>(
           `SELECT c.peer_did FROM message m JOIN conversation c ON c.id = m.conv_id

@@ -13,18 +13,18 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import { againIfDiskFull, FULL_MS, isDiskFull, tellIfDiskFull } from './disk-full';
 
 const NOT_READY_INTERVAL_MS = 10_000;
-/** Each new message costs time for all that are in memory. */
+/** Each new message takes time in proportion to the messages in memory. */
 const MOST_LOADED = 500;
 const LEFT_LOADED = 100;
 
 interface Write {
   conversationId: string;
   message: ChatMessage;
-  /** Otherwise only the database is to have it. */
+  /** Whether the message was in memory. If not, it is written to the database only. */
   isLoaded: boolean;
-  /** Of the row that it replaces. */
+  /** The id of the row that this message replaces. */
   formerId?: MessageRowId;
-  /** Since it failed. */
+  /** Whether the message was deleted after writing it had failed. */
   isDeleted?: boolean;
   write(db: AccountDb, latest: ChatMessage): Promise<MessageRowId>;
 }
@@ -47,24 +47,34 @@ export interface MessageWritePorts
 }
 
 /**
- * Writes what changes in memory, which is what people see:
+ * Writes every change in memory to the database:
  *
- *   changed ── at once, or with its merge batch ──> written
- *                 └── no space on the disk ── every 10 s, as it is by then ──┘
+ *   changed ── at once, or at the end of its merge batch ──> written
+ *                 └── disk full ── every 10 s, in its newest version ──┘
  *
- * Any other failure is logged, and memory stays as it is. Screens wait for nothing; whoever moves a
- * cursor on or clears the journal asks `isAllWritten` first.
+ * Any other failure is logged, and the change stays in memory. Screens don't wait for writes. Code
+ * that moves a cursor or clears the journal must ask `isAllWritten` first.
  */
 export function createMessageWrites(state: MessageState, ports: MessageWritePorts) {
-  /** Every change makes a new conversation object. The value tells one write from a later one. */
+  /**
+   * The conversations that are written or being written. Every change makes a new conversation
+   * object. The value identifies the write, so that a failed one doesn't remove the entry of a
+   * later one.
+   */
   const written = new WeakMap<Conversation, object>();
-  /** Conversations that have a row. Without it, none of their messages can have one. */
+  /**
+   * Conversations that have a row in the database. Messages can only be written if their
+   * conversation has one.
+   */
   const rows = new Set<string>();
-  /** The new messages of a merge batch, by conversation. They are written in one go. */
+  /**
+   * The new messages of a merge batch, by conversation. Each conversation's messages are written
+   * together.
+   */
   const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
-  /** Conversations of which memory alone has something, as it couldn't be written. */
+  /** Conversations with messages that couldn't be written and exist only in memory. */
   const unwritten = new Set<string>();
-  /** Of those, what found no space on the disk. It is written as soon as there is some. */
+  /** Writes that failed because the disk was full. They are repeated. */
   const crowdedOut = new Set<Write>();
   let writing: Promise<unknown> = Promise.resolve();
   const { recountUnread, forgetCount } = createUnreadRecount(state, {
@@ -106,7 +116,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     recountUnread(id);
   }
 
-  /** For writing messages: their conversation has its row first. */
+  /** Makes sure that the conversation has a row, which its messages need. */
   function rowFor(name: string): { db: AccountDb; id: string } | null {
     const db = persistable();
     const { id } = conversationById(state, name) ?? { id: name };
@@ -139,7 +149,10 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     }
   }
 
-  /** The database knows of ids that were used before and are in memory no more. */
+  /**
+   * Takes over the ids that the database has chosen. It changes an id if an older message, no
+   * longer in memory, already has it.
+   */
   function noteIds(
     conversationId: string,
     messages: readonly ChatMessage[],
@@ -157,11 +170,14 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     noteIds(write.conversationId, [message], [await write.write(db, message)]);
   }
 
-  /** Also when there was none for the conversation, without which its messages fail in another way. */
+  /**
+   * Also true if the conversation itself has no row because the disk was full: its messages then
+   * fail with another error.
+   */
   const hadNoSpace = ({ conversationId }: Write, error: unknown): boolean =>
     isDiskFull(error) || !rows.has(conversationId);
 
-  /** Never fails. `writes` come again if there was no space for them. */
+  /** Never fails. If the disk was full, `writes` are repeated later. */
   function follow(written: Promise<void>, writes: readonly Write[]): Promise<void> {
     const end = written.catch((error) => {
       tellIfDiskFull(error);
@@ -177,7 +193,9 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     return end;
   }
 
-  /** One after the other, as they are by now, until there is no space again. */
+  /**
+   * Repeats the writes one after another, with the newest versions, until the disk is full again.
+   */
   async function writeCrowdedOut(): Promise<void> {
     for (const write of crowdedOut) {
       const { conversationId, message, isLoaded, isDeleted } = write;
@@ -189,7 +207,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       } catch (error) {
         logWriteFailure(error);
         if (hadNoSpace(write, error)) {
-          // Last next time: there may be space for smaller ones.
+          // The failed write goes to the end, because smaller ones may still fit.
           crowdedOut.delete(write);
           crowdedOut.add(write);
           return void setTimeout(writeCrowdedOut, FULL_MS);
@@ -208,15 +226,17 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   }
 
   /**
-   * After a long catch-up, or a look far back. Scrolling back brings the others, as after a start, so
-   * the database must have them all. While more comes in, the last part does this.
+   * Keeps only the newest messages in memory, after many have arrived or the user has scrolled far
+   * back. Scrolling back loads the others again, so the database must have all of them. During a
+   * merge batch nothing happens: its last write calls this again.
    */
   function leaveNewest(name: string): void {
     if (merged.has(name) || unwritten.has(name)) return;
     const { id, messages } = conversationById(state, name) ?? { messages: [] };
     const isOpen = id === state.activeConversationId;
     const older = messages.length > MOST_LOADED ? messages.slice(0, -LEFT_LOADED) : [];
-    // Texts that wait to be sent get their places in turn.
+    // Texts that wait to be sent must stay in memory, because they get their positions one after
+    // another.
     if (!id || isOpen || older.length === 0 || older.some(isWaiting)) return;
     state.replace(id, (conversation) => {
       const { unreadBefore = 0, lastReadTs = 0 } = conversation;
@@ -236,7 +256,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   state.bindPersistence(persistConvNow, persistMerged);
 
   return {
-    /** Null while nothing can be written. */
+    /** Null while the database can't be written. */
     persistable,
     persistConvNow,
     recountUnread,
@@ -244,13 +264,17 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     /** Waits for the end of a merge batch. */
     persistConv: (id: string): void => state.persistConversation(id),
 
-    /** Resolves when it is written, or can't be. With `isNew` it may wait for the end of a merge batch. */
+    /**
+     * Resolves when the message is written, or when writing has failed. With `isNew`, the write may
+     * be left to the end of a merge batch.
+     */
     async persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): Promise<void> {
       const { db, id } = rowFor(conversationId) ?? {};
       if (!db || !id) return;
       const isInMemory = isLoaded(id, message);
       if (!isInMemory) {
-        // It has to be found in the database at once, and may be unread.
+        // The message isn't in memory, so it may change the number of unread messages that the
+        // database counts.
         forgetCount(id);
       } else if (isNew && state.isMerging) {
         const { messages } = merged.get(id) ?? { messages: [] };
@@ -261,7 +285,10 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       await follow(writeOne(db, write), [write]);
     },
 
-    /** For hundreds that change at once: one by one, what people write meanwhile would wait for them. */
+    /**
+     * Writes many changed messages together. One by one, they would hold up what the user writes in
+     * the meantime.
+     */
     persistChanged(conversationId: string, messages: readonly ChatMessage[]): void {
       const { db, id } = rowFor(conversationId) ?? {};
       if (!db || !id) return;
@@ -288,7 +315,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       const db = persistable();
       const { id: conversationId } = conversationById(state, name) ?? { id: name };
       if (db) deleteRow(db, conversationId, id);
-      // Whatever has yet to be written would bring it back, as would the row that was to be replaced.
+      // Pending writes of the message would bring it back, and a pending replacement would leave
+      // the former row.
       const batch = merged.get(conversationId);
       if (batch) batch.messages = batch.messages.filter((message) => message.id !== id);
       for (const write of crowdedOut) {
@@ -298,7 +326,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       }
     },
 
-    /** Whether the database holds, or is about to hold, just this. */
+    /** Whether exactly this version of the conversation is written or being written. */
     hasConversationWrite: (conversation: Conversation): boolean => written.has(conversation),
 
     noteStored(conversations: readonly Conversation[]): void {

@@ -11,7 +11,10 @@ type Description = [text: string, alert?: true];
 
 const OTHER: Description = ['未接通'];
 
-/** Where the two sides read something else, the caller's text comes first. */
+/**
+ * The texts for each result. If there are two, the first is for the caller and the second for the
+ * other side.
+ */
 const DESCRIPTIONS = new Map<CallRecord['result'], [Description, Description?]>([
   ['answered', [['通话时长 {duration}']]],
   ['missed', [['无人接听'], ['未接来电', true]]],

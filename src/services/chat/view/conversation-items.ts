@@ -3,15 +3,15 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import { lastingIdOf } from '@/services/chat/messages/message-ids';
 import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 
-/** The ids are lasting ones. */
+/** Each id stays the same while the item is shown. */
 export type ChatItem =
   | { kind: 'sep'; id: string; label: string }
-  /** A line that the app wrote. */
+  /** A line that the app wrote itself. */
   | { kind: 'sys'; id: string; text: string }
-  /** In groups, the first of several from one person shows who they are. */
+  /** In groups, `showAvatar` marks the first of several messages from one person. */
   | { kind: 'msg'; id: string; message: ChatMessage; showAvatar?: boolean };
 
-/** The messages with a separator before each day. `dayLabel` names the day of a time. */
+/** Lists the messages, with a separator before each day. `dayLabel` gives the day's name. */
 export function buildItems(
   messages: readonly ChatMessage[],
   dayLabel: (ts: number) => string = (ts) => formatDaySeparator(ts),

@@ -15,7 +15,7 @@ const MEETING = {
 const CARD = { ...ANN, text: frameContactCard({ did: 'c'.repeat(32) }) };
 const NEXT_DAY = { ts: NOON + DAY };
 
-/** Letters stand for what is drawn: "M" for a message with its author's picture, "m" without. */
+/** One letter per item: "M" for a message with its author's picture, "m" for one without. */
 const LETTERS = { sep: '|', sys: 's', meeting: 'r', msg: 'm' };
 
 test.each<[string, Partial<ChatMessage>[], normal: string, privately?: string]>([

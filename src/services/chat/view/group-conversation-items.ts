@@ -5,7 +5,7 @@ import { buildItems, type ChatItem } from './conversation-items';
 
 export type GroupListItem = ChatItem | { kind: 'meeting'; id: string; info: MeetingRecord };
 
-/** The messages of a group as its list shows them, the oldest first. */
+/** The items of a group's conversation, oldest first. */
 export function buildGroupItems(
   messages: readonly ChatMessage[],
   isPrivate: boolean,
@@ -26,7 +26,10 @@ export function buildGroupItems(
   });
 }
 
-/** Such messages stand there without an author, so the next one has to name its own again. */
+/**
+ * Whether the message is shown without its author. The next message then has to show the author
+ * again.
+ */
 const hasNoAuthor = ({ text }: ChatMessage): boolean =>
   parseInviteCard(text) !== null || parseContactCard(text) !== null || isUnreadable(text);
 

@@ -12,7 +12,7 @@ export const MEDIA_HUB_TABS: readonly MediaHubTab[] = ['media', 'file', 'link'];
 
 export interface MediaHubEntry {
   msgId: MessageRowId;
-  /** The place of the item in its message. */
+  /** The position of the item within its message. */
   index: number;
   item: MediaItem;
   name?: string;
@@ -26,7 +26,7 @@ export interface LinkHubEntry {
   ts: number;
 }
 
-/** What was sent in one month, the newest first. */
+/** The entries of one month, newest first. */
 export interface MediaHubSection<Entry> {
   title: string;
   entries: Entry[];
@@ -38,7 +38,7 @@ const SHOWN_IN: Partial<Record<MediaFrame['mediaType'], MediaHubTab>> = {
   file: 'file',
 };
 
-/** Pictures and videos, or files. What isn't uploaded yet is left out. */
+/** Collects the pictures and videos, or the files. Items that aren't uploaded yet are left out. */
 export function collectMedia(
   messages: readonly ChatMessage[],
   tab: 'media' | 'file',
@@ -59,13 +59,13 @@ export function collectMedia(
   return byMonth(entries, t);
 }
 
-/** The sender's own file of an item. */
+/** The local file of an item, which only the sender has. */
 const localUriOf = (
   { mediaUris, mediaUri }: Pick<ChatMessage, 'mediaUris' | 'mediaUri'>,
   index: number,
 ): string | undefined => mediaUris?.[index] ?? (index === 0 ? mediaUri : undefined);
 
-/** What people wrote counts, not what their replies quote. */
+/** Collects the links in the messages, without those in the quoted parts of replies. */
 export function collectLinks(
   messages: readonly ChatMessage[],
   t: Translator,

@@ -39,11 +39,11 @@ export function participantsLine(count: number, elapsedMs: number): string {
 
 export interface VideoTile {
   did: Did;
-  /** Takes a whole row. */
+  /** Whether the tile takes a whole row. */
   full: boolean;
 }
 
-/** Two in a row; of an odd number the first has a row of its own. */
+/** Puts two tiles in each row. If their number is odd, the first one gets a row of its own. */
 export const layoutVideoTiles = (dids: readonly Did[]): VideoTile[] =>
   dids.map((did, index) => ({ did, full: index === 0 && dids.length % 2 === 1 }));
 
@@ -57,7 +57,7 @@ export function rowsOfVideoTiles(tiles: readonly VideoTile[]): VideoTile[][] {
   return rows;
 }
 
-/** The small pictures on the stage. */
+/** The measures of the small pictures on the stage. */
 export const StageThumb = {
   size: 80,
   radius: 12,
@@ -71,7 +71,7 @@ export const StageThumb = {
 } as const;
 
 interface StageMember {
-  /** By the host. */
+  /** Whether the host has muted the member. */
   muted: boolean;
   selected: boolean;
   speaking: boolean;
@@ -84,19 +84,19 @@ export function stageThumbLook({ muted, selected, speaking, videoOn }: StageMemb
   return {
     border: selected ? (muted ? leave : haloOff) : active,
     nameColor: muted ? leave : (active ?? text),
-    /** In place of the video. */
+    /** Whether the picture of the member is shown instead of the video. */
     avatar: !videoOn,
   };
 }
 
-/** What the three buttons leave free, within limits. */
+/** The space on each side of the row with the three buttons, within limits. */
 export function ctlRowPad(windowWidth: number): number {
   const { ctl, micHalo, ctlRowPadH, ctlRowPadHMin } = ConfMetrics;
   const free = windowWidth - 2 * ctl - micHalo[0].size;
   return Math.min(Math.max(free / 2, ctlRowPadHMin), ctlRowPadH);
 }
 
-/** Of the first two words, or of the only one its first two characters. */
+/** The first letters of the first two words, or the first two letters of a single word. */
 export function avatarInitials(name: string): string {
   const words = name
     .trim()

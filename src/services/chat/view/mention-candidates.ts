@@ -8,16 +8,16 @@ import type { GroupMember } from '@/services/groups/requests/group-types';
 
 interface Options {
   members: readonly GroupMember[];
-  /** What was typed behind the "@". */
+  /** The text typed after the "@". */
   query: string;
   selfDid: Did;
-  /** Everybody can be called at once, but only by the owner. */
+  /** Only the owner of a group can mention everybody at once. */
   isOwner: boolean;
   allLabel: string;
   nameOf: (did: Did) => string;
 }
 
-/** Who can be mentioned in a normal group. */
+/** The members of a normal group that can be mentioned. */
 export function mentionCandidates(options: Options) {
   const { members, query, selfDid, isOwner, allLabel, nameOf } = options;
   const all: MentionCandidate[] = isOwner ? [{ did: MENTION_ALL, label: allLabel }] : [];

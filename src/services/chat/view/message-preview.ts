@@ -23,7 +23,7 @@ interface Digest {
   text: string;
 }
 
-/** A message in one line, wherever there is no room for all of it. */
+/** Summarises a message in one line. */
 export function messageDigest(body: string): Digest {
   if (parseInviteCard(body)) return { icon: null, text: INVITE_CARD_LABEL };
   if (parseContactCard(body)) return { icon: null, text: CONTACT_CARD_LABEL };
@@ -52,7 +52,7 @@ const LABELS: readonly string[] = [
   UNREADABLE_LABEL,
 ];
 
-/** What a reply says of the message that it answers. Labels travel in Chinese, whoever reads them. */
+/** The summary in a reply, translated for the reader. Its labels are always sent in Chinese. */
 export function shownDigest(digest: string, translate: Translator): string {
   const [label = '', duration = ''] = digest.split(/(?= \d+″$)/);
   return LABELS.includes(label) ? translate(label) + duration : digest;
@@ -80,7 +80,7 @@ export function meetingRecordPreview(meeting: MeetingRecord): string {
     : t('群会议已结束 · {sub}', { sub: meetingRecordSubtitle(meeting, hostName) });
 }
 
-/** Whether the preview is what somebody wrote, and so must not be translated like a label. */
+/** Whether the preview is a person's own text, which must not be translated like a label. */
 export const isUserMessagePreview = (message: ChatMessage): boolean => {
   const { system, undecryptable, call, meeting, text } = message;
   return !(

@@ -1,24 +1,27 @@
-/** Of silence: a wave that lies still is seen too. */
+/** The level of silence. It isn't zero, so that the wave stays visible. */
 const FLOOR = 0.12;
 const QUIETEST_DB = -60;
 /** In points. */
 export const WAVE_BAR = { width: 2.5, gap: 2 } as const;
 
-/** How high a moment stands in the wave. Without a measure it moves all the same. */
+/**
+ * Converts a loudness to the height of a bar. If the recorder gives no loudness, the wave moves
+ * anyway.
+ */
 export function levelFrom(decibels: number | null | undefined): number {
   if (!Number.isFinite(decibels)) return FLOOR + Math.random() * 0.7;
   const loudness = 1 - (decibels as number) / QUIETEST_DB;
   return Math.min(1, Math.max(FLOOR, loudness));
 }
 
-/** The last `count` levels: the wave grows from the right. */
+/** The last `count` levels, padded on the left: the wave grows from the right. */
 export function tailWindow(levels: readonly number[], count: number): number[] {
   if (count <= 0) return [];
   const last = levels.slice(-count);
   return [...Array(count - last.length).fill(FLOOR), ...last];
 }
 
-/** All levels in `count` bars, each as high as its loudest moment. */
+/** Spreads all levels over `count` bars. Each bar shows its loudest moment. */
 export function resample(levels: readonly number[], count: number): number[] {
   if (levels.length <= count) return [...levels, ...Array(count - levels.length).fill(FLOOR)];
   const ratio = levels.length / count;
@@ -29,6 +32,6 @@ export function resample(levels: readonly number[], count: number): number[] {
   });
 }
 
-/** How many bars fill a wave. None until it is measured. */
+/** The number of bars that fill a wave of this width. */
 export const barCount = (width: number): number =>
   width > 0 ? Math.max(1, Math.floor((width + WAVE_BAR.gap) / (WAVE_BAR.width + WAVE_BAR.gap))) : 0;

@@ -9,10 +9,13 @@ interface AdmissionsPorts {
   kvSet(key: string, value: unknown): Promise<void>;
 }
 
-/** Which invites to meetings are used up: answered, declined or joined, also before a restart. */
+/**
+ * Remembers which invites to meetings have been answered, declined or used to join, so that they
+ * don't ring again. Also works after a restart.
+ */
 export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
   const inTurn = createQueue();
-  /** Empty for none. */
+  /** The identity that the entries belong to. Empty if there is none. */
   let account: Did = '';
   let consumed = new Set<string>();
 
@@ -22,7 +25,7 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
     inviteId?.length ? `${meetingId}:${bytesToHex(inviteId)}` : meetingId;
 
   return {
-    /** From now on it is about that identity, or with an empty text about none. */
+    /** Loads the entries of an identity. An empty `did` unloads them. */
     async restoreConferenceAdmissions(did: Did): Promise<void> {
       account = did;
       consumed = new Set();
@@ -41,7 +44,7 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
     conferenceAdmissionConsumed: (meetingId: string, inviteId?: Uint8Array): boolean =>
       consumed.has(keyOf(meetingId, inviteId)),
 
-    /** Counts at once, and resolves when it is stored. */
+    /** The invite counts as used at once. Resolves when that is stored. */
     async consumeConferenceAdmission(meetingId: string, inviteId?: Uint8Array): Promise<void> {
       if (!account) throw new Error('conference admission account unavailable');
       consumed.add(keyOf(meetingId, inviteId));

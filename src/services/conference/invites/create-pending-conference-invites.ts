@@ -13,7 +13,10 @@ import { createPendingInviteIntake, type InviteIntakePorts } from './pending-inv
 import { createPendingInviteJoin, type InviteJoinPorts } from './pending-invite-join';
 import { createPendingInviteState, type PendingInvitePorts } from './pending-invite-state';
 
-/** Who is signed in next doesn't wait longer until the others know that this device has left. */
+/**
+ * How long a change of the identity waits until the others know that the old one has left its
+ * meeting.
+ */
 const LEAVE_MS = 2000;
 
 interface AccountPorts {
@@ -37,7 +40,10 @@ export type ConferenceInvitesPorts = PendingInvitePorts &
   MeetingReturnPorts &
   AccountPorts;
 
-/** The invite to a group meeting that waits on this device, for whoever is signed in. */
+/**
+ * Receives invites to group meetings for the signed-in identity, and holds the one that waits for
+ * an answer.
+ */
 export function createConferenceInvites(ports: ConferenceInvitesPorts) {
   const { admissions, conference, control, sessions, setMeetingEndedNotifier } = ports;
   const state = createPendingInviteState(ports);
@@ -46,7 +52,10 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
   const returnTo = createMeetingReturn(state, intake, ports);
   let bindings = 0;
 
-  /** That of another identity, to whom nobody has to tell why it ends. */
+  /**
+   * Leaves the meeting of the former identity. The user gets no reason, because they have changed
+   * the identity themselves.
+   */
   async function leaveMeeting(): Promise<void> {
     const { meetingId, seededFromInvite } = conference.conferenceState();
     if (!meetingId) return;
@@ -55,9 +64,13 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
     await Promise.race([left, pause(LEAVE_MS)]);
   }
 
-  /** Null for nobody. Fails when nothing rings for that identity: binding it again is another try. */
+  /**
+   * Starts receiving invites for an identity, or stops if `account` is null. If this fails, no
+   * invites are received, and the call may be repeated.
+   */
   async function bindConferenceAccount(account: Did | null): Promise<void> {
-    // Who opens the app for the first time loads nothing of meetings.
+    // On the first start of the app there is no identity, so the code for meetings needn't be
+    // loaded.
     if (account === null && state.account() === null) return;
     bindings += 1;
     const own = bindings;

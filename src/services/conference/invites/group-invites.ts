@@ -6,7 +6,9 @@ import type { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 const MMS_LENGTH = 32;
 const HOST_DID_LENGTH = 16;
 
-/** All that it takes to enter a group meeting. It travels sealed to each device of the invitee. */
+/**
+ * Everything needed to enter a group meeting. It is sealed and sent to each device of the invitee.
+ */
 export interface GroupMeetingInvite {
   /** In base64url. */
   meetingId: string;
@@ -14,19 +16,19 @@ export interface GroupMeetingInvite {
   sfuWsUrl: string;
   sfuPeerId: string;
   sfuApiUrl?: string;
-  /** The secret that all media keys of the meeting come from. */
+  /** The meeting's secret, from which all media keys are derived. */
   mms: Uint8Array;
   generation: number;
   hostDid: Did;
   /** In server time. */
   ts: number;
-  /** Only for an invitee who is a member of that group. */
+  /** The meeting's group. Missing if the invitee isn't a member of it. */
   groupId?: string;
   instanceId?: Uint8Array;
   inviteWindow?: InviteWindow;
 }
 
-/** Nothing, and a line in the log, for an invite that can't lead into a meeting. */
+/** Returns undefined if the invite can't lead into a meeting. The log says why. */
 export function readGroupInvite({
   mediaType = 'audio',
   signal,

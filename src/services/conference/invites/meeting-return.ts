@@ -9,15 +9,17 @@ import { INVITE_FRESH_MS, type PendingInviteState } from './pending-invite-state
 export interface MeetingReturnPorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
-  /** The user didn't close the app, but reloaded its page. */
+  /** Whether the page was reloaded, so that the user didn't mean to leave. */
   wasReloaded: boolean;
 }
 
 /**
- * For the meeting in which the app ended. Its server counts this device as a member for some seconds:
+ * Decides about the meeting that this device was in when the app ended. The server still counts the
+ * device as a member for some seconds:
  *
  *   page reloaded ──► an invitation that joins by itself
- *   app closed ─────► left, so that nobody waits
+ *   app closed ─────► leave, so that the others don't wait
+ *
  */
 export const createMeetingReturn =
   (
@@ -25,7 +27,7 @@ export const createMeetingReturn =
     { watch }: Pick<PendingInviteIntake, 'watch'>,
     { conference, sessions, wasReloaded }: MeetingReturnPorts,
   ) =>
-  /** Says whether it leads back. Fails when the meeting is over. */
+  /** Resolves to whether the user returns to the meeting. Fails if the meeting is over. */
   async (invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> => {
     const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;
     const account = state.account();
@@ -50,7 +52,7 @@ export const createMeetingReturn =
     return true;
   };
 
-/** A member needs none to come back, but whoever joins goes by its times. */
+/** A member can enter again without an invitation, but the code for joining needs these times. */
 const windowFrom = (now: number): InviteWindow =>
   InviteWindow.fromPartial({
     startedAtMs: BigInt(Math.trunc(now)),

@@ -29,7 +29,7 @@ const DEADLINE = START + 60_000;
 beforeEach(() => void vi.useFakeTimers({ now: START }));
 afterEach(() => void vi.useRealTimers());
 
-/** A meeting that Ann invites to, as its server shows it. */
+/** A meeting to which Ann invites, as its server describes it. */
 function meet(meetingId: string, changes: Partial<GroupMeetingInvite> = {}) {
   const window = InviteWindow.create({
     inviteId: randomBytes(16),
@@ -149,7 +149,7 @@ async function setUp({ wasReloaded = true } = {}) {
   });
   await invites.bindConferenceAccount(SELF);
 
-  /** The invite to a meeting comes over the relay. */
+  /** Delivers the meeting's invite over the relay. */
   async function receive(meeting: Meeting, sender = ANN): Promise<void> {
     meetings.set(meeting.invite.meetingId, meeting);
     listener?.(meeting.invite, 'group', sender);

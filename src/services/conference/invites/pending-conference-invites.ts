@@ -39,7 +39,7 @@ export const {
   isUnaskedGroup: (account, groupId) => isUnaskedGroup(account, groupId),
   getGroupMembers: (groupId) => getGroupMembers(groupId),
   wasReloaded,
-  // A phone that nobody invites needs none of these.
+  // Imported late, because these modules are only needed once an invite arrives.
   async refreshGroup(groupId, account) {
     const groups = await import('@/services/groups/normal/normal-group-service');
     return groups.refreshGroupState(groupId, account);

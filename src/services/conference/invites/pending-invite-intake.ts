@@ -24,7 +24,7 @@ import {
 
 const ID_LENGTH = 16;
 
-/** With these the meeting's server says that there is nothing to ring for. */
+/** Errors of the meeting's server that mean that the invite is no longer valid. */
 const GONE: readonly unknown[] = [
   ResultCode.RESULT_CODE_ENDED,
   ResultCode.RESULT_CODE_NOT_FOUND,
@@ -36,13 +36,13 @@ export interface InviteIntakePorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
   isBlocked(did: Did): boolean;
-  /** Whether the identity lets that person call. */
+  /** Whether the identity's settings allow this person to call. */
   mayCall(account: Did, did: Did): Promise<boolean>;
   isMyGroup(groupId: string): boolean;
-  /** Whether somebody else has put the identity in that group. */
+  /** Whether another person has added the identity to this group. */
   isUnaskedGroup(account: Did, groupId: string): Promise<boolean>;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
-  /** Asks the store who belongs to it now. */
+  /** Fetches the group's present members from its store. */
   refreshGroup(groupId: string, account: Did): Promise<unknown>;
   loadCall(): Promise<{ currentCallState: typeof currentCallState }>;
   loadIngress(): Promise<{
@@ -53,7 +53,7 @@ export interface InviteIntakePorts {
 
 export type PendingInviteIntake = ReturnType<typeof createPendingInviteIntake>;
 
-/** An invite on its way in, with what must still hold after each wait. */
+/** An invite that is being checked. The identity must still be signed in after each wait. */
 interface Arrival {
   invite: GroupMeetingInvite;
   originGroupId: string;
@@ -62,12 +62,12 @@ interface Arrival {
 }
 
 /**
- * Lets invites ring only after their meeting's server has confirmed them:
+ * Checks invites, and lets them ring only after the meeting's server has confirmed them:
  *
  *   invite → may it ring here? → channel of the meeting → its window is open there → pending → watched
- *                   └── not as far as is known here: group and contacts are read anew, once
+ *                   └── if the data on this device forbid it: read group and contacts again, once
  *
- * A newer invite supersedes an older one that is still on its way.
+ * A newer invite replaces an older one that is still being checked.
  */
 export function createPendingInviteIntake(state: PendingInviteState, ports: InviteIntakePorts) {
   const { admissions, conference, sessions, serverTimeNow } = ports;
@@ -87,8 +87,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     state.pendingInvite()?.invite.meetingId === meetingId;
 
   /**
-   * Members of a group may always call each other to its meetings, but not in one in which a stranger has
-   * put this identity.
+   * Members of a group may always invite each other to its meetings. If another person has added
+   * the identity to the group, that holds only if the group's owner may call.
    */
   async function mayCallHere({ originGroupId, account }: Arrival): Promise<boolean> {
     if (!ports.isMyGroup(originGroupId)) return false;
@@ -97,7 +97,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return owner !== undefined && (await ports.mayCall(account, owner.memberRef));
   }
 
-  /** Whether the invite may ring, before its meeting is asked. */
+  /** Checks everything that is known on this device, before the meeting's server is asked. */
   async function passes(arrival: Arrival): Promise<boolean> {
     const { invite, inviterDid, account } = arrival;
     const { meetingId, inviteWindow } = invite;
@@ -138,7 +138,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return isReplaceable(invite);
   }
 
-  /** Whether the invite that rings, if any, may make room for this one. */
+  /** Whether this invite may replace the one that is ringing. True if none is. */
   function isReplaceable(invite: GroupMeetingInvite): boolean {
     const pending = state.pendingInvite();
     if (!pending) return true;
@@ -152,9 +152,12 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return members.length === 0 || memberIn(members, inviterDid)?.status === 'active';
   }
 
-  /** Empty for a stranger, whose meeting must not ring in the name of a group. */
+  /**
+   * The invite's group, or an empty text if the inviter isn't a member. A stranger's invite must
+   * not ring in the name of a group.
+   */
   async function originOf(groupId: string, inviterDid: Did, account: Did): Promise<string> {
-    // Who has joined while this phone slept isn't known here yet.
+    // The inviter may have joined the group while this phone was asleep.
     if (!speaksFor(groupId, inviterDid) && ports.isMyGroup(groupId)) {
       await ports
         .refreshGroup(groupId, account)
@@ -187,7 +190,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }
   }
 
-  /** Whether the meeting's server still waits for this identity. */
+  /** Whether the meeting's server still expects an answer from this identity. */
   async function isWanted(
     { invite, account }: Arrival,
     { session }: ConferenceSession,
@@ -218,7 +221,10 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     const conference = await attend(arrival);
     const { session } = conference;
 
-    /** A newer invite to the same meeting has the same session, which therefore stays open. */
+    /**
+     * Gives up this invite. If a newer one is for the same meeting, both share the session, so it
+     * stays open.
+     */
     async function giveWay(reason: string, details?: object): Promise<void> {
       skip(invite, reason, details);
       const isShared = latestMeeting === meetingId && state.account() === account;
@@ -236,7 +242,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       return;
     }
 
-    // Not before, or anybody could silence others by naming a meeting that doesn't exist.
+    // The old invite is removed only after the new meeting was confirmed. Otherwise an invite to an
+    // invented meeting could stop a real one from ringing.
     state.clearPendingInvite();
     state.observe(session);
     const { callEventIngress } = await ports.loadIngress();
@@ -258,7 +265,10 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     watch(record, conference);
   }
 
-  /** Drops the invite when it is answered elsewhere or late, and when the meeting ends. */
+  /**
+   * Removes the invite if another device answers, if nobody answers in time, or if the meeting
+   * ends.
+   */
   function watch({ invite }: PendingConferenceInvite, { session }: ConferenceSession): void {
     const { meetingId, inviteWindow } = invite;
     const { channel } = session;
@@ -283,7 +293,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }
 
     const leftMs = Math.max(0, Number(inviteWindow?.deadlineMs) - channel.serverNow());
-    // The inviter chooses the server, and with it both of these times.
+    // The inviter chooses the server, and could make it name a very late deadline.
     const ringMs = Math.min(leftMs, INVITE_FRESH_MS);
     const timer = setTimeout(() => {
       const record = current();
@@ -298,7 +308,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
   }
 
   return {
-    /** Of the meeting listener, which doesn't wait for it. */
+    /** Starts checking an invite in the background. */
     receiveInvite(invite: GroupMeetingInvite, groupId: string, inviterDid: Did): void {
       const account = state.account();
       if (!account || !isReceiving) {
@@ -316,7 +326,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     startReceiving(): void {
       isReceiving = true;
     },
-    /** Whatever is on its way in doesn't arrive. */
+    /** Also cancels invites that are still being checked. */
     stopReceiving(): void {
       isReceiving = false;
       sequence += 1;
@@ -357,7 +367,7 @@ function holdsWindow(
   );
 }
 
-/** The invitees may differ. */
+/** Compares everything but the list of invitees. */
 const isSameWindow = (a: InviteWindow, b: InviteWindow): boolean =>
   equalBytes(a.inviteId, b.inviteId) &&
   a.startedAtMs === b.startedAtMs &&

@@ -23,12 +23,12 @@ export interface InviteJoinPorts {
   loadJoin(): Promise<{ joinGroupMeeting: typeof joinGroupMeeting }>;
 }
 
-/** Leads from a yes into the meeting. */
+/** Joins the meeting of the pending invite after the user has accepted it. */
 export function createPendingInviteJoin(state: PendingInviteState, ports: InviteJoinPorts) {
   const { admissions, conference, control, sessions } = ports;
   const joins = createSharedRuns<boolean>();
 
-  /** `noteAdmitted` is called once this device is a member. */
+  /** `noteAdmitted` is called once this device is a member of the meeting. */
   async function join(record: PendingConferenceInvite, noteAdmitted: () => void): Promise<boolean> {
     const { invite, originGroupId } = record;
     const { meetingId, inviteWindow, sfuApiUrl: apiUrl, sfuPeerId: peerId, sfuWsUrl } = invite;
@@ -64,7 +64,7 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
     return true;
   }
 
-  /** Whether another try is of no use. */
+  /** Whether joining can't succeed any more, so that another attempt is useless. */
   const isTooLate = (error: unknown, { invite }: PendingConferenceInvite): boolean =>
     invite.inviteWindow !== undefined &&
     ((error instanceof MeetingChannelError &&
@@ -88,8 +88,8 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
 
   return {
     /**
-     * False when this device didn't get into the meeting. The invite then stays for another try, unless
-     * it is too late for one. Whoever asks again meanwhile awaits the same join.
+     * Returns false if this device couldn't join. The invite then stays for another attempt, unless
+     * its time is over. Calls during a running attempt share its result.
      */
     async joinPendingInvite(): Promise<boolean> {
       const record = state.pendingInvite();

@@ -12,22 +12,27 @@ import type { GroupMeetingSession } from '@/services/conference/sessions/group-m
 import type * as Admissions from './conference-admissions';
 import type { GroupMeetingInvite } from './group-invites';
 
-/** For how long an invite rings at most, and how old the press on a banner may be. */
+/** The longest time that an invite rings. A press on a notification counts for the same time. */
 export const INVITE_FRESH_MS = 60_000;
 
-/** The invite to a group meeting that waits for the user. A change makes a new record of the same invite. */
+/**
+ * The invite to a group meeting that waits for the user's answer. Each change creates a new record
+ * with the same `invite` object.
+ */
 export interface PendingConferenceInvite {
   invite: GroupMeetingInvite;
-  /** Empty when the invite named none. */
+  /** Empty if the invite named no group. */
   originGroupId: string;
   inviterDid: Did;
-  /** The user has said yes outside the app: the meeting's screen joins by itself. */
+  /**
+   * Whether the user has accepted outside the app, so that the meeting's screen joins by itself.
+   */
   autoJoin: boolean;
 }
 
 export interface AnsweredElsewhere {
   pending: PendingConferenceInvite;
-  /** The meeting as the invitation showed it. */
+  /** The state of the meeting while the invitation was shown. */
   conference: ConferenceState;
 }
 
@@ -47,13 +52,13 @@ export interface PendingInvitePorts {
 export type PendingInviteState = ReturnType<typeof createPendingInviteState>;
 
 /**
- * The one invite that waits, and what the user says to it.
+ * Holds the one invite that waits, and the user's answer.
  *
  *   noted → ringing ─ answered → joined
  *                 └──────────┴─ dropped: too late, ended, answered elsewhere, ignored, replaced
  *
- * Who works with an invite checks after each wait that it is still there, by the record or by its
- * `invite`: both are the same object for as long as they mean the same.
+ * Code that works with an invite has to check after each wait that it is still pending. To do so,
+ * compare the record, or its `invite` object if changes of the record don't matter.
  */
 export function createPendingInviteState(ports: PendingInvitePorts) {
   const { hints, sameCallRef, answers, conference, sessions, admissions, serverTimeNow } = ports;
@@ -61,7 +66,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
   const answeredAt = new WeakMap<PendingConferenceInvite, number>();
   let elsewhere: AnsweredElsewhere | null = null;
   let account: Did | null = null;
-  /** Of the meeting whose invite was verified last. Its clock counts. */
+  /**
+   * The session of the meeting whose invite was confirmed last. Times are compared by its server's
+   * clock.
+   */
   let observed: GroupMeetingSession | null = null;
   let stopObserving = (): void => {};
 
@@ -70,11 +78,14 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     observed?.channel.serverNow() ?? otherwise;
   const short = (meetingId: string): string => meetingId.slice(0, 8);
 
-  /** What the user pressed on the banner of the meeting. Taking it keeps others from doing it too. */
+  /**
+   * The button that the user has pressed in the meeting's notification. `takePress` also removes
+   * the press, so that it takes effect only once.
+   */
   const peekPress = (meetingId: string) => hints.peekMatchingAction(meetingId, sameCallRef);
   const takePress = (meetingId: string) => hints.takeMatchingAction(meetingId, sameCallRef);
 
-  /** Takes down what a push has shown of the meeting. */
+  /** Removes the notification that a push has shown for the meeting. */
   function withdrawPlaceholder(meetingId: string): void {
     const owner = account;
     if (!owner) return;
@@ -111,7 +122,9 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     if (pending.get()) drop();
   }
 
-  /** Counts only up to the deadline, and the first time. */
+  /**
+   * Stores when the user has answered. Only the first answer counts, and none after the deadline.
+   */
   function answerPendingConference(): void {
     const record = pending.get();
     const window = record?.invite.inviteWindow;
@@ -122,7 +135,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     notify();
   }
 
-  /** Whether the user, here or elsewhere, has said already what becomes of the invite. */
+  /** Whether the invite has been answered already, here or on another device, or is too old. */
   function isSettled({ meetingId, inviteWindow, ts }: GroupMeetingInvite, now: number): boolean {
     const press = peekPress(meetingId);
     if (inviteWindow && press?.kind === 'reject' && press.at >= Number(inviteWindow.startedAtMs)) {
@@ -151,10 +164,11 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     answerPendingConference,
 
     account: (): Did | null => account,
-    /** The next identity begins with nothing. */
+    /** Changes the identity. The pending invite of the old one is removed. */
     bindAccount(did: Did | null): void {
       elsewhere = null;
-      // Before the switch, or the next identity would note an end of a meeting that it wasn't asked to.
+      // This has to come before the change. Otherwise the end of the meeting would be noted for the
+      // new identity.
       clearPendingInvite();
       account = did;
     },
@@ -164,18 +178,21 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     takePress,
     withdrawPlaceholder,
 
-    /** By the clock of its meeting. Nothing before the user has answered. */
+    /**
+     * The time of the user's answer by the clock of the meeting's server. Undefined if there is
+     * none yet.
+     */
     answeredAt: (record: PendingConferenceInvite): number | undefined => answeredAt.get(record),
 
     observe(session: GroupMeetingSession): void {
       observed = session;
     },
-    /** The function is called when the pending invite goes. */
+    /** `stop` is called when the pending invite is removed. */
     whenDropped(stop: () => void): void {
       stopObserving = stop;
     },
 
-    /** Makes an invite the pending one, unless it is settled already. */
+    /** Makes an invite the pending one, unless it has been answered already. */
     noteInvite(record: Omit<PendingConferenceInvite, 'autoJoin'>, now = serverTimeNow()): void {
       const { invite, originGroupId } = record;
       const { meetingId, inviteWindow } = invite;
@@ -211,11 +228,14 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       if (autoJoin) answerPendingConference();
     },
 
-    /** The app was closed in the middle of the meeting. Whoever opens it in time joins by that. */
+    /**
+     * Creates an invite back into the meeting that this device was in when the app ended. It joins
+     * by itself.
+     */
     noteReturn: (record: Omit<PendingConferenceInvite, 'autoJoin'>): void =>
       pending.set({ ...record, autoJoin: true }),
 
-    /** The user has said yes outside the app. */
+    /** Call this if the user has accepted outside the app. */
     markPendingInviteAutoJoin(): void {
       const record = pending.get();
       if (!record || record.autoJoin || answeredAt.has(record)) return;
@@ -225,7 +245,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       answerPendingConference();
     },
 
-    /** The group's record says that its meeting has ended. An invite with a window knows better. */
+    /**
+     * Removes the invite because a message in the group says that the meeting has ended. Invites
+     * with an `inviteWindow` stay: for them the meeting's server decides.
+     */
     clearInviteForEndedMeeting(groupId: string): void {
       const record = pending.get();
       if (!record || record.invite.inviteWindow) return;
@@ -235,7 +258,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       drop();
     },
 
-    /** While the meeting's screen may still be opened for it. */
+    /** The pending invite, if the meeting's screen may still be opened for it. */
     freshPendingInvite(now = serverTimeNow()): PendingConferenceInvite | null {
       const record = pending.get();
       if (!record) return null;
@@ -255,7 +278,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     },
 
     conferenceAnsweredElsewhere: (): AnsweredElsewhere | null => elsewhere,
-    /** Whoever watches hears of it when the invite is dropped. */
+    /** Subscribers are told when the invite is removed, which has to follow. */
     noteAnsweredElsewhere(record: PendingConferenceInvite): void {
       elsewhere = { pending: record, conference: conference.conferenceState() };
     },

@@ -4,7 +4,7 @@ import { logFailure, messageOf } from '@/lib/errors';
 import type { MediaCrypto } from '@/services/call-media/media-crypto';
 import { createRekeyCoalescer } from './rekey-coalescer';
 
-/** A meeting's media secret (MMS) on its way to who takes part. */
+/** The meeting's media secret (MMS), as it is sent to its members. */
 export interface Rekey {
   meetingId: string;
   mms: Uint8Array;
@@ -13,7 +13,9 @@ export interface Rekey {
   ts: number;
 }
 
-/** Over the meeting's group, or to the person alone. */
+/**
+ * How a member gets the secret: in a message to the meeting's group, or in a message of their own.
+ */
 export type KeyChannel = 'group' | 'direct';
 
 export interface KeyRecipient {
@@ -38,16 +40,16 @@ export type InboundRekeyResult = { applied: true } | { applied: false; reason: s
 
 export interface MmsDistributorPorts {
   selfDid: Did;
-  /** In base64url. */
+  /** The meeting's id in base64url. */
   meetingIdStr: string;
   meetingId: Uint8Array;
-  /** Nothing while it isn't known. */
+  /** Undefined while the host isn't known. */
   hostDid(): Did | undefined;
   originGroupId?: string | undefined;
-  /** Whether a rekey draws a new secret, or only repeats the current one. */
+  /** Whether a rekey creates a new secret. Otherwise it sends the present one again. */
   rotationEnabled?: boolean;
   crypto: Pick<MediaCrypto, 'activeGenerations' | 'mmsOf' | 'newMms' | 'rekey' | 'remember'>;
-  /** Of the room, once this device has entered it. */
+  /** The key provider of the media room. Missing until this device has entered the room. */
   keyProvider(): Parameters<MediaCrypto['rekey']>[0] | null | undefined;
   direct: { sendRekey(did: Did, rekey: Rekey, signature: Uint8Array): Promise<unknown> };
   broadcast: {
@@ -66,19 +68,19 @@ export interface MmsDistributorPorts {
 export type MmsDistributor = ReturnType<typeof createMmsDistributor>;
 
 /**
- * Keeps the media secret of one group meeting, and the keys of all who are in its room.
+ * Manages the media secret of one group meeting, and the media keys of the people in its room.
  *
  *   host    admit, evict, onKeyReq ─ gathered for 3 s → sign → group → one by one → own keys
  *   others  applyInboundRekey: from the host, signed, newer → own keys
- *   all     who comes into the room gets a key here, whether on the list or not
+ *   all     each person in the room gets a key on this device, whether on the list or not
  *
- * The generation moves on only once the keys are in place, so a rekey that failed changes nothing.
+ * `generation` changes only after the new keys were set, so a failed rekey changes nothing.
  */
 export function createMmsDistributor(ports: MmsDistributorPorts) {
   const { crypto, direct, broadcast, signer, now = serverTimeNow } = ports;
   const { originGroupId, rotationEnabled = true } = ports;
   const selfDid = canonicalDid(ports.selfDid);
-  /** Who may have the secret. This identity is never in it. */
+  /** The members who may get the secret, without this identity. */
   const roster = new Map<Did, KeyChannel>();
   let observed = new Set<Did>();
   let generation = 0;
@@ -185,7 +187,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     });
   }
 
-  /** Why a rekey isn't taken. Nothing when it is. */
+  /** Applies a rekey. Returns the reason if it was rejected, otherwise undefined. */
   async function objectionTo(
     signerDid: Did,
     rekey: Rekey,
@@ -218,7 +220,10 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     return undefined;
   }
 
-  /** Needed once the device has entered the room. False when there is no secret to take keys from. */
+  /**
+   * Sets the media keys again, which is necessary after entering the room. Returns false if there
+   * is no secret.
+   */
   async function reinjectCurrent(): Promise<boolean> {
     if (!ports.keyProvider()) {
       console.log('[mms] 补注入:尚无 KeyProvider(未入 room),跳过');
@@ -248,7 +253,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     flush: coalescer.flush,
     pendingRekeys: coalescer.pendingCount,
 
-    /** For the host: this person gets the secret from now on. */
+    /** Only for the host: gives a member the secret. */
     admit(someone: Did, channel: KeyChannel): void {
       const did = canonicalDid(someone);
       if (!mayChangeRoster(did) || did === selfDid) return;
@@ -256,13 +261,15 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       coalescer.add(`join:${did}`);
     },
 
-    /** For the host: this person gets no further secret. */
+    /** Only for the host: excludes a member from all further secrets. */
     evict(someone: Did): void {
       const did = canonicalDid(someone);
       if (mayChangeRoster(did) && roster.delete(did)) coalescer.add(`leave:${did}`);
     },
 
-    /** Somebody can't see the others and asks for the secret again. Only who has a right to it gets it. */
+    /**
+     * Answers a member who can't decrypt the media. Only members on the list get the secret again.
+     */
     onKeyReq(from: Did): void {
       if (!isHost()) return;
       const did = canonicalDid(from);
@@ -276,7 +283,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       tell({ kind: 'keyreq-denied', peerDid: did });
     },
 
-    /** Sends nothing to anybody. */
+    /** Replaces the list without sending the secret to anybody. */
     setRoster(recipients: readonly KeyRecipient[]): void {
       roster.clear();
       for (const { did, channel } of recipients) roster.set(canonicalDid(did), channel);
@@ -301,13 +308,13 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       return { applied: true };
     },
 
-    /** Keeps the secret itself, and may overwrite it: hand over a copy of what is still needed. */
+    /** Takes over the array `mms` and may overwrite it, so pass a copy if you still need it. */
     async seedInitialMms(mms: Uint8Array, first = 0): Promise<void> {
       generation = first;
       await applyLocally(mms, first, localRecipients());
     },
 
-    /** The others in the room. */
+    /** Sets who else is in the room. */
     setParticipants(dids: readonly Did[]): void {
       const present = new Set(dids.map(canonicalDid));
       present.delete(selfDid);

@@ -1,20 +1,22 @@
 import { logFailure } from '@/lib/errors';
 
-/** How long triggers are gathered, from the first on. */
+/** How long triggers are gathered after the first one. */
 export const REKEY_COALESCE_MS = 3000;
 
 export interface RekeyCoalescerOptions {
-  /** Never called while an earlier batch runs. */
+  /** Called for one batch at a time. */
   run(triggers: string[]): Promise<void>;
   windowMs?: number;
-  /** What is more waits for the next window. */
+  /** Further triggers wait for the next batch. */
   maxBatch?: number;
   onDeferred?(remaining: number, batchSize: number): void;
 }
 
 export type RekeyCoalescer = ReturnType<typeof createRekeyCoalescer>;
 
-/** Makes one rekey out of a burst of people who come and go. */
+/**
+ * Combines triggers for new keys that follow each other closely, as when many people join at once.
+ */
 export function createRekeyCoalescer({
   run,
   windowMs = REKEY_COALESCE_MS,
@@ -40,11 +42,11 @@ export function createRekeyCoalescer({
   async function runBatch(batch: string[]): Promise<void> {
     await run(batch).catch(logFailure(`[rekey-coalesce] 本批执行失败(${batch.length} 个触发):`));
     running = undefined;
-    // Their window ended while this batch ran.
+    // The time of these triggers was over while the last batch ran.
     if (pending.size > 0 && !timer) flush();
   }
 
-  /** Gives the batch that runs, and never fails. */
+  /** Runs the pending triggers now. Resolves at the end of the batch, and never fails. */
   function flush(): Promise<void> {
     if (running || pending.size === 0) return running ?? Promise.resolve();
     disarm();
@@ -66,7 +68,7 @@ export function createRekeyCoalescer({
     pendingCount: (): number => pending.size,
     isRunning: (): boolean => running !== undefined,
     flush,
-    /** A batch that runs already goes on. */
+    /** Removes the pending triggers. A running batch isn't stopped. */
     reset(): void {
       disarm();
       pending.clear();

@@ -7,12 +7,12 @@ import type {
 import type { StartedMeeting, StartRequest } from './create-conference-start';
 
 interface ConferenceSessionsPorts {
-  /** Brings all of the meeting machinery, so it is loaded with the first meeting. */
+  /** Loads the code for meetings. It is large, so that happens only with the first meeting. */
   loadSession(): Promise<{ createConferenceSession: CreateConferenceSession }>;
 }
 
 /**
- * The meetings whose channel is open on this device, each of them once:
+ * Holds one session for each meeting whose channel is open on this device:
  *
  *   open → being made ─ fails → gone
  *                     └ open ─ closed here or by the server → gone, and the next `open` makes a new one
@@ -30,7 +30,8 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
   ): Promise<void> {
     const entry = sessions.get(meetingId);
     if (!entry) return;
-    // So that whoever opens it now gets another one.
+    // This comes before the first wait, so that a call of `openConferenceSession` meanwhile creates
+    // a new session.
     if (!expected) forget(meetingId, entry);
     try {
       const session = await entry;
@@ -43,7 +44,10 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
   }
 
   return {
-    /** Where the meeting is open already, the rest of the request doesn't count. */
+    /**
+     * If the meeting is open already, its session is returned, and the other fields of the request
+     * are ignored.
+     */
     openConferenceSession(request: ConferenceSessionRequest): Promise<ConferenceSession> {
       const { meetingId } = request;
       const known = sessions.get(meetingId);
@@ -57,7 +61,7 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
       return opening;
     },
 
-    /** With an expected session, only if the meeting has that one. Never fails. */
+    /** If `expected` is given, the meeting is closed only if that is its session. Never fails. */
     closeConferenceSession,
 
     async closeAllConferenceSessions(): Promise<void> {
@@ -69,7 +73,7 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
 export const { openConferenceSession, closeConferenceSession, closeAllConferenceSessions } =
   createConferenceSessions({ loadSession: () => import('./conference-session') });
 
-/** Begins a meeting in a group. Resolves before the host's sound and picture are there. */
+/** Starts a meeting in a group. Resolves before the host's sound and video are connected. */
 export async function startGroupMeeting(
   request: Omit<StartRequest, 'openSession'>,
 ): Promise<StartedMeeting> {

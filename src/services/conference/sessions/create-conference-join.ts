@@ -12,9 +12,9 @@ import type { GroupMeetingSession } from './group-meeting-session';
 
 export interface JoinRequest {
   invite: GroupMeetingInvite;
-  /** Empty for an invite that came from no group. */
+  /** Empty if the invite names no group. */
   originGroupId: string;
-  /** Open for the meeting of the invite. */
+  /** An open session of the invite's meeting. */
   session: GroupMeetingSession;
   /** By the clock of the meeting's server. */
   answeredAtMs: number;
@@ -26,7 +26,7 @@ export interface JoinRequest {
 export interface JoinedMeeting {
   meetingIdStr: string;
   mediaType: 'audio' | 'video';
-  /** As the meeting's server names it, whatever the invite said. */
+  /** The host according to the meeting's server. The invite may name another one. */
   hostDid: Did;
   runtime: ConferenceRuntime;
 }
@@ -35,7 +35,7 @@ interface ConferenceJoinPorts {
   runtimes: Pick<typeof ConferenceRuntimes, 'buildConferenceRuntime' | 'discardConferenceRuntime'>;
 }
 
-/** Leaves the session open when it fails, unless a runtime was built on it. */
+/** If joining fails, the session stays open, except after a runtime was built with it. */
 export const createConferenceJoin =
   ({ runtimes }: ConferenceJoinPorts) =>
   async (request: JoinRequest): Promise<JoinedMeeting> => {
@@ -61,7 +61,7 @@ export const createConferenceJoin =
     if (!runtime) throw new Error('[conference-join] 无设备会话,无法加入会议');
     try {
       requireCurrent();
-      // The invite is needed again when this fails.
+      // The secret is copied because the invite may be needed for another attempt.
       await runtime.distributor.seedInitialMms(invite.mms.slice(), invite.generation);
       requireCurrent();
     } catch (error) {

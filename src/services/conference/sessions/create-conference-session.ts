@@ -24,14 +24,14 @@ export interface ConferenceSessionRequest {
   meetingId: string;
   apiUrl: string;
   peerId: string;
-  /** For the host, whose meeting doesn't exist yet. */
+  /** True if the meeting is new and this device is its host. */
   create?: boolean;
 }
 
-/** What this device has open for one group meeting. */
+/** An open connection of this device to a group meeting. */
 export interface ConferenceSession {
   session: GroupMeetingSession;
-  /** Gives the room its keys. Whoever starts or joins the meeting brings it. */
+  /** Sets the room's media keys. Missing until the meeting was started or joined. */
   keys?: () => Promise<void>;
   dispose(): Promise<void>;
 }
@@ -48,7 +48,7 @@ export type CreateConferenceSession = ReturnType<typeof createConferenceSessionM
 export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
   const { relay, createMeetingRuntime } = ports;
 
-  /** Enters the channel of a meeting that runs. `onClosed` hears when the channel has closed. */
+  /** Opens the channel of a meeting. `onClosed` is called when the channel has closed. */
   return async (
     { meetingId, apiUrl, peerId, create }: ConferenceSessionRequest,
     onClosed: () => void,
@@ -97,7 +97,10 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
       }),
     );
 
-    /** Nobody needs what it says, but the ratchet with its sender has to move on. */
+    /**
+     * Decrypts a signal without using its content, because the encryption with its sender has to
+     * advance.
+     */
     async function open({ signal }: ServerFrame): Promise<void> {
       if (signal) await openMeetingSignal(codec, signal);
     }

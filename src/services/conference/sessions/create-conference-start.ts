@@ -8,7 +8,7 @@ import type { openConferenceSession } from './conference-sessions';
 import { mediaKeyReinjector } from './media-key-reinjector';
 
 export interface StartRequest {
-  /** Where it starts. */
+  /** The group in which the meeting starts. */
   groupId: string;
   mediaType: 'audio' | 'video';
   selfDid: Did;
@@ -22,14 +22,14 @@ export interface StartedMeeting {
   runtime: ConferenceRuntime;
   /** By the clock of the meeting's server. */
   startedAt: number;
-  /** Resolves once the host's sound and picture are connected. If that fails, the meeting is over. */
+  /** Resolves once the host's sound and video are connected. If that fails, the meeting is over. */
   media: Promise<void>;
 }
 
 interface ConferenceStartPorts {
   runtimes: Pick<typeof ConferenceRuntimes, 'buildConferenceRuntime' | 'discardConferenceRuntime'>;
   locateSfu(): Promise<SfuEndpoint>;
-  /** Empty when nobody is. */
+  /** Empty if nobody is signed in. */
   signedInDid(): Did;
 }
 
@@ -58,13 +58,13 @@ export const createConferenceStart =
       });
       if (!runtime) throw new Error('[conference-start] 无设备会话,无法发起会议');
       await runtime.distributor.seedInitialMms(mms, 0);
-      // Finding a server and opening the meeting take a while, and somebody else may be signed in.
+      // Another identity may have signed in while the meeting was being opened.
       if (session.self.did !== canonicalDid(selfDid) || signedInDid() !== selfDid) {
         throw new Error('[conference-start] identity changed');
       }
       conference.keys = mediaKeyReinjector(runtime.distributor);
       const media = connectHost(runtime);
-      // Whoever doesn't wait for it learns of the end from the meeting itself.
+      // Callers may ignore `media`, because the meeting itself also reports its end.
       media.catch(() => {});
       const startedAt = Number(session.channel.getSnapshot()?.createdAtMs ?? 0);
       return { meetingIdStr, mediaType, runtime, startedAt, media };

@@ -27,7 +27,7 @@ const WINDOW = InviteWindow.create({
 
 type Answer = MeetingErrorCode | (() => void);
 
-/** Each answer is for one request: a code that refuses it, or what it does to the meeting. */
+/** One answer for each request: an error code, or a function that changes the meeting. */
 function setUp(...answers: Answer[]) {
   const snapshot = Snapshot.create({ meetingId: 'm', state: MeetingState.MEETING_STATE_ACTIVE });
   const sent: Partial<ClientFrame>[] = [];

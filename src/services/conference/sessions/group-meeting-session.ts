@@ -23,9 +23,9 @@ const INVITE_RETRY_MS = 200;
 const INVITE_RETRIES = 15;
 
 export interface GroupMeetingSessionPorts {
-  /** Whoever made it disposes it. */
+  /** The runtime isn't disposed here. That is up to the code that has created it. */
   runtime: Pick<MeetingRuntime, 'channel' | 'connectMedia' | 'dispose'>;
-  /** This device. */
+  /** This device's identity. */
   self: DeviceIdentity;
   codec: MeetingEnvelopeCodec;
   sleep?(ms: number): Promise<void>;
@@ -34,18 +34,18 @@ export interface GroupMeetingSessionPorts {
 export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
 
 /**
- * What this device does in one group meeting. An answer can get lost on its way, and then nobody
- * knows whether the server has done what it was asked:
+ * Sends this device's requests in one group meeting. If an answer gets lost, the server may or may
+ * not have carried out the request:
  *
- *   answered → done or refused: the next time is a new request
- *   lost     → look at a fresh snapshot ─ done: fine
- *                                       └ unclear: the very same frame again, which the server does once
+ *   answered → done or refused: the next call sends a new request
+ *   lost     → read a fresh snapshot ─ done: finished
+ *                                       └ unclear: send the same frame again, which the server does only once
  */
 export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
   const { runtime, self, codec, sleep = pause } = ports;
   const { channel } = runtime;
   const running = createSharedRuns<void>();
-  /** Controls whose end isn't known, by action and target. */
+  /** Host actions whose outcome is unknown. The keys consist of the action and the target. */
   const controls = new Map<string, { frame: Partial<ClientFrame>; target: Did }>();
   let admission: Promise<void> | undefined;
   let admissionFrame: Partial<ClientFrame> | undefined;
@@ -65,7 +65,10 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
 
   const reconcile = () => (channel.getStatus() === 'ready' ? channel.sync() : channel.open());
 
-  /** The server would take an old control for one that it has already done since. */
+  /**
+   * After another action on the same member, an old frame must not be sent again: the server would
+   * consider it done.
+   */
   function forgetControlsOf(target: Did): void {
     for (const [key, control] of controls) if (control.target === target) controls.delete(key);
   }
@@ -128,12 +131,12 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     self,
     channel,
 
-    /** This device among those that may send and see. */
+    /** This device among the members with media. Undefined if it isn't one of them. */
     ownMember,
-    /** Another device of this identity is in the meeting. */
+    /** Whether another device of this identity is in the meeting. */
     otherDeviceJoined,
 
-    /** Opens a window in which somebody may join. Takes a canonical DID. */
+    /** Opens a period in which the invitee may join. `inviteeDid` has to be in canonical form. */
     async invite(inviteeDid: Did): Promise<InviteWindow> {
       const frame = {
         startInvite: {
@@ -159,7 +162,10 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
       }
     },
 
-    /** Becomes a member. The time is the server's, of the moment in which the user answered. */
+    /**
+     * Makes this device a member. `answeredAtMs` is when the user answered, by the clock of the
+     * meeting's server.
+     */
     join(window: InviteWindow, answeredAtMs: number): Promise<void> {
       admission ??= admit(window, answeredAtMs).catch((error) => {
         admission = undefined;
@@ -169,7 +175,7 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
       return admission;
     },
 
-    /** For the host. Without a target it is about all. */
+    /** Sends an action of the host. Without a target it concerns all members. */
     control(action: CtrlAction, target: Did = ''): Promise<void> {
       const key = `${action}:${target}`;
       return running.run(key, () => sendControl(key, action, target));
@@ -178,7 +184,8 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     async leave(): Promise<void> {
       if (channel.getSnapshot()?.state !== MeetingState.MEETING_STATE_ACTIVE) return;
       leaveFrame ??= { leave: { operation: channel.operation() } };
-      // People leave when the connection is bad: the others hear of it once the channel is back.
+      // People often leave because their connection is bad, so this waits until the channel is
+      // back.
       await channel.open();
       await channel.request(leaveFrame);
     },

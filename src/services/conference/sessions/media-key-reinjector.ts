@@ -1,6 +1,9 @@
 import type { MmsDistributor } from '@/services/conference/keys/mms-distributor';
 
-/** Gives a room the keys of its meeting, or fails: nobody may send without them. */
+/**
+ * Sets the media keys of the room. Fails if there are none, because nothing may be sent
+ * unencrypted.
+ */
 export const mediaKeyReinjector =
   ({ reinjectCurrent }: Pick<MmsDistributor, 'reinjectCurrent'>) =>
   async (): Promise<void> => {

@@ -5,7 +5,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** How long ago something was, or its day once that is more than 30 days. */
+/** How long ago something happened. After 30 days it is the date. */
 export function relativeTime(at: number, t: Translator, now = serverTimeNow()): string {
   if (!at) return '';
   const age = Math.max(0, now - at);
@@ -17,7 +17,10 @@ export function relativeTime(at: number, t: Translator, now = serverTimeNow()): 
   return [day.getFullYear(), day.getMonth() + 1, day.getDate()].join('/');
 }
 
-/** Who wrote an announcement, and when. The name is empty where nobody may know it. */
+/**
+ * Who wrote an announcement, and when. `name` is empty in private groups, where members are
+ * anonymous.
+ */
 export function announceByline(name: string, at: number, t: Translator, now?: number): string {
   const when = relativeTime(at, t, now);
   return name ? t('群主 {name} · {when}发布', { name, when }) : t('群主 · {when}发布', { when });

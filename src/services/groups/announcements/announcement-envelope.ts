@@ -21,7 +21,7 @@ const NONCE_LENGTH = 24;
 const CIPHERTEXT_START = NONCE_START + NONCE_LENGTH;
 const TAG_LENGTH = 16;
 
-/** Longest text, in UTF-16 units. */
+/** Longest text of an announcement, in UTF-16 units. */
 export const ANNOUNCE_MAX = 500;
 
 export type Announcement = NonNullable<AnnouncementState['plain']>;
@@ -38,7 +38,7 @@ type KeyOf = (epoch: number) => Uint8Array | null | undefined;
 export const encodeAnnouncePlain = ({ text, by, at }: Announcement): Uint8Array =>
   utf8ToBytes(JSON.stringify({ t: text, by, at }));
 
-/** Null without a text. */
+/** Null if the bytes hold no text. */
 export function decodeAnnouncePlain(bytes: Uint8Array): Announcement | null {
   try {
     const { t: text, by, at } = Object(JSON.parse(utf8Decode(bytes)));
@@ -66,7 +66,7 @@ export function packAnnounceEnc(
   return concatBytes(Uint8Array.of(ver), epoch, nonce, ciphertext);
 }
 
-/** Null for other bytes. */
+/** Null if the bytes are no sealed announcement. */
 export function unpackAnnounceEnc(bytes: Uint8Array): Envelope | null {
   const ver = bytes[0];
   if (bytes.length < CIPHERTEXT_START + TAG_LENGTH || (ver !== 1 && ver !== 2)) return null;
@@ -89,7 +89,7 @@ export function sealAnnouncement(
   return packAnnounceEnc(keyEpoch, sealed.nonce, sealed.ciphertext);
 }
 
-/** Null for what can't be read. The log says why. */
+/** Null if the announcement can't be read. The log says why. */
 export function openAnnouncement(
   bytes: Uint8Array,
   groupId: string,

@@ -17,24 +17,24 @@ interface AnnouncementReaderPorts {
   loadGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing>;
 }
 
-/** Of the group, as the store has it. */
+/** The fields of a group's record at the store that concern its announcement. */
 export type AnnouncedRecord = Partial<Pick<GroupInfo, 'announcementEnc' | 'metaVersion'>>;
 
-/** So many keys wait at most beside the one that opened the announcement last. */
+/** How many untested keys are kept besides the one that opened the last announcement. */
 const MOST_WAITING = 7;
 
 /**
  * Reads the announcements in the records of groups:
  *
- *     the group key is here ........ the announcement's key follows from it
- *     who came after that key ...... gets the announcement's key from members, and holds it
- *     the store's record comes ..... the held key that opens it counts, whatever its number
+ *     this device has the group key ... the announcement's key is derived from it
+ *     a member joined after that key .. other members send the announcement's key, which is kept
+ *     a new record comes .............. the kept key that opens it is right; its number proves nothing
  */
 export function createAnnouncementReader({
   announcements,
   loadGroupKeyRing,
 }: AnnouncementReaderPorts) {
-  /** Of the keys that members gave this device, the one that opens the announcement. */
+  /** Finds the key that opens the announcement among those that members sent to this device. */
   async function findGivenKey(
     did: Did,
     groupId: string,
@@ -64,7 +64,7 @@ export function createAnnouncementReader({
     const plain = openAnnouncement(envelope, groupId, groupKeyOf, () => given?.key);
     announcements.setAnnouncement(groupId, { hasEnc: true, plain, metaVersion, envelope }, did);
     if (!given) return;
-    // The others are false or too old. Later ones may be for a record that is newer than this.
+    // The other keys are false or too old. Keys of later epochs may belong to a newer record.
     const next = (keys: readonly EpochKey[]) => [
       given,
       ...keys.filter(({ epoch }) => epoch > given.epoch),
@@ -88,7 +88,7 @@ export function createAnnouncementReader({
       });
     },
 
-    /** For members who can't read the announcement with the keys that they get. */
+    /** The key that other members need if their group keys don't open the announcement. */
     async announcementKeyToShare(did: Did, groupId: string): Promise<EpochKey | null> {
       const { envelope, plain } = announcements.getAnnouncement(groupId);
       if (!envelope || !plain) return null;
@@ -102,8 +102,8 @@ export function createAnnouncementReader({
     },
 
     /**
-     * Keeps a key that a member gave until the store's record tells whether it is right. False when
-     * this device has no use for it.
+     * Keeps a key that a member sent until the store's record shows whether it is right. Returns
+     * false if this device doesn't need the key.
      */
     async holdAnnouncementKey(did: Did, groupId: string, given: EpochKey): Promise<boolean> {
       const { envelope, plain } = announcements.getAnnouncement(groupId);
@@ -112,7 +112,7 @@ export function createAnnouncementReader({
       const isGiven = ({ epoch, key }: EpochKey) => epoch === given.epoch && equals(key, given.key);
       await announcements.changeAnnouncementKeys(did, groupId, (keys) => {
         if (keys.some(isGiven)) return keys;
-        // The first may be the one that opened the announcement last.
+        // The first key may be the one that opened the last announcement.
         const isKept = (index: number) => index === 0 || index > keys.length - MOST_WAITING;
         return [...keys.filter((_, index) => isKept(index)), given];
       });

@@ -6,20 +6,21 @@ import type { AnnouncementState } from '@/services/groups/requests/group-types';
 import type { SecretStore } from '@/services/groups/secret-store';
 
 /**
- * A number is what earlier versions kept: the group record's version up to which all was seen, or 0.
- * Today it is the text that counts. Digests are empty when there is no text.
+ * Which text of an announcement the user has read. Digests are empty if there is no text. Earlier
+ * versions of the app stored a number: the version of the group record up to which everything was
+ * read, or 0.
  */
 type SeenRecord = number | { digest: string; revision: number; seenDigest: string };
 
 interface Mark {
-  /** Undefined until it was read. */
+  /** Undefined until the record was read from the store. */
   record?: SeenRecord;
   loading?: Promise<void>;
 }
 
 /**
- * Which announcements were read on this device, each by the name of its entry in the store. One that
- * wasn't has a banner, named by its revision and text.
+ * Remembers which announcements were read on this device. Each key names an entry in the store. An
+ * unread announcement has a banner, whose id is made of the revision and the text.
  */
 export function createAnnouncementSeen(store: SecretStore) {
   const marks = new Map<string, Mark>();
@@ -62,7 +63,7 @@ export function createAnnouncementSeen(store: SecretStore) {
 
     bannerIdOf: (key: string): string | null => bannerOf(marks.get(key)?.record),
 
-    /** `shown` is asked for the announcement once the record is there. Never fails. */
+    /** `shown` is called for the present announcement after the record was read. Never fails. */
     async loadSeen(
       key: string,
       shown: () => AnnouncementState | undefined,
@@ -79,7 +80,10 @@ export function createAnnouncementSeen(store: SecretStore) {
       await mark.loading;
     },
 
-    /** Null unless that is the banner's name now; otherwise resolves once it is stored. */
+    /**
+     * Null if the banner with this id isn't shown any more. Otherwise resolves once the change is
+     * stored.
+     */
     markSeen(key: string, bannerId: string): Promise<void> | null {
       const mark = marks.get(key);
       const record = mark?.record;
@@ -92,7 +96,7 @@ export function createAnnouncementSeen(store: SecretStore) {
       return persist(key, () => store.remove(key));
     },
 
-    /** What is stored stays. */
+    /** Clears the memory only. The stored records stay. */
     forgetSeen: (): void => marks.clear(),
   };
 }
@@ -106,7 +110,7 @@ function bannerOf(record: SeenRecord | undefined): string | null {
 
 function recordAfter(record: SeenRecord, key: string, state: AnnouncementState): SeenRecord {
   const { hasEnc, plain, metaVersion } = state;
-  if (hasEnc && !plain) return record; // What can't be opened may be the text that was seen.
+  if (hasEnc && !plain) return record; // An announcement that can't be decrypted may be the one that the user has read.
 
   const digest = plain?.text ? digestOf(key, plain.text) : '';
   if (typeof record === 'object') {
@@ -117,7 +121,9 @@ function recordAfter(record: SeenRecord, key: string, state: AnnouncementState):
   return { digest, revision: 1, seenDigest: wasSeen ? digest : '' };
 }
 
-/** Differs between identities and groups, so that nobody can tell equal texts from the records. */
+/**
+ * The key is part of the digest, so that equal texts in different groups have different digests.
+ */
 const digestOf = (key: string, text: string): string =>
   bytesToHex(primitives.sha256(utf8ToBytes(JSON.stringify([key, text]))));
 

@@ -24,7 +24,7 @@ const sealed = (epoch: number) => sealAnnouncement(keyOf(epoch), epoch, GROUP, P
 vi.spyOn(console, 'warn').mockReturnValue();
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** A member with the group keys of these epochs. */
+/** A member who has the group keys of these epochs. */
 function setUp(epochs: number[], enc?: Uint8Array) {
   const state = createAnnouncementState(memorySecrets().store);
   const ring = new Map(epochs.map((epoch) => [epoch, keyOf(epoch)]));
@@ -126,7 +126,8 @@ test.for<{ name: string; keys: [epoch: number, key: Uint8Array][] }>([
   expect(newcomer.text()).toBe(PLAIN.text);
   expect(await newcomer.share()).toEqual({ epoch: 4, key: rightKey(4) });
 
-  // Nobody can crowd it out, and the next one may come before the store's record.
+  // A flood of false keys must not push out the right one, and the next right key may come before
+  // the store's record.
   for (let epoch = 20; epoch < 40; epoch += 1) await newcomer.take(epoch, keyOf(9));
   expect(await newcomer.share()).toEqual({ epoch: 4, key: rightKey(4) });
   await newcomer.take(5, rightKey(5));

@@ -21,7 +21,7 @@ interface AnnouncementServicePorts {
   ): Promise<unknown>;
 }
 
-/** Writes announcements, and seals them anew when members couldn't read them any more. */
+/** Writes announcements, and seals them again if new members couldn't read them otherwise. */
 export function createAnnouncementService(ports: AnnouncementServicePorts) {
   async function write(
     did: Did,
@@ -35,7 +35,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     await ports.applyAnnouncement(did, groupId, { announcementEnc, metaVersion });
   }
 
-  /** Null without a key. */
+  /** Null if this device has no key of the group. */
   async function newestKey(did: Did, groupId: string) {
     const ring = await ports.loadGroupKeyRing(did, groupId);
     const epoch = Math.max(...ring.keys());
@@ -43,7 +43,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     return key ? { epoch, key } : null;
   }
 
-  /** Whether the store has answered. Never fails. */
+  /** Fetches the announcement. Returns whether the store has answered. Never fails. */
   async function look(did: Did, groupId: string, isPrivacy: boolean): Promise<boolean> {
     const group = groupId.slice(0, 8);
     const record = await (isPrivacy ? ports.getPrivacyGroup : ports.getGroup)(groupId).catch(
@@ -56,14 +56,14 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     return !!record;
   }
 
-  /** `isGood` tells whether it may stay sealed as it is. */
+  /** `isGood` tells whether the announcement may stay sealed as it is. */
   async function reseal(
     did: Did,
     groupId: string,
     isPrivacy: boolean,
     isGood: (seal: { ver: number; keyEpoch: number }, newestEpoch: number) => boolean,
   ): Promise<void> {
-    // What couldn't be asked for now may have changed, and would get its old text back.
+    // Without the store's answer, an old text could overwrite a newer one.
     if (!(await look(did, groupId, isPrivacy))) return;
     const { plain, envelope } = ports.getAnnouncement(groupId);
     const seal = envelope && unpackAnnounceEnc(envelope);
@@ -76,7 +76,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
   }
 
   return {
-    /** Gives what is known when the store can't be asked. */
+    /** Returns the last known state if the store can't be reached. */
     async refreshAnnouncement(
       did: Did,
       groupId: string,
@@ -86,7 +86,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       return ports.getAnnouncement(groupId);
     },
 
-    /** An empty text takes the announcement away. */
+    /** An empty text removes the announcement. */
     async writeAnnouncement({
       selfDid,
       groupId,
@@ -108,7 +108,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       await write(selfDid, groupId, isPrivacy, bytesToB64(envelope));
     },
 
-    /** After the group got a new key. */
+    /** Call this after the group got a new key. */
     resealAnnouncementIfNeeded: (did: Did, groupId: string, isPrivacy: boolean): Promise<void> =>
       reseal(
         did,
@@ -118,8 +118,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       ).catch(logFailure('[announce] 重封失败(下次改公告/换代会自愈):')),
 
     /**
-     * Before newcomers get keys: another device may have sealed it anew since this one looked, and the
-     * first version can't be read without the old group key.
+     * Call this before new members get keys. Another device may have sealed the announcement again,
+     * and its first format can't be read without the old group key.
      */
     async readyAnnouncement(
       did: Did,

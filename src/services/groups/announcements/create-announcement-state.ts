@@ -8,7 +8,7 @@ import type { AnnouncementState } from '@/services/groups/requests/group-types';
 import type { SecretStore } from '@/services/groups/secret-store';
 import { createAnnouncementSeen } from './announcement-seen';
 
-/** As long as the store hasn't been heard: the group may have one all the same. */
+/** The state until the store has answered. The group may still have an announcement. */
 export const UNKNOWN_ANNOUNCEMENT: AnnouncementState = {
   hasEnc: false,
   plain: null,
@@ -23,7 +23,10 @@ export function createAnnouncementState(store: SecretStore) {
   const changes = createSnapshot(0);
   const inTurn = createKeyedQueue();
   const states = new Map<string, { owner: DidHex; state: AnnouncementState }>();
-  /** Who may use the state: anybody at first, nobody from a sign-out to the next sign-in. */
+  /**
+   * Who may use the state: anybody after the app's start, nobody between a sign-out and the next
+   * sign-in.
+   */
   let bound: DidHex | 'anybody' | 'nobody' = 'anybody';
 
   const changed = () => changes.set(changes.get() + 1);
@@ -47,7 +50,7 @@ export function createAnnouncementState(store: SecretStore) {
     getAnnouncement: (groupId: string): AnnouncementState =>
       states.get(groupId)?.state ?? UNKNOWN_ANNOUNCEMENT,
 
-    /** An older version never takes the place of a newer one. */
+    /** Ignores a state that is older than the present one. */
     setAnnouncement(groupId: string, state: AnnouncementState, did: Did): void {
       if (!isBound(did)) return;
       const held = stateOf(did, groupId);
@@ -58,11 +61,14 @@ export function createAnnouncementState(store: SecretStore) {
       changed();
     },
 
-    /** Null when there is nothing new to read. */
+    /** Null if there is nothing new to read. */
     getAnnouncementBannerId: (did: Did, groupId: string): string | null =>
       isBound(did) ? seen.bannerIdOf(seenKey(did, groupId)) : null,
 
-    /** Takes the id that was shown: a text that came meanwhile keeps its banner. */
+    /**
+     * `bannerId` is the banner that was on the screen. If a newer text has come since, its banner
+     * stays.
+     */
     async markAnnouncementBodySeen(did: Did, groupId: string, bannerId: string): Promise<boolean> {
       const saving = isBound(did) && seen.markSeen(seenKey(did, groupId), bannerId);
       if (!saving) return false;
@@ -76,7 +82,10 @@ export function createAnnouncementState(store: SecretStore) {
       await seen.loadSeen(seenKey(did, groupId), () => stateOf(did, groupId), changed);
     },
 
-    /** Those that members gave this device. One of them may open the announcement. */
+    /**
+     * The announcement keys that other members sent to this device. One of them may open the
+     * announcement.
+     */
     async getAnnouncementKeys(did: Did, groupId: string): Promise<EpochKey[]> {
       const text = await store
         .get(keyKey(did, groupId))
@@ -84,7 +93,7 @@ export function createAnnouncementState(store: SecretStore) {
       return decodeKeys(text ?? '');
     },
 
-    /** Fails rather than write over what can't be read. */
+    /** Fails if the stored keys can't be read, because they would be lost. */
     changeAnnouncementKeys: (
       did: Did,
       groupId: string,
@@ -96,7 +105,7 @@ export function createAnnouncementState(store: SecretStore) {
         if (changed !== text) await store.set(keyKey(did, groupId), changed);
       }),
 
-    /** For a group that the identity has left. Never fails. */
+    /** Call this after the identity has left the group. Never fails. */
     async clearAnnouncement(did: Did, groupId: string): Promise<void> {
       if (stateOf(did, groupId)) states.delete(groupId);
       const clearing = seen.clearSeen(seenKey(did, groupId));
@@ -125,7 +134,7 @@ const seenKey = (did: Did, groupId: string): string => `ann-seen.${didHex(did)}.
 
 const keyKey = (did: Did, groupId: string): string => `ann-key.${didHex(did)}.${groupId}`;
 
-/** One to a line. Leaves out what is damaged. */
+/** The text has one key per line. Damaged lines are skipped. */
 function decodeKeys(text: string): EpochKey[] {
   return text.split('\n').flatMap((line) => {
     try {

@@ -13,16 +13,18 @@ export interface GroupInvitation {
   ver: number;
   name?: string;
   count?: number;
-  /** Only private groups have one. */
+  /** The invite link. Only private groups have one. */
   link?: string;
 }
 
-/** "preview": it is shown now. "approval": the owner has to let people in. */
+/**
+ * "preview": the preview of the group is shown. "approval": the owner has to accept new members.
+ */
 export type InvitePrepareOutcome = 'cancelled' | 'invalid' | 'approval' | 'preview';
 
 interface PrepareOptions {
   cardId?: MessageRowId;
-  /** Whether whoever asked is still there. */
+  /** Whether the screen that asked is still open. */
   isActive?: () => boolean;
 }
 
@@ -38,7 +40,7 @@ export interface GroupInviteJoinPorts
   relayService: {
     onPrivacyGroupJoined(groupId: string): Promise<void>;
     onGroupJoined(groupId: string, ownerDid: Did): Promise<void>;
-    /** Tells the identity's other devices. */
+    /** Tells the identity's other devices that its groups have changed. */
     sendMyGroupsSyncNotice(): Promise<void>;
   };
   joinGroupByInvite(
@@ -51,19 +53,19 @@ export interface GroupInviteJoinPorts
   showPreview(preview: GroupInvitePreview): void;
 }
 
-/** What both kinds of groups say of their invites. */
+/** The fields that normal and private groups share. */
 interface InvitedGroup {
   dissolved?: boolean;
   inviteVer?: number;
 }
 
-/** Whether somebody can still join by an invite of this version. */
+/** Whether the group still accepts an invite of this version. */
 export const isOpenTo = <Group extends InvitedGroup>(
   group: Group | null,
   ver: number,
 ): group is Group => !!group && !group.dissolved && ver >= (group.inviteVer ?? 0);
 
-/** From an invitation to being a member. */
+/** Leads the user from an invitation to the membership. */
 export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
   const { relayService } = ports;
 
@@ -89,7 +91,7 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
     const { gid, ver, count, link } = invitation;
     const invite = linkOf(invitation);
     if (!invite) return 'invalid';
-    // The invitation itself tells enough to join.
+    // If the group can't be looked up, the invitation still holds everything needed to join.
     const found = await ports
       .getPrivacyGroup(gid)
       .then((group) => ({ group }), logFailure('[group-invite] 隐私群预览元数据获取失败:'));
@@ -101,7 +103,7 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
     return 'preview';
   }
 
-  /** Fails when a normal group can't be looked up. */
+  /** Fails if a normal group can't be looked up. */
   async function prepareGroupInvite(
     invitation: GroupInvitation,
     options: PrepareOptions = {},
@@ -147,14 +149,17 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
     prepareGroupInviteCard: (invitation: GroupInvitation, cardId: MessageRowId) =>
       prepareGroupInvite(invitation, { cardId }),
 
-    /** Whether nobody can join by it any more. Fails when the group can't be looked up. */
+    /** Whether the invite can't be used any more. Fails if the group can't be looked up. */
     async isInviteCardInvalid(invitation: GroupInvitation): Promise<boolean> {
       if (!invitation.link) return !isOpenTo(await ports.getGroup(invitation.gid), invitation.ver);
       const invite = linkOf(invitation);
       return !invite || !isOpenTo(await ports.getPrivacyGroup(invitation.gid), invite.ver);
     },
 
-    /** Gives the group's conversation. Fails only with the joining itself. */
+    /**
+     * Returns the group's conversation. Fails only if joining itself fails; later steps run in the
+     * background.
+     */
     completeGroupInviteJoin: (request: GroupJoinRequest): Promise<string> =>
       request.link ? joinPrivate(request, request.link) : joinNormal(request),
   };
@@ -162,7 +167,7 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
 
 const always = () => true;
 
-/** Null when the link leads to another group, or nowhere. */
+/** Null if the link is damaged or belongs to another group. */
 function linkOf({ gid, link }: GroupInvitation) {
   const invite = parsePrivacyInvite(link);
   return invite?.gid === gid.toLowerCase() ? invite : null;

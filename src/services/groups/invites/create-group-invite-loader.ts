@@ -21,19 +21,19 @@ export interface GroupInviteRequest {
   groupId: string;
   selfDid: Did;
   isPrivate: boolean;
-  /** Stands in the link of a private group. */
+  /** The group's name. The link of a private group contains it. */
   name: string;
 }
 
 export interface LoadedGroupInvite {
-  /** 0: the group has none. */
+  /** The invite's version. 0 if the group has no invite. */
   ver: number;
   isOwner: boolean;
-  /** Nobody can join by it any more. */
+  /** Whether the invite can't be used any more. */
   isInvalid: boolean;
-  /** 0: never. Missing when nobody knows. */
+  /** When the invite expires, 0 for never. Missing if that is unknown. */
   expiry?: number;
-  /** Empty when there is none to show. */
+  /** Empty if there is no link to show. */
   link: string;
 }
 
@@ -53,7 +53,7 @@ interface GroupInviteLoaderPorts {
   requireSession: typeof requireSession;
 }
 
-/** What a private group's owner writes and signs with, and the name under which links are kept. */
+/** The keys of a private group's owner, and the group's present invite. */
 interface PrivateOwner {
   owner: GroupIdentity;
   ownerAnon: string;
@@ -61,11 +61,12 @@ interface PrivateOwner {
 }
 
 /**
- * Finds the invite of a group, and gives it a new version, after which nobody can use the old one.
+ * Loads the invite of a group, and replaces it by a new version, which makes the old one useless.
  *
- * A normal group's invite is a number at the store, which its owner's first look makes. That of a
- * private group is a link that its owner has signed and keeps on their phone. Where it is missing, as
- * on a new phone, it is signed again just as the store says that it was issued.
+ * A normal group's invite is a version number at the store. It is created when the owner first
+ * looks at it. A private group's invite is a link that the owner has signed and keeps on their
+ * phone. If the link is missing, as on a new phone, it is signed again with the values that the
+ * store has.
  */
 export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
   const { groups, normal, privacy, links, shown } = ports;
@@ -120,7 +121,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     let ver = inviteVer;
     let token = await tokenOf(ver);
     if (token && !(token.valid && token.ver === ver)) {
-      // The owner may have made a new one meanwhile.
+      // The owner may have replaced the invite since the group was read.
       ver = (await readOpenGroup(groupId, signal)).inviteVer;
       if (ver !== inviteVer) token = await tokenOf(ver);
     }
@@ -179,7 +180,8 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     const { owner, ownerAnon, inviteVer } = await asPrivateOwner(request, signal);
     if (inviteVer !== expected) throw groupInviteError('ERR_INVITE_VERSION_CHANGED');
     await checkIdentity(selfDid, signal);
-    // From here on the old link is useless, so that the new one is kept whoever still waits.
+    // This call makes the old link useless. So the new link has to be saved even if the request is
+    // cancelled.
     const { newVer: ver } = await privacy.rotatePrivacyInvite(groupId, expected, owner);
     const link = buildPrivacyInviteLink(owner, groupId, name, ver);
     await links.savePrivacyInviteLink(selfDid, groupId, ver, ownerAnon, link, isLinkWanted);
@@ -196,7 +198,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
       return request.isPrivate ? loadPrivate(request, signal) : loadNormal(request, signal);
     },
 
-    /** Fails when `expected` isn't the current version. The new one never expires at first. */
+    /** Fails if `expected` isn't the current version. The new invite doesn't expire. */
     async regenerateGroupInvite(
       request: GroupInviteRequest,
       expected: number,
@@ -209,14 +211,14 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
   };
 }
 
-/** The invite of a normal group, as it is scanned and shared. */
+/** The link of a normal group's invite. */
 const linkTo = (groupId: string, ver: number): string => `kelbo://group/${groupId}#${ver}`;
 
 const isOver = (expiry: number): boolean => expiry > 0 && expiry <= serverTimeNow();
 
 const cancelled = (): Error => new CodedError('ERR_CANCELLED', 'group-invite: request cancelled');
 
-/** Ends what nobody waits for any more. */
+/** Fails if the request was cancelled during the work. */
 async function unless<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
   const result = await work;
   if (signal.aborted) throw cancelled();

@@ -12,7 +12,7 @@ import type * as privacyRequests from '@/services/groups/requests/privacy-invite
 import type { requireSession } from '@/services/store/signed-request';
 import { groupInviteError } from './invite-errors';
 
-/** The invite of which somebody chooses the end. */
+/** The invite whose expiry the user changes. */
 export interface InviteExpiryTarget {
   selfDid: Did;
   groupId: string;
@@ -25,7 +25,7 @@ interface InviteExpirySaverPorts {
   privacy: Pick<typeof privacyRequests, 'getPrivacyInviteExpiry' | 'updatePrivacyInviteExpiry'>;
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
   links: Pick<typeof privacyLinks, 'readPrivacyInviteLink'>;
-  /** What the screens show. */
+  /** The state of invites that the screens show. */
   shown: Pick<
     ReturnType<typeof createGroupInviteState>,
     'getGroupInviteExpiry' | 'setGroupInviteExpiry' | 'clearGroupInviteExpiry'
@@ -42,7 +42,7 @@ interface Save {
 
 interface SaveQueue {
   target: InviteExpiryTarget;
-  /** Only the newest choice waits. */
+  /** The next expiry to write. A newer choice replaces it. */
   waiting?: Save;
   isReconciling: boolean;
   done?: Promise<void>;
@@ -55,14 +55,14 @@ function takeWaiting(queue: SaveQueue): Save | undefined {
 }
 
 /**
- * Writes until when invites can be used. Each invite has a queue while something is being written:
+ * Writes when invites expire. Each invite has a queue while something is being written:
  *
  *     idle -- save --> writing -- ok, nothing waits --> idle
  *                      writing -- ok, another waits --> writing, on top of the new revision
  *                      writing -- failed -----> reconciling: reads what the store holds --> idle
  *
- * A save that comes while one is written takes the place of the one that waits, and one that comes
- * while the queue reconciles is refused, since nobody knows yet what it would change.
+ * A save that comes during a write replaces the one that waits. A save that comes while the queue
+ * reconciles is refused, because the state that it would change isn't known yet.
  */
 export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
   const { normal, privacy, getGk, links, shown } = ports;
@@ -89,7 +89,7 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
     return issued === undefined ? state : { ...state, originalExpiry: issued };
   }
 
-  /** Gives what the store holds now, which may be another version. */
+  /** Returns the invite that the store has now, which may be a newer version. */
   async function refreshGroupInviteExpiry(target: InviteExpiryTarget): Promise<InviteExpiryState> {
     const { selfDid, groupId, isPrivate } = target;
     await checkIdentity(selfDid);
@@ -127,7 +127,7 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
     return saved;
   }
 
-  /** Nobody knows whether the write took place, so that what is shown comes from the store again. */
+  /** After a failed write, the store may or may not have the new expiry, so it is read again. */
   async function reconcile({ selfDid, groupId, ver, ...rest }: InviteExpiryTarget, error: unknown) {
     const { code, status } = Object(error);
     const details = { groupId, ver, code, status, message: messageOf(error) };
@@ -149,14 +149,18 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
         save.reject(error);
       }
     }
-    // At once, or a save could still come into a queue that nobody drains.
+    // The queue has to be removed in this same step. Otherwise a new save could be added to it and
+    // never be written.
     onEnd();
   }
 
   return {
     refreshGroupInviteExpiry,
 
-    /** 0: never. Gives nothing when a newer choice took this one's place before it was written. */
+    /**
+     * An expiry of 0 means never. Resolves to undefined if a newer choice replaced this one before
+     * it was written.
+     */
     async saveGroupInviteExpiry(
       given: InviteExpiryTarget,
       expiry: number,
@@ -183,7 +187,7 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
       });
     },
 
-    /** Until nothing is written any more that concerns the group. */
+    /** Resolves once no write for the group's invites is running. */
     async waitForGroupInviteExpiry(selfDid: Did, groupId: string): Promise<void> {
       const did = canonicalDid(selfDid);
       const busy = () =>

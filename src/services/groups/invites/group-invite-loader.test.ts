@@ -3,8 +3,8 @@ import { startPhone } from '../../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/network';
 import { base64, registerPhone, type TestPhone } from '../../../../localnet/test-phone';
 
-// One phone runs the app's services, with its own and somebody else's groups at a store that checks
-// every request as a real one would.
+// One phone runs the app's services. The store, which has groups of this phone and of another one,
+// checks each request as a real one would.
 
 let network: LocalNetwork;
 let ann: Awaited<ReturnType<typeof signIn>>;

@@ -1,14 +1,18 @@
 import { CodedError, hasCode, messageOf } from '@/lib/errors';
 
-/** Whether the invite can't be used any more, whoever tries. */
+/**
+ * Whether nobody can use the invite any more. Other errors concern only this user or this attempt.
+ */
 export const isInviteInvalidError = (error: unknown): boolean =>
   /ERR_INVITE_INVALID|ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
 
-/** Whether the group itself is gone. */
+/** Whether the group itself doesn't exist any more. */
 export const isInviteRevokedError = (error: unknown): boolean =>
   /ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
 
-/** Nobody gets in before somebody has left. */
+/**
+ * Whether the group has the most members allowed, so that nobody can join until a member leaves.
+ */
 export const isGroupFull = (error: unknown): boolean => hasCode(error, 'ERR_GROUP_FULL');
 
 export const groupInviteError = (code: string): CodedError =>

@@ -9,7 +9,7 @@ interface MembershipPorts {
   amIStillMember(groupId: string, identity: GroupIdentity): Promise<boolean>;
 }
 
-/** Whether the identity belongs to the group already. Fails when the store can't be asked. */
+/** Whether the identity is a member of the group already. Fails if the store can't be reached. */
 export async function isMemberForInviteCard(
   { gid, link }: GroupInvitation,
   did: Did,
@@ -27,7 +27,7 @@ interface InviteConversationPorts extends MembershipPorts {
   addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string;
 }
 
-/** The group's conversation if the identity is a member, or else nothing. */
+/** The group's conversation if the identity is a member, otherwise undefined. */
 export async function existingInviteConversationWith(
   ports: InviteConversationPorts,
   invitation: GroupInvitation,
@@ -38,7 +38,8 @@ export async function existingInviteConversationWith(
   if (!did || did !== before.did) throw new CodedError('ERR_SESSION_CHANGED');
   const isMember = await isMemberForInviteCard(invitation, did, ports);
   if (ports.authSnapshot().gen !== before.gen) throw new CodedError('ERR_SESSION_CHANGED');
-  // Whoever belongs to a group that isn't here was interrupted, and gets it by joining again.
+  // A member without the group on this device was interrupted while joining. Joining again
+  // completes it.
   if (!isMember || !ports.getMyGroup(gid)) return undefined;
   return (
     ports.conversationIdForGroup(gid) ??

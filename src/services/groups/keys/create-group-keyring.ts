@@ -17,7 +17,10 @@ import { chainPosition, stepGroupKey } from './group-key-chain';
 
 export type { GroupKeyRing } from '@/services/crypto';
 
-/** Two keys were made for one epoch. The held one stays, since messages may depend on it. */
+/**
+ * This device already has another key for the same epoch. It keeps that one, because messages may
+ * depend on it.
+ */
 export class GroupKeyConflictError extends CodedError {
   override name = 'GroupKeyConflictError';
 
@@ -29,11 +32,14 @@ export class GroupKeyConflictError extends CodedError {
   }
 }
 
-/** The keys that this device holds of each group of an identity. */
+/** Stores the keys of each group that an identity belongs to. */
 export function createGroupKeyring(store: SecretStore) {
   const inTurn = createKeyedQueue();
 
-  /** Every message needs a key, and a phone's secure store takes milliseconds for each answer. */
+  /**
+   * The keys in memory. Every message needs a key, and a phone's secure store takes milliseconds to
+   * read.
+   */
   const rings = new Map<string, Promise<GroupKeyRing>>();
 
   async function read(did: Did, groupId: string): Promise<GroupKeyRing> {
@@ -55,7 +61,7 @@ export function createGroupKeyring(store: SecretStore) {
     rings.set(key, Promise.resolve(ring));
   }
 
-  /** Fails rather than overwrite keys that it could not read. */
+  /** Fails if the stored keys can't be read, because they would be overwritten. */
   const change = (
     did: Did,
     groupId: string,
@@ -68,13 +74,13 @@ export function createGroupKeyring(store: SecretStore) {
       return changed;
     });
 
-  /** Empty when it can't be read. */
+  /** Empty if the stored keys can't be read. */
   async function loadGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing> {
     const ring = await read(did, groupId).catch(logFailure('[group-keyring] load 失败:'));
     return ring ?? emptyKeyRing();
   }
 
-  /** Keeps all of the keys or, when one of them contradicts a held one, none. */
+  /** Stores all of the keys, or none if one of them contradicts a stored key. */
   const putGroupKeys = (
     did: Did,
     groupId: string,
@@ -89,7 +95,7 @@ export function createGroupKeyring(store: SecretStore) {
       }, held),
     );
 
-  /** By ascending epoch. */
+  /** Ordered by epoch, the oldest first. */
   async function heldGroupKeys(did: Did, groupId: string): Promise<EpochKey[]> {
     const ring = await loadGroupKeyRing(did, groupId);
     return Array.from(ring, ([epoch, key]) => ({ epoch, key })).sort((a, b) => a.epoch - b.epoch);
@@ -103,7 +109,10 @@ export function createGroupKeyring(store: SecretStore) {
     putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
       putGroupKeys(did, groupId, [{ epoch, key }]),
 
-    /** In place of a held one that turned out false. What was derived from that goes too. */
+    /**
+     * Replaces a key that has turned out to be false. Keys that were derived from the false one are
+     * removed.
+     */
     replaceGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
       change(did, groupId, (ring) => {
         const held = selectGroupKey(ring, epoch);
@@ -119,7 +128,7 @@ export function createGroupKeyring(store: SecretStore) {
       return selectGroupKey(await loadGroupKeyRing(did, groupId), epoch) ?? null;
     },
 
-    /** The key under which to seal. */
+    /** The newest key, which new messages are sealed with. */
     async currentGroupKey(
       did: Did,
       groupId: string,
@@ -128,7 +137,7 @@ export function createGroupKeyring(store: SecretStore) {
       return newest ? { keyEpoch: newest.epoch, key: newest.key } : null;
     },
 
-    /** Keeps only the keys of these epochs. */
+    /** Removes all keys except those of the given epochs. */
     pruneGroupKeyRing: (did: Did, groupId: string, epochs: number[]): Promise<GroupKeyRing> =>
       change(did, groupId, (ring) => pruneGroupKeys(ring, epochs)),
 
@@ -142,7 +151,7 @@ export function createGroupKeyring(store: SecretStore) {
 
 const keyOf = (did: Did, groupId: string): string => `groupkeys.${didHex(did)}.${groupId}`;
 
-/** Without the key of the epoch, and those that follow from it, which are always kept without a gap. */
+/** Removes the key of the epoch and the keys derived from it. Those follow it without a gap. */
 function withoutChain(ring: GroupKeyRing, groupId: string, epoch: number): GroupKeyRing {
   const chain = new Set([epoch]);
   let key = selectGroupKey(ring, epoch);
@@ -157,12 +166,12 @@ function withoutChain(ring: GroupKeyRing, groupId: string, epoch: number): Group
   );
 }
 
-// Stored as one JSON object from epoch to key in hex.
+// The stored form is a JSON object. It maps each epoch to its key in hex.
 
 const encodeRing = (ring: GroupKeyRing): string =>
   JSON.stringify(Object.fromEntries(Array.from(ring, ([epoch, key]) => [epoch, bytesToHex(key)])));
 
-/** Leaves out what is no key; fails when the text is no JSON. */
+/** Skips entries that are no keys. Fails if the text is no JSON. */
 function decodeRing(text: string): GroupKeyRing {
   const members = Object.entries(parseSecretJson(text) as object);
   return new Map(

@@ -5,19 +5,19 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import type { EpochKey } from './epoch-key';
 import { getGroupKey, putGroupKey, putGroupKeys, replaceGroupKey } from './group-keyring';
 
-// Members may give each other keys, and one of them could give a false one before the owner gives the
-// true one. And a key follows from the one before when somebody joins, which only the store says. So it is
-// noted which keys the owner hasn't vouched for:
+// Remembers which group keys may be false. Members may send each other keys, so a member could send
+// a false one before the owner sends the right one. A derived key may be false too: only the store
+// says that a member joined and the next key therefore follows from the last one.
 //
-//     from a member ... in doubt; what it doesn't open waits for the owner's word
-//     stepped to ...... the same
-//     from the owner .. certain; takes the place of one in doubt
+//     sent by a member ... in doubt; messages that it doesn't open wait for the owner's key
+//     derived ............ in doubt, too
+//     sent by the owner .. certain; replaces a key in doubt
 
 const inTurn = createKeyedQueue();
 
 const keyOf = (did: Did, groupId: string): string => `group-doubts.${didHex(did)}.${groupId}`;
 
-/** Each message of a private group asks. */
+/** The epochs in doubt, kept in memory because each message of a private group asks for them. */
 const known = new Map<string, readonly number[]>();
 
 async function read(key: string): Promise<readonly number[]> {
@@ -41,11 +41,14 @@ async function setDoubt(entry: string, epoch: number, isInDoubt: boolean): Promi
 export const isKeyInDoubt = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
   (await read(keyOf(did, groupId))).includes(epoch);
 
-/** Whether the key is held, and nobody but its owner could have made it up. */
+/** Whether this device has the key, and it came from the owner or was made here. */
 export const isKeyCertain = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
   !!(await getGroupKey(did, groupId, epoch)) && !(await isKeyInDoubt(did, groupId, epoch));
 
-/** A key that is held already gets into no doubt by a member who gives it again. */
+/**
+ * Stores a key that a member has sent. A key that this device had before doesn't become doubtful by
+ * that.
+ */
 export const putMembersKey = (
   did: Did,
   groupId: string,
@@ -58,7 +61,7 @@ export const putMembersKey = (
     if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
   });
 
-/** An owner's own are right, whatever the store says. */
+/** Stores derived keys. On the owner's own device they are certain. */
 export const putSteppedKeys = (
   did: Did,
   groupId: string,
@@ -66,7 +69,8 @@ export const putSteppedKeys = (
   isOwner: boolean,
 ): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
-    // Noted first, or a false one would stay after a sudden end.
+    // The doubt is stored before the keys. Otherwise a false key would count as certain after a
+    // crash.
     for (const { epoch } of isOwner ? [] : keys) {
       const isHeld = !!(await getGroupKey(did, groupId, epoch));
       if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);

@@ -3,12 +3,15 @@ import { primitives } from '@/platform/primitives';
 import { u64BE } from '@/services/store/bytes';
 import type { EpochKey } from './epoch-key';
 
-// Who holds the key of one position in a group's chain can compute those of all later positions,
-// and none of an earlier one. A fresh random key starts a new stretch.
+// The keys of a group form a chain: each key lets its holder compute all later ones, but no earlier
+// one. A new random key starts a new chain.
 
-/** Twice as many people as a group holds. Each step takes time, and its key is stored. */
+/**
+ * The most keys derived at once: twice as many as a group can have members. Each step takes time
+ * and storage.
+ */
 const MOST_STEPS = 1000;
-/** The most steps from a held key that a message is worth. */
+/** How many keys are derived at most to open one message. */
 const MAX_STEP_SPAN = 64;
 const CANDIDATES = 4;
 
@@ -21,7 +24,9 @@ export type GroupKind = 'normal' | 'privacy';
 export const stepGroupKey = (previous: Uint8Array, groupId: string, epoch: number): Uint8Array =>
   derive(previous, groupId, STEP_TAG, epoch);
 
-/** Opens the group's announcement, and can be handed to newcomers without the group key itself. */
+/**
+ * The key that opens the group's announcement. New members can get it without the group key itself.
+ */
 export const announcementKey = (key: Uint8Array, groupId: string, keyEpoch: number): Uint8Array =>
   derive(key, groupId, ANNOUNCEMENT_TAG, keyEpoch);
 
@@ -41,13 +46,16 @@ export function stepChain(key: Uint8Array, from: number, to: number, groupId: st
   return chain;
 }
 
-/** A normal group's creator stores the first key under epoch 0, all else counts from 1. */
+/**
+ * The position of an epoch's key in the chain. A normal group's first key is stored under epoch 0;
+ * all other epochs count from 1.
+ */
 export const chainPosition = (kind: GroupKind, epoch: number): number =>
   kind === 'normal' && epoch === 0 ? 1 : epoch;
 
 /**
- * Whether the key of a message may still come. It won't for what was written before the reader
- * joined, which `firstReadable` tells if it is known.
+ * Whether to wait for the key of a message or to skip the message. Nobody sends keys from before
+ * the reader joined. `firstReadable` is the reader's first epoch, if it is known.
  */
 export function heldMessageDisposition(
   keyEpoch: number,
@@ -59,8 +67,9 @@ export function heldMessageDisposition(
 }
 
 /**
- * Whether everybody who holds the key of one position steps to the other by themselves. Members do so
- * when somebody joins. All other keys are drawn anew, or those who left could read on.
+ * Whether members derive the key at `to` from the one at `from`. They do that if only joins lie
+ * between the two. After a removal the next key is random, so that the removed member can't derive
+ * it.
  */
 export function isSteppedTo(from: number, to: number, isJoinEpoch: JoinEpochTest): boolean {
   if (to - from > MOST_STEPS) return false;
@@ -73,7 +82,7 @@ export function isSteppedTo(from: number, to: number, isJoinEpoch: JoinEpochTest
 export type JoinEpochTest = (position: number) => boolean;
 
 interface Adoption {
-  /** The epoch of the message. */
+  /** The epoch of the message's key. */
   target: number;
   kind: GroupKind;
   groupId: string;
@@ -83,13 +92,16 @@ interface Adoption {
 }
 
 /**
- * Whether there is a held key to step from. A newer one doesn't matter: somebody may have joined and
- * written, and the next key been drawn anew, before this device heard of either.
+ * Whether this device has an older key from which the message's key could be derived. It may also
+ * have a newer key: after a join and a removal, the removal's key can arrive first.
  */
 export const isInReach = (held: readonly EpochKey[], target: number, kind: GroupKind): boolean =>
   basesOf(held, target, kind).length > 0;
 
-/** The newest before the epoch, newest first. None when its own key is held. */
+/**
+ * The keys from which the target's key could be derived, the newest first. Empty if the target's
+ * own key is held.
+ */
 function basesOf(held: readonly EpochKey[], target: number, kind: GroupKind) {
   const keys = held.map(({ epoch, key }) => ({ position: chainPosition(kind, epoch), key }));
   if (keys.some(({ position }) => position === target)) return [];
@@ -100,8 +112,8 @@ function basesOf(held: readonly EpochKey[], target: number, kind: GroupKind) {
 }
 
 /**
- * Derives the key of a message from the newest ones held before it. The answer holds all keys on the
- * way there, or is null when the key can't come from them.
+ * Derives the key of a message from the keys before it. Returns all keys on the way, or null if
+ * none of them opens the message.
  */
 export function adoptByProof(
   held: readonly EpochKey[],

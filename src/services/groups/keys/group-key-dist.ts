@@ -6,11 +6,11 @@ interface Distribution {
   self: Did;
   sender: Did;
   owner: Did;
-  /** Whoever may hand out keys besides the owner. */
+  /** Members who may send keys, besides the owner. */
   allowed?: readonly Did[];
 }
 
-/** Takes in the key of a frame, and leaves the announcement key in it to the caller. */
+/** Stores the group key of a frame. An announcement key in the frame is left to the caller. */
 export async function ingestKeyDist(
   putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) => Promise<unknown>,
   { self, sender, owner, allowed = [] }: Distribution,

@@ -3,13 +3,13 @@ import type { KeyDistFrame } from '@/services/groups/requests/group-types';
 import { u64BE } from '@/services/store/bytes';
 import { bytes, explicit, optional, recordCodec, uint } from '@/services/wire/record-codec';
 
-// How members of a normal group ask each other for keys, and hand them over. Both travel sealed
-// between two identities. Their forms may never change.
+// The messages in which members of a normal group ask each other for keys and send them. Each is
+// sealed for its recipient. Their formats must never change.
 
 const KEY_LENGTH = 32;
 const GROUP_ID_LENGTH = 16;
 
-/** Protocol Buffers. */
+/** The message that hands over a key, in Protocol Buffers. */
 const distribution = recordCodec<{
   groupId: Uint8Array;
   keyEpoch: number;
@@ -33,7 +33,7 @@ export const encodeKeyDistFrame = (frame: KeyDistFrame): Uint8Array =>
     announcementKey: frame.announcement?.key,
   });
 
-/** Fails for damaged bytes. */
+/** Fails if the bytes are damaged. */
 export function decodeKeyDistFrame(frame: Uint8Array): KeyDistFrame {
   const { groupId, keyEpoch, key, announcementEpoch, announcementKey } = distribution.decode(frame);
   return {
@@ -46,7 +46,7 @@ export function decodeKeyDistFrame(frame: Uint8Array): KeyDistFrame {
   };
 }
 
-/** The group's id in 16 bytes, then in 8 the epoch if only its key is wanted. */
+/** The group's id in 16 bytes. If only one epoch's key is wanted, the epoch follows in 8 bytes. */
 export const encodeKeyReqFrame = (groupId: string, epoch?: number): Uint8Array =>
   concatBytes(hexToBytes(groupId), epoch === undefined ? new Uint8Array() : u64BE(epoch));
 

@@ -9,11 +9,11 @@ import {
   stepChain,
 } from './group-key-chain';
 
-/** How people come into a group that exists already. */
+/** The ways of joining a group that exists already. */
 const JOIN_SOURCES = ['owner-add', 'invite-v2', 'apply-v2'];
 
 interface Admission {
-  /** As a position in the chain of keys. */
+  /** The position in the chain of keys at which the member joined. */
   joinedEpoch: number;
   source?: string | undefined;
 }
@@ -26,21 +26,21 @@ interface Request {
   kind: GroupKind;
   groupId: string;
   held: readonly EpochKey[];
-  /** `sameAccount`: another device of the identity that serves. */
+  /** `sameAccount`: the request comes from another device of this identity. */
   requester: ServedMember & { sameAccount: boolean };
   isJoinEpoch: JoinEpochTest;
-  /** Nothing else is wanted. */
+  /** The only epoch whose key is wanted. All keys if missing. */
   onlyEpoch?: number | undefined;
 }
 
 interface Plan {
   give: EpochKey[];
-  /** Keys that the serving device didn't hold yet, and keeps too. */
+  /** Keys that this device has derived to answer the request. It stores them, too. */
   derived: EpochKey[];
 }
 
 interface ServingPorts {
-  /** Nothing once somebody else has signed in. */
+  /** Null or undefined if another identity has signed in. */
   selfDid(): Did | null | undefined;
   heldKeys(groupId: string): Promise<EpochKey[]>;
   putKeys(groupId: string, keys: readonly EpochKey[]): Promise<unknown>;
@@ -52,7 +52,7 @@ interface ServingPorts {
 export const isJoinSource = (source: string | null | undefined): boolean =>
   JOIN_SOURCES.includes(source ?? '');
 
-/** Whether a key followed from the one before because somebody joined. */
+/** Tests whether a member joined at a position. Such a key is derived from the one before it. */
 export function joinEpochsOf(members: readonly Admission[]): JoinEpochTest {
   const joins = members.filter(({ source }) => isJoinSource(source));
   const epochs = new Set(joins.map(({ joinedEpoch }) => joinedEpoch));
@@ -64,9 +64,9 @@ export const firstReadableEpoch = ({ source, joinedEpoch }: Admission): number =
   source === 'create' ? 0 : joinedEpoch;
 
 /**
- * Which keys a member gets from somebody who holds these. Nobody gets one from before they joined. In
- * a private group it is all others, else the newest and that of their joining, with which they can ask
- * for the rest one by one.
+ * Which keys a member gets when asking for them. No member gets keys from before they joined. In a
+ * private group a member gets all others. In a normal group it is the newest key and the one of
+ * their joining; the rest are sent one by one on request.
  */
 export function planServe(request: Request): Plan {
   const { kind, groupId, held, requester, isJoinEpoch } = request;
@@ -91,14 +91,14 @@ export function planServe(request: Request): Plan {
   return give([...readable, ...derived.filter(({ epoch }) => epoch >= first)], derived);
 }
 
-/** Never fails: whoever misses a key asks again. */
+/** Never fails: a member who gets no key asks again. */
 export async function serveGroupKey(
   ports: ServingPorts,
   request: {
     kind: GroupKind;
     groupId: string;
     requester: Did;
-    /** Spares the question to the store. */
+    /** The requester's membership, if the caller knows it. Otherwise the store is asked. */
     known?: ServedMember | undefined;
     onlyEpoch?: number | undefined;
   },
@@ -135,7 +135,7 @@ async function serve(
   const hasJoinKey = plan.give.some(
     ({ epoch }) => chainPosition(kind, epoch) === member.joinedEpoch,
   );
-  // Others may have joined between the newest held key and this member.
+  // Other members may have joined between this device's newest key and the requester's joining.
   if (!hasJoinKey && member.active && !sameAccount && isJoinSource(member.source)) {
     plan = planFor([member, ...ports.members(groupId)]);
   }

@@ -3,8 +3,8 @@ import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-// Whom an owner lets into a group hears of it by its key. An owner who is interrupted before the key is
-// on its way finds these notes, or the new member would never know.
+// New members learn that they are in a group when its key arrives. These notes name the members who
+// still need it, so that an interrupted owner can send it later.
 
 const inTurn = createKeyedQueue();
 
@@ -15,7 +15,10 @@ async function read(key: string): Promise<DidHex[]> {
   return Array.isArray(stored) ? stored : [];
 }
 
-/** Before the store is asked. Never fails: without the notes, the new members have to be told. */
+/**
+ * Call this before the store admits the members. Never fails: without the notes, an interruption
+ * could only leave the new members uninformed.
+ */
 export const noteOwedAdmissions = (
   did: Did,
   groupId: string,

@@ -4,18 +4,22 @@ import { newGroupKey } from '@/services/crypto/social-crypto';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { currentGroupKey, putGroupKey } from './group-keyring';
 
-// A removal has two halves: the store strikes a member out, and the owner hands a new key to all others.
-// An owner who is interrupted in between finds this note, or the removed member would read on:
+// To remove a member, the owner has the store delete the membership, and then sends a new key to
+// the others. If the owner is interrupted between the two, the removed member could still read new
+// messages. This note makes the owner's device finish the work:
 //
 //     noted ──> key drawn ──> handed out, and forgotten
 //
-// Until the key is drawn, this device seals nothing for the group.
+// Until the new key is drawn, this device seals no messages for the group.
 
-/** Far more than people have joined and been removed while this device was away. */
+/**
+ * How far the store's epoch may be ahead of this device: far more than members could join and be
+ * removed in its absence.
+ */
 const MOST_EPOCHS_AHEAD = 10_000;
 
 const UNDRAWN = 'undrawn';
-/** Also what earlier versions noted, whatever was left to do. */
+/** Earlier versions of the app stored this value for every rotation that wasn't finished. */
 const DRAWN = true;
 
 const keyOf = (did: Did, groupId: string): string => `group-rotation.${didHex(did)}.${groupId}`;
@@ -23,7 +27,10 @@ const keyOf = (did: Did, groupId: string): string => `group-rotation.${didHex(di
 const read = (did: Did, groupId: string): Promise<unknown> =>
   kvGet(keyOf(did, groupId)).catch(() => null);
 
-/** Before the store is asked. Never fails: without the note, it only takes longer to be noticed. */
+/**
+ * Call this before the store removes the member. Never fails: without the note, an interrupted
+ * removal is noticed later.
+ */
 export const noteOwedRotation = (did: Did, groupId: string): Promise<void> =>
   kvSet(keyOf(did, groupId), UNDRAWN).catch(logFailure('[group-key] 待换钥标记保存失败:'));
 
@@ -33,7 +40,7 @@ export const isRotationOwed = async (did: Did, groupId: string): Promise<boolean
 const isUndrawn = async (did: Did, groupId: string): Promise<boolean> =>
   (await read(did, groupId)) === UNDRAWN;
 
-/** The newest key, unless somebody who was removed may have it, too. */
+/** The newest key. Null while a removed member may still have it. */
 export const sealingGroupKey = async (
   did: Did,
   groupId: string,
@@ -44,8 +51,9 @@ const newestEpoch = async (did: Did, groupId: string): Promise<number> =>
   (await currentGroupKey(did, groupId))?.keyEpoch ?? 0;
 
 /**
- * Has the store begin epochs, each from the one before, until one is newer than all keys of this device.
- * A store that lied may have named a later one for an earlier removal, and all would go on with its key.
+ * Makes the store begin new epochs until one is newer than all keys of this device. A dishonest
+ * store may have named a too high epoch for an earlier removal. With a lower one, members would go
+ * on using the old key.
  */
 export async function beginOwedEpoch(
   did: Did,
@@ -64,9 +72,9 @@ export async function beginOwedEpoch(
 }
 
 /**
- * For the epoch that the store has begun. Under an older one nobody would use the key, so a store that
- * names one has begun none, whatever it says. After one far ahead, no removal would ever count again. Of
- * two removals at once, the later one may have drawn it.
+ * Draws the new key for the epoch that the store has begun. The epoch must be newer than all held
+ * keys, or nobody would use its key. It must not be far ahead either, because no later epoch could
+ * replace it. If two removals run at once, the other one may have drawn the key already.
  */
 export async function drawOwedKey(did: Did, groupId: string, epoch: number): Promise<void> {
   const newest = await newestEpoch(did, groupId);

@@ -1,15 +1,15 @@
 import type { Did } from '@/lib/did';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-// Above this epoch, members of a private group step from key to key by themselves whenever somebody
-// joins. Every key that was drawn anew moves it.
+// Stores the epoch after which members of a private group derive each next key themselves when
+// somebody joins. Each key that is drawn at random moves it.
 
 const keyOf = (did: Did, groupId: string): string => `privacy-key-step.${did}.${groupId}`;
 
-/** Null while nobody may step. */
+/** Null while keys must not be derived. */
 export async function readPrivacyKeyStep(did: Did, groupId: string): Promise<number | null> {
   const stored = await kvGet(keyOf(did, groupId));
-  // Earlier versions only knew that a group begins with its first epoch.
+  // Earlier versions of the app stored `true`, which stands for the group's first epoch.
   if (stored === true) return 1;
   return typeof stored === 'number' ? stored : null;
 }

@@ -30,7 +30,8 @@ test('a join is announced once, and none from before the first look', async () =
   expect(await hasAnnouncedJoin(BEN, 'g', CAT)).toBe(true);
   await joins.forgetAnnouncedJoin(ANN, 'g', BEN);
   expect(await createAnnouncedJoinState(ports).hasAnnouncedJoin(ANN, 'g', BEN)).toBe(false);
-  // Else everybody would be announced again.
+  // A record that can't be read must make the call fail. Otherwise all members would be announced
+  // again.
   kvGet.mockRejectedValueOnce(new Error('locked'));
   await expect(hasAnnouncedJoin(ANN, 'g', BEN)).rejects.toThrow('locked');
 });

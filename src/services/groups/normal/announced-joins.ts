@@ -14,8 +14,9 @@ interface Joins {
 }
 
 /**
- * An owner tells the group of everybody who joined by its link, each of them once. Those who were in
- * it at the first look need no telling. Fails when the record can't be read, or all would be told again.
+ * Remembers which members an owner has announced to the group, so that each one who joins by the
+ * group's link is announced once. Members from before the first look aren't announced. Fails if the
+ * record can't be read, because all members would be announced again.
  */
 export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
   const inTurn = createQueue();
@@ -29,7 +30,7 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
     return last;
   }
 
-  /** What can't be stored holds until the app ends. */
+  /** If the storage fails, the entries are still kept until the app ends. */
   async function add({ key, entries }: Joins, added: readonly string[]): Promise<void> {
     for (const entry of added) entries.add(entry);
     await kvSet(key, [...entries]).catch(logFailure('[group-join] 已播报名单保存失败:'));
@@ -39,7 +40,10 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
     hasAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => (await joinsOf(did)).entries.has(entryOf(groupId, member))),
 
-    /** False when somebody else was faster, who tells the group. */
+    /**
+     * Returns false if another call has marked the member already. That call makes the
+     * announcement.
+     */
     markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => {
         const joins = await joinsOf(did);
@@ -49,7 +53,7 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
         return true;
       }),
 
-    /** If they come back, the group hears of it again. */
+    /** Call this after a member was removed, so that a later return is announced again. */
     forgetAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<void> =>
       inTurn(async () => {
         const joins = await joinsOf(did);
@@ -70,7 +74,8 @@ const entryOf = (groupId: string, member: Did): string => `${groupId}|${bodyOf(m
 
 export const { hasAnnouncedJoin, markAnnouncedJoin, forgetAnnouncedJoin, baselineAnnouncedJoins } =
   createAnnouncedJoinState({
-    // Looked up when called: `persist` belongs to a load cycle.
+    // Called through a function because `persist` is part of an import cycle and may not be loaded
+    // yet.
     kvGet: (key) => kvGet(key),
     kvSet: (key, value) => kvSet(key, value),
   });

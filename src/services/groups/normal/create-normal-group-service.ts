@@ -32,7 +32,7 @@ export type NormalGroupServicePorts = GroupRemovalPorts &
   NormalGroupMembersPorts &
   NormalGroupInvitesPorts &
   Omit<GroupRefreshPorts, 'invites'> & {
-    /** Tells the identity's other devices, now or when they can be reached. */
+    /** Tells the identity's other devices about the leaving, now or when they can be reached. */
     noteLeave(did: Did, groupId: string): Promise<void>;
   };
 
@@ -41,7 +41,7 @@ interface NewGroup {
   memberDids: readonly Did[];
   name: string;
   avatarRef?: string;
-  /** Of an attempt that failed: it goes on. */
+  /** The id of a failed attempt, which then continues. */
   groupId?: string;
 }
 
@@ -49,16 +49,16 @@ interface GroupMetaPatch {
   name?: string;
   avatarRef?: string;
   confirmJoin?: boolean;
-  /** Sealed. */
+  /** The announcement, sealed. */
   announcementEnc?: string;
 }
 
-/** The first in a group. Without it, the owner's chat list wouldn't show the group. */
+/** The first line in a new group. Without it, the owner's chat list wouldn't show the group. */
 export const creationLine = (): string => t('群主创建了群聊');
 
 /**
- * What the identity does with groups whose members are known by DID. Each operation asks the group's
- * store first, and then brings this device in line.
+ * All operations on groups whose members know each other by DID. Each operation asks the group's
+ * store first and then updates this device.
  */
 export function createNormalGroupService(ports: NormalGroupServicePorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
@@ -66,7 +66,10 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
   const invites = createNormalGroupInvites(ports);
   const changes = createKeyedQueue();
 
-  /** The group goes from this device too, unless it is somebody else's by then. */
+  /**
+   * Leaves or dissolves the group and removes it from this device. Fails if another identity has
+   * signed in meanwhile.
+   */
   async function exit(
     groupId: string,
     did: Did,
@@ -103,13 +106,14 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       const owner = normalizeDid(ownerDid);
       const initialMemberDids = [...new Set([owner, ...memberDids.map(normalizeDid)])];
       const joinedAt = serverTimeNow();
-      // Before anybody can know of the group, or an interruption could leave one without a key.
+      // The key must be stored before the group exists. Otherwise an interruption could leave a
+      // group without a key.
       if (!(await getGroupKey(owner, groupId, 0))) {
         await putGroupKey(owner, groupId, 0, newGroupKey());
       }
       await noteOwedAdmissions(owner, groupId, initialMemberDids.slice(1));
       await noteOwedLine(owner, groupId, { text: creationLine() });
-      // Whoever joins before the next look at the group is to be told of.
+      // Members who join from now on are announced to the group.
       await baselineAnnouncedJoins(owner, groupId, initialMemberDids).catch(
         logFailure('[group-join] 已播报名单读取失败:'),
       );
@@ -143,8 +147,9 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
     },
 
     /**
-     * Another own device has left. It may have come back since, which the store knows; while that can't
-     * be asked, this fails, so that the notice comes again.
+     * Another device of the identity has left the group. The identity may have joined again since,
+     * so the store is asked. If the store can't be reached, this fails, and the notice will be
+     * delivered again.
      */
     async applyGroupLeave(did: Did, groupId: string): Promise<void> {
       const { gen } = authSnapshot();
@@ -165,7 +170,10 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
         },
       ),
 
-    /** Keeps what isn't given. This device learns of it with the next refresh. */
+    /**
+     * Fields that the patch doesn't have stay as they are. This device shows the change after the
+     * next refresh.
+     */
     updateGroupMeta: (groupId: string, patch: GroupMetaPatch): Promise<void> =>
       changes(groupId, async () => {
         const group = await getGroup(groupId, { foreground: true });

@@ -1,6 +1,9 @@
 import { logFailure } from '@/lib/errors';
 
-/** A request whose answer got lost may have been carried out. Only else has it failed. */
+/**
+ * The store may have carried out a request although its answer got lost. This fails only if
+ * `confirm` doesn't find the change.
+ */
 export async function confirmGroupWrite(
   write: () => Promise<unknown>,
   confirm: () => Promise<boolean>,
@@ -13,6 +16,6 @@ export async function confirmGroupWrite(
   }
 }
 
-/** Whether a group has what a change has brought. */
+/** Whether the group has the values of the patch. */
 export const hasTaken = <T extends object>(group: Partial<T> | null, patch: T): boolean =>
   (Object.keys(patch) as (keyof T)[]).every((key) => (group?.[key] || '') === (patch[key] || ''));

@@ -4,18 +4,23 @@ import type { InviteExpiryState } from '@/services/groups/requests/group-types';
 
 type States = ReadonlyMap<string, InviteExpiryState>;
 
-/** What the store last said of the invites of groups, for the screens that show and change them. */
+/**
+ * The state of group invites as the store last reported it, for the screens that show and change
+ * them.
+ */
 export function createGroupInviteState() {
   const states = createSnapshot<States>(new Map());
 
   return {
     subscribe: states.subscribe,
 
-    /** Of whatever version. */
+    /** The known expiry, whatever version of the invite it belongs to. */
     heldInviteExpiry: (did: Did, groupId: string): InviteExpiryState | undefined =>
       states.get().get(keyOf(did, groupId)),
 
-    /** Ignores what is older than the held state: answers may overtake each other. */
+    /**
+     * Ignores a state that is older than the present one, because answers can arrive out of order.
+     */
     setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void {
       const key = keyOf(did, groupId);
       const held = states.get().get(key);
@@ -30,7 +35,7 @@ export function createGroupInviteState() {
       return held?.ver === ver ? held : undefined;
     },
 
-    /** Without a version whatever is held. */
+    /** If `ver` is missing, the state of any version is cleared. */
     clearGroupInviteExpiry(did: Did, groupId: string, ver?: number): void {
       const key = keyOf(did, groupId);
       const held = states.get().get(key);
@@ -40,7 +45,10 @@ export function createGroupInviteState() {
   };
 }
 
-/** 0: never. A private group's link says it until the owner changes it. */
+/**
+ * When the invite expires, 0 for never. A private group's link names the expiry until the owner
+ * changes it.
+ */
 export const effectiveInviteExpiry = ({
   found,
   expiry,

@@ -24,7 +24,7 @@ const head = { messageId: { senderDeviceId: new Uint8Array(16), senderSeq: 1 } }
 
 const joined = (joinedEpoch: number, source: string) =>
   ({ joinedEpoch, source }) as GroupMembership;
-/** In epoch 3 somebody was removed. */
+/** A member was removed in epoch 3, which is missing here. */
 const ROSTER = [joined(1, 'create'), joined(2, 'owner-add'), joined(4, 'invite-v2')];
 
 beforeEach(() => {
@@ -38,7 +38,7 @@ async function setUp() {
   await putGroupKey(ME, groupId, 1, KEY);
   const { openGroupIncoming } = createGroupMessageSealing();
 
-  /** Under the key that everybody who held the first one can step to. */
+  /** Receives a message that is sealed with a key derived from the group's first one. */
   async function receive(epoch: number, from = sender) {
     const key = stepChain(KEY, 1, epoch, groupId).at(-1)?.key ?? KEY;
     const bundle = buildGroupBundle(signer, groupId, epoch, head, key, 'hi');

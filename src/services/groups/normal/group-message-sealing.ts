@@ -25,35 +25,37 @@ import {
   type GroupBundle,
 } from '@/services/wire/relay-codec';
 
-/** A look at the members settles for so long how an epoch began. */
+/** How long the member list of an epoch isn't fetched again. */
 const ROSTER_HOLDS_MS = 60_000;
 
 export type OpenedGroupMessage =
   | { status: 'ok'; text: string; raw: Uint8Array }
-  /** Its key isn't here yet. */
+  /** The key of the message hasn't arrived yet. */
   | { status: 'held'; keyEpoch: number };
 
 /**
- * Seals under the newest key. Opens with the key that a message names, which often has to be found:
+ * Seals messages with the newest key. A message that arrives names its key, which may have to be
+ * derived:
  *
- *     held in the ring ............................. open
- *     else, the message is signed as it should be
- *       and only joins lie between a held key and it,
- *       and the key stepped to opens it ............ open, and keep all keys on the way
- *     else ......................................... "held", until somebody sends the key
+ *     this device has the key ...................... open the message
+ *     otherwise, if the signature is right
+ *       and only joins lie between a held key and it
+ *       and the derived key opens the message ...... open it, and keep all keys on the way
+ *     otherwise .................................... "held", until a member sends the key
  *
- * Somebody who was removed knows all keys that can be stepped to from theirs. That is why a step must
- * not cross a removal, and the members have to be asked for before.
+ * A removed member can derive all keys that follow from their last one. So no key after a removal
+ * may be derived, and the member list has to be fetched first.
  */
 export function createGroupMessageSealing() {
   const rosterReads = new Map<string, number>();
 
-  /** Asks the store, unless that was done for this epoch just now. */
+  /** Fetches the members, unless that was done for this epoch within the last minute. */
   async function readMembers(groupId: string, epoch: number): Promise<readonly GroupMembership[]> {
     const key = `${groupId}:${epoch}`;
     if (serverTimeNow() < (rosterReads.get(key) ?? 0) + ROSTER_HOLDS_MS) return [];
     const members = await listMembers(groupId).catch((error) => {
-      // Whoever was just removed isn't told, and has no way to the newer keys either.
+      // The store refuses removed members. That is expected, and they can't derive the newer keys
+      // anyway.
       if (!hasCode(error, 'ERR_NOT_MEMBER')) logFailure('[group] 成员名单读取失败:')(error);
     });
     if (members) rosterReads.set(key, serverTimeNow());
@@ -75,7 +77,7 @@ export function createGroupMessageSealing() {
   }
 
   return {
-    /** The head holds the message's number. */
+    /** `head` contains the message's number. */
     async sealGroupOutgoing(
       signer: GroupSigner,
       groupId: string,
@@ -89,7 +91,7 @@ export function createGroupMessageSealing() {
       return { keyEpoch, content: encodeGroupBundle(bundle) };
     },
 
-    /** Fails for what the sender can't have sealed. */
+    /** Fails if the message can't come from this sender. */
     async openGroupIncoming(
       selfDid: Did,
       groupId: string,
@@ -105,7 +107,8 @@ export function createGroupMessageSealing() {
         try {
           return opened(openGroupBundleRaw(bundle, key, sender, accountKey));
         } catch (error) {
-          // The message may be right, and the key false.
+          // A member may have sent a false key. If the signature is right, the message waits for
+          // the owner's key.
           const isSigned = verifyGroupBundleSig(bundle, sender, accountKey);
           if (!isSigned || !(await isKeyInDoubt(self, groupId, keyEpoch))) throw error;
           return { status: 'held', keyEpoch };

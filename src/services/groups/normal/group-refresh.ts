@@ -33,7 +33,7 @@ export interface GroupRefreshPorts {
     updateRemark(id: string, name: string): void;
   };
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
-  /** Fetches its last messages. Never fails. */
+  /** Fetches the group's last messages before it is removed from the list. Never fails. */
   readToEnd(groupId: string): Promise<void>;
   invites: {
     confirmInviteApplication(
@@ -48,34 +48,38 @@ export interface GroupRefreshPorts {
 type Roster = readonly GroupMembership[];
 
 /**
- * Brings a group in step with the store, and tells whether the identity still belongs to it:
+ * Updates a group from its store, and returns whether the identity is still a member:
  *
- *     left or removed ..... it goes from the list; messages and keys stay, as only the store says so
- *     dissolved ........... the same, and it says so
- *     nobody can tell ..... everything stays
- *     member .............. members, name, picture, mutes and announcement are taken over
+ *     left or removed ..... the group is removed from the list; messages and keys stay, since the store
+ *                           could be wrong
+ *     dissolved ........... the same, and the conversation says that the group was dissolved
+ *     unknown ............. everything stays
+ *     member .............. members, name, picture, mutes and announcement are updated
  *
- * What changed here while the store was asked is newer, and then nothing is taken over.
+ * If the group changed on this device during the request, the answer is ignored as outdated.
  */
 export function createGroupRefresh(ports: GroupRefreshPorts) {
   const { authSnapshot, groups, chats } = ports;
-  /** By identity and group: what needs no other entry in the identity's own list of groups. */
+  /** Groups that are known to be in the identity's own list of groups, as "identity:group". */
   const indexed = new Set<string>();
 
   /**
-   * Messages stay, but no new ones are asked for once the last are here. Nobody waits for that: they may
-   * be in the middle of a pull themselves.
+   * Removes the group from the list once its last messages are here. Callers must not wait for
+   * this: they may be fetching messages themselves, and both would wait for ever.
    */
   async function lose(groupId: string): Promise<void> {
     const { gen } = authSnapshot();
     const held = groups.getMyGroup(groupId);
     if (held) await ports.readToEnd(groupId);
-    // Whoever was let in again meanwhile stays.
+    // If the identity has joined again meanwhile, the group stays.
     if (authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
     groups.removeMyGroup(groupId);
   }
 
-  /** Other devices find the group by this. Groups that were created or joined long ago may lack it. */
+  /**
+   * Adds the group to the list by which the identity's other devices find it. Groups from long ago
+   * may be missing there.
+   */
   function addToIndex(groupId: string, did: Did, { role }: GroupMembership): void {
     const entry = `${bodyOf(did)}:${groupId}`;
     if (indexed.has(entry)) return;
@@ -110,7 +114,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     if (name && conversation) chats.updateRemark(conversation, name);
   }
 
-  /** The answer tells whether the group is still what it was here. */
+  /** Returns a function that tells whether the group is still unchanged on this device. */
   function watch(groupId: string): () => boolean {
     const { gen } = authSnapshot();
     const held = groups.getMyGroup(groupId);
@@ -124,7 +128,10 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
   }
 
   return {
-    /** Name, picture and mute alone. The store can only send all members, which is much for news. */
+    /**
+     * Updates only the name, the picture and the mute of the whole group. The store can't send
+     * single members, and the whole member list would be too much here.
+     */
     async refreshGroupLook(groupId: string): Promise<void> {
       const isCurrent = watch(groupId);
       const group = await getGroup(groupId);
@@ -184,7 +191,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
 const UNKNOWN: MembershipVerdict = { verdict: 'unknown' };
 const GONE: MembershipVerdict = { verdict: 'gone' };
 
-/** Nothing when the store can't be asked. */
+/** Undefined if the store can't be reached. */
 async function askStatus(groupId: string, did: Did): Promise<MemberStatus | undefined> {
   const answer = await checkGroupMember(groupId, did).catch(
     logFailure('[group-exit] Member status unavailable:'),

@@ -17,7 +17,7 @@ test('cards stay as they were left, each identity for itself', async () => {
     ...[cards.markInviteCardUsed(ANN, 'm1'), cards.markInviteCardUsed(ANN, 'm2')],
     ...[cards.markInviteCardRevoked(ANN, 'm3'), cards.markInviteCardRevoked(BEN, 'm4')],
   ]);
-  // What was used or waits for the owner isn't called off.
+  // A used card, or one whose application waits for the owner, can't become revoked.
   await cards.submitInviteApplication(ANN, 'G', 'm5', async () => {});
   await Promise.all(['m1', 'm5'].map((card) => cards.markInviteCardRevoked(ANN, card)));
 
@@ -68,7 +68,7 @@ test('whoever hears nothing for a day can apply once more', async () => {
   };
   expect(await standsAfter(23)).toEqual([true, 'pending']);
   expect(await standsAfter(25)).toEqual([false, 'open']);
-  // The owner may still decide.
+  // The owner may still accept the application.
   const check = vi.fn(async () => null);
   await cards.settlePendingInviteApplication(ANN, 'g', check);
   expect(check).toHaveBeenCalledOnce();

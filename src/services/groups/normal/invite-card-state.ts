@@ -7,7 +7,7 @@ import { createSnapshot } from '@/lib/snapshot';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { InviteCardStatuses } from '@/services/groups/requests/group-types';
 
-/** Nobody tells whoever was declined. After this they can apply once more. */
+/** Applicants don't hear of a refusal. After this time they can apply again. */
 const WAIT_MS = 24 * 3_600_000;
 
 interface InviteCardPorts {
@@ -19,20 +19,20 @@ interface InviteCardPorts {
 interface Cards {
   owner: DidHex | null;
   used: ReadonlySet<MessageRowId>;
-  /** Of cards, and of applications to groups. */
+  /** The state of cards by their ids, and of applications by `slotOf` their group. */
   statuses: InviteCardStatuses;
-  /** When, by the entries of those that wait. */
+  /** When the identity applied. The keys are those of the pending entries in `statuses`. */
   appliedAt: Partial<Record<string, number>>;
 }
 
-/** "open": nothing speaks against it here. */
+/** "open": the invitation can be used, as far as this device knows. */
 export type InviteCardLocalStatus = InviteCardStatuses[string] | 'open';
 
 const NOBODYS: Cards = { owner: null, used: new Set(), statuses: {}, appliedAt: {} };
 
 /**
- * What an identity did with the invitations in its chats, and at which groups it has applied. The
- * signed-in identity's are in memory.
+ * Remembers how an identity has used the invitations in its chats, and which groups it has applied
+ * to join. The signed-in identity's entries are kept in memory.
  */
 export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: InviteCardPorts) {
   const inTurn = createQueue();
@@ -76,7 +76,10 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
   const hasPendingInviteApplication = async (did: Did, groupId: string): Promise<boolean> =>
     statusOf(await cardsOf(did), slotOf(groupId)) === 'pending';
 
-  /** Also when the owner has taken so long that the identity could have applied once more. */
+  /**
+   * Whether the identity has applied and the owner hasn't answered. Applications that are old
+   * enough to be repeated count, too.
+   */
   const hasAppliedToGroup = async (did: Did, groupId: string): Promise<boolean> =>
     (await cardsOf(did)).statuses[slotOf(groupId)] === 'pending';
 
@@ -103,7 +106,7 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
   return {
     subscribe: loaded.subscribe,
 
-    /** Until it is done nothing is known of any card. */
+    /** Until this has resolved, all cards seem unused. */
     hydrateInviteCardUsed: (did: Did): Promise<void> =>
       inTurn(async () => {
         loaded.set(NOBODYS);
@@ -119,7 +122,7 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
         cards.used.has(card) ? cards : { ...cards, used: new Set([...cards.used, card]) },
       ),
 
-    /** Whoever has applied by the card keeps waiting. */
+    /** Does nothing if the card was used or its application is pending. */
     markInviteCardRevoked: (did: Did, card: MessageRowId): Promise<void> =>
       change(did, (cards) => {
         const isSettled = cards.used.has(card) || statusOf(cards, card) === 'pending';
@@ -130,7 +133,7 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
 
     hasAppliedToGroup,
 
-    /** Asks once, however often it is called until the owner has decided. */
+    /** Sends one application, even if it is called again before the owner has answered. */
     submitInviteApplication: (
       did: Did,
       groupId: string,
@@ -142,8 +145,8 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
       ),
 
     /**
-     * While an application is open, `check` looks whether it was decided. What it gives then says
-     * whether the application may be forgotten.
+     * If an application is pending, calls `check` to learn whether the owner has answered. The
+     * function that `check` returns then decides whether the application is forgotten.
      */
     async settlePendingInviteApplication(
       did: Did,
@@ -170,7 +173,7 @@ const withStatus = (cards: Cards, entry: string, status: InviteCardStatuses[stri
 
 const isStatus = (value: unknown): boolean => value === 'pending' || value === 'revoked';
 
-/** No message has such an id. */
+/** The key of a group's application among the cards. It can't equal a message id. */
 const slotOf = (groupId: string): string => `\u0000application:${groupId.toLowerCase()}`;
 
 const usedKey = (owner: DidHex): string => `chat.invite_card_used.v1.${owner}`;

@@ -28,13 +28,15 @@ export interface NormalGroupInvitesPorts {
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
   chats: {
     addGroupConversation(groupId: string, name: string): string;
-    /** Brings it back into the list, if it was hidden or deleted there. */
+    /** Shows the conversation in the list again if the user has hidden or deleted it. */
     reviveConv(id: string): void;
     appendSystemMessage(id: string, text: string): void;
   };
   inviteState: {
     setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
-    /** The application counts as settled once what `check` gives has succeeded. */
+    /**
+     * The application counts as settled once the function that `check` returns has returned true.
+     */
     settlePendingInviteApplication(
       did: Did,
       groupId: string,
@@ -43,7 +45,7 @@ export interface NormalGroupInvitesPorts {
   };
 }
 
-/** How people get into a group without being added. */
+/** Invites, and applications to join a group. */
 export function createNormalGroupInvites({
   authSnapshot,
   groups,
@@ -57,7 +59,7 @@ export function createNormalGroupInvites({
     return group;
   }
 
-  /** A new version never expires at first. */
+  /** The new version of the invite doesn't expire. */
   async function issueInvite(groupId: string, ver: number, owner: Did): Promise<number> {
     await putInviteToken(groupId, ver, 0, owner);
     const state = { ver, found: true, expiry: 0, revision: '0' };
@@ -73,14 +75,19 @@ export function createNormalGroupInvites({
   };
 
   return {
-    /** Gives the version of the invite. 0: there is none, and only the owner can make one. */
+    /**
+     * Returns the invite's version, or 0 if there is no invite and only the owner could create one.
+     */
     async ensureInvite(groupId: string, selfDid: Did, signal?: AbortSignal): Promise<number> {
       const { inviteVer, ownerDid } = await readOpenGroup(groupId, signal);
       if (inviteVer > 0) return inviteVer;
       return bodyOf(ownerDid) === bodyOf(selfDid) ? issueInvite(groupId, 1, selfDid) : 0;
     },
 
-    /** Nobody can use the former invite any more. Fails when `expected` isn't the current version. */
+    /**
+     * Replaces the invite, so that the old one can't be used any more. Fails if `expected` isn't
+     * the current version.
+     */
     async regenerateInvite(
       groupId: string,
       expected: number,
@@ -95,19 +102,24 @@ export function createNormalGroupInvites({
       return issueInvite(groupId, expected + 1, selfDid);
     },
 
-    /** The owner, who has the keys, is unknown when the group can't be read. */
+    /**
+     * `ownerDid` is empty if the group can't be read after joining. New members ask the owner for
+     * the group's key.
+     */
     async joinGroupByInvite(
       groupId: string,
       ver: number,
     ): Promise<{ convId: string; ownerDid: Did; role: GroupRole }> {
       const { did } = authSnapshot();
       const { role } = await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
-      // With the keys of a former stay, nobody would ask for those of this one.
+      // Keys from a former membership have to go first. Otherwise this device wouldn't ask for the
+      // present ones.
       if (!groups.getMyGroup(groupId)) await forgetStay(did, groupId);
-      // Whoever was in already stays what they were: owners scan their own codes, too. A new object
-      // tells a removal that is still being taken over here that they are back.
+      // A member who joins again keeps their role: owners scan their own codes, too. The new object
+      // also tells a removal that is still running on this device that the identity is a member
+      // again.
       const mine = { groupId, role, joinedAt: serverTimeNow(), ...groups.getMyGroup(groupId) };
-      // From here on the identity is a member, whatever else fails.
+      // The store has accepted the member, so the group has to be kept even if a later step fails.
       groups.upsertMyGroup(mine);
       const group = await whileSignedIn(
         authSnapshot,
@@ -121,8 +133,8 @@ export function createNormalGroupInvites({
     listGroupApplications: listJoinApplications,
 
     /**
-     * Tells the user once that an application was accepted. Without a membership the store is asked.
-     * Never fails.
+     * Tells the user once that the owner has accepted the application. If `given` is missing, the
+     * store is asked. Never fails.
      */
     async confirmInviteApplication(
       selfDid: Did,
@@ -139,9 +151,10 @@ export function createNormalGroupInvites({
         if (!isCurrent()) return null;
         const membership = given ?? (await getMembership(groupId, selfDid));
         if (membership?.status !== 'active' || !membership.source) return null;
-        // Whoever came in another way was told then.
+        // A member who was added or joined by an invite was told then.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
-        // The key's arrival calls again.
+        // Without the key, the group can't be used yet. This function is called again when the key
+        // arrives.
         if (given && !(await currentGroupKey(selfDid, groupId))) return null;
         return () => {
           if (!isCurrent()) return false;

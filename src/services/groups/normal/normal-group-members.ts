@@ -19,16 +19,22 @@ export interface NormalGroupMembersPorts {
     'getGroupMembers' | 'upsertGroupMember' | 'removeGroupMember' | 'setMuteAllUntil'
   >;
   chats: { broadcastGroupSystemMessage(groupId: string, text: string): void };
-  /** Without what the user privately calls them: the whole group reads it. */
+  /**
+   * The member's public name. The whole group reads it, so it must not be the name that the user
+   * has given them privately.
+   */
   nameForOthers(did: Did): string;
 }
 
 interface Admission {
-  /** For the caller to send once the newcomers have their keys. Null: it is out, or there is none. */
+  /**
+   * The line that the caller has to send to the group after the new members have their keys. Null
+   * if there is nothing to send.
+   */
   announcement: string | null;
 }
 
-/** What the owner of a group does with its members. */
+/** Lets a group's owner add, remove and mute members. */
 export function createNormalGroupMembers({
   authSnapshot,
   groups,
@@ -43,7 +49,9 @@ export function createNormalGroupMembers({
     return { announcement: null };
   }
 
-  /** Holds until the next look at the store, which tells when they joined. */
+  /**
+   * Shows the new member until the next refresh. Only the store knows in which epoch they joined.
+   */
   const showNewcomer = (groupId: string, memberRef: Did): void =>
     groups.upsertGroupMember({
       groupId,
@@ -55,8 +63,8 @@ export function createNormalGroupMembers({
 
   return {
     /**
-     * Those who were added before a failure stay, and only by their keys will they hear of it. So then
-     * the caller gets the failure, to be thrown once they have them.
+     * If adding one member fails, those before stay members, and they learn of it only when their
+     * keys arrive. So the failure is returned, and the caller throws it after sending the keys.
      */
     async addGroupMembers(
       groupId: string,
@@ -78,8 +86,8 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // It takes a while to give all of them their keys. What the owner writes meanwhile is sealed for the
-      // last newcomer whom the roster has.
+      // Sending the keys takes a while. A message of the owner in that time is sealed for the last
+      // new member in the member list, so the list is fetched first.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }
@@ -100,7 +108,7 @@ export function createNormalGroupMembers({
       return announce(groupId, t('{who} 加入了群组', { who: nameForOthers(did) }));
     },
 
-    /** Gives the epoch for which the caller has to make a new key. */
+    /** Returns the epoch for which the caller has to make a new key. */
     async removeGroupMember(groupId: string, did: Did): Promise<number> {
       const memberRef = normalizeDid(did);
       const label = nameForOthers(memberRef);
@@ -115,7 +123,7 @@ export function createNormalGroupMembers({
       return updatedEpoch;
     },
 
-    /** 0 ends the mute, here and below. */
+    /** An `until` of 0 ends the mute. */
     async setGroupMuteAll(groupId: string, until: number): Promise<void> {
       await step(setGroupMute(groupId, null, until));
       groups.setMuteAllUntil(groupId, until);

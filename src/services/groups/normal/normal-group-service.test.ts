@@ -4,12 +4,12 @@ import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/netwo
 import { base64, registerPhone, type TestPhone } from '../../../../localnet/test-phone';
 import { newGroupId } from './group-id';
 
-// One phone runs the app's services; others ask the store by hand. The store checks every request as a
-// real one would.
+// One phone runs the app's services. The others send plain requests to the store, which checks each
+// one as a real store would.
 
 const FOREVER = 253402214400000;
 
-/** Whether a group was still here when its last messages were fetched. */
+/** Fetches a group's last messages. The results tell whether the group was still on the phone. */
 const readToEnd = vi.fn(async (groupId: string) => !!ann.groups.getMyGroup(groupId));
 vi.mock('@/services/relay/relay-service', () => ({ relayService: { readToEnd } }));
 
@@ -54,7 +54,7 @@ const held = async (groupId: string) => ({
   keys: (await ann.keys.heldGroupKeys(ann.did, groupId)).length,
 });
 
-/** Ann's own. */
+/** Creates a group that Ann owns. */
 async function aGroup(...members: TestPhone[]): Promise<string> {
   const memberDids = members.map(({ didText }) => didText);
   const group = { ownerDid: ann.did, memberDids, name: 'Climbers' };
@@ -63,7 +63,7 @@ async function aGroup(...members: TestPhone[]): Promise<string> {
   return groupId;
 }
 
-/** Ben's, with an invite of version 1. */
+/** Creates a group that Ben owns, with an invite of version 1. */
 async function bensGroup(confirmJoin = false): Promise<{ groupId: string; wire: string }> {
   const groupId = newGroupId();
   const wire = base64(groupId);
@@ -81,7 +81,10 @@ async function annJoins() {
   return group;
 }
 
-/** Calls back when the store has carried out a request to such a path, and before its answer comes. */
+/**
+ * Calls `callBack` after the store has carried out a request to `path`, but before its answer
+ * arrives.
+ */
 async function beforeAnswers<T>(
   path: string,
   callBack: () => void,

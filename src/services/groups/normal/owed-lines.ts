@@ -4,12 +4,12 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { MessageOrder } from '@/services/chat/chat-records';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-// What the app tells a group in its owner's name, until it is out: the owner may be interrupted, offline,
-// or still without the group's key.
+// Stores the system messages that an owner still has to send to a group. The app may have been
+// closed, the device may be offline, or the group's key may be missing.
 
 export interface OwedLine {
   text: string;
-  /** Missing until it shows on this device. */
+  /** The line's place in the chat. Missing until this device shows the line. */
   order?: MessageOrder;
 }
 
@@ -39,7 +39,7 @@ const change = (
 export const owedLines = (did: Did, groupId: string): Promise<OwedLine[]> =>
   inTurn(keyOf(did, groupId), () => read(keyOf(did, groupId)));
 
-/** One that has its place now takes that of its former self. */
+/** Stores the line. A line that has got its `order` replaces the same one without it. */
 export const noteOwedLine = (did: Did, groupId: string, line: OwedLine): Promise<void> =>
   change(did, groupId, (lines) => [
     ...lines.filter((other) => !isSame(other, { text: line.text }) && !isSame(other, line)),

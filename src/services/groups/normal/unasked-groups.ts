@@ -9,8 +9,9 @@ interface UnaskedGroupsPorts {
 }
 
 /**
- * The groups that others have put an identity in. Whoever joins a group by themselves lets its members
- * call; a group that somebody else made must not be a way round "only contacts may call".
+ * Remembers the groups to which others have added an identity without asking. Members may call a
+ * user who joined the group on their own. In the other groups that must not work, or a stranger
+ * could avoid the setting "only contacts may call" by making a group.
  */
 export function createUnaskedGroups({ kvGet, kvSet }: UnaskedGroupsPorts) {
   const inTurn = createQueue();
@@ -35,7 +36,8 @@ export function createUnaskedGroups({ kvGet, kvSet }: UnaskedGroupsPorts) {
 const keyOf = (did: Did): string => `groups.unasked.v1.${bodyOf(did)}`;
 
 export const { noteUnaskedGroup, isUnaskedGroup } = createUnaskedGroups({
-  // Looked up when called: `persist` belongs to a load cycle.
+  // Called through a function because `persist` is part of an import cycle and may not be loaded
+  // yet.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
 });

@@ -14,7 +14,7 @@ interface PrivacyGkPorts {
   clearPrivacyInviteLink(did: Did, groupId: string): Promise<void>;
 }
 
-/** In hex. Stored as JSON, in this order. */
+/** All values are in hex. The object is stored as JSON with its fields in this order. */
 interface StoredIdentity {
   signSk: string;
   signPub: string;
@@ -22,10 +22,16 @@ interface StoredIdentity {
   boxPub: string;
 }
 
-/** Who an identity is in each of its private groups, and who owns them. */
+/**
+ * Stores the keys by which an identity is known in each of its private groups, and the key of each
+ * group's owner.
+ */
 export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPorts) {
   const privacyLeaves = createPrivacyLeaveOutbox(store);
-  /** For screens, which can't wait: the own public keys that were read, by the name of their entry. */
+  /**
+   * The identity's public keys that were read so far, by the name of their entry in the store.
+   * Screens use them because they can't wait for the store.
+   */
   const signPubs = createSnapshot<ReadonlyMap<string, string>>(new Map());
 
   const rememberAdmission = (did: Did, groupId: string, signSecretKey: Uint8Array): Promise<void> =>
@@ -56,7 +62,10 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     privacyLeaves,
     getGk,
 
-    /** A failure only shows in the log: the sealed copy in the identity's group index heals it. */
+    /**
+     * If this fails, the log says so. The sealed copy in the identity's list of groups can restore
+     * the keys.
+     */
     async putGk(did: Did, groupId: string, { sign, box }: GroupIdentity): Promise<void> {
       const stored: StoredIdentity = {
         signSk: bytesToHex(sign.secretKey),
@@ -70,7 +79,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
         .catch(logFailureOf('put'));
     },
 
-    /** Tells an identity that isn't there from one that only can't be read. */
+    /** Unlike `getGk`, this tells missing keys from keys that can't be read. */
     async readGkState(did: Did, groupId: string): Promise<'absent' | 'present' | 'error'> {
       try {
         const text = await store.get(identityKey(did, groupId));
@@ -82,7 +91,10 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
       }
     },
 
-    /** The admission stays remembered, since a notice of leaving may come later. Never fails. */
+    /**
+     * Keeps the id of the last admission, because another device may still report that it has left.
+     * Never fails.
+     */
     async clearGk(did: Did, groupId: string): Promise<void> {
       const removals = [
         store.remove(identityKey(did, groupId)),
@@ -103,7 +115,10 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
       return key && /^[0-9a-f]{64}$/.test(key) ? key : null;
     },
 
-    /** Whether a notice of leaving concerns the present stay in the group, or else the last one. */
+    /**
+     * Whether another device's notice of leaving is about the present membership, or the last one
+     * if there is none now.
+     */
     async matchesPrivacyAdmission(
       did: Did,
       groupId: string,
@@ -118,7 +133,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
 
     subscribePrivacySignPub: signPubs.subscribe,
 
-    /** Null until the identity was read. */
+    /** Null until the keys were read. */
     getMySignPubHex: (did: Did, groupId: string): string | null =>
       signPubs.get().get(identityKey(did, groupId)) ?? null,
 
@@ -133,7 +148,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
   };
 }
 
-/** What members see instead of a name. */
+/** The name that other members see. */
 export const pseudonymFromSignPubHex = (groupId: string, signPub: string): string =>
   pseudonymOf(groupId, hexToBytes(signPub));
 
@@ -143,7 +158,7 @@ const identityKey = (did: Did, groupId: string): string => `privgk.${didHex(did)
 
 const ownerKey = (did: Did, groupId: string): string => `privgk-owner.${didHex(did)}.${groupId}`;
 
-/** Null when a key is missing; fails when the text is no JSON. */
+/** Null if a field is missing. Fails if the text is no JSON. */
 function decodeIdentity(text: string): StoredIdentity | null {
   const { signSk, signPub, boxSk, boxPub } = Object(parseSecretJson(text));
   return signSk && signPub && boxSk && boxPub ? { signSk, signPub, boxSk, boxPub } : null;

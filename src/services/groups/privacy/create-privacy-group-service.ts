@@ -44,7 +44,7 @@ const FIRST_INVITE = 1;
 interface EntryPorts {
   chats: {
     addGroupConversation(groupId: string, name: string, kind: 'privacy'): string;
-    /** Brings it back into the list, if it was hidden or deleted there. */
+    /** Shows the conversation in the list again if the user has hidden or deleted it. */
     reviveConv(id: string): void;
     appendSystemMessage(id: string, text: string): void;
   };
@@ -57,23 +57,23 @@ type PrivacyGroupServicePorts = EntryPorts &
 
 interface MetaPatch {
   name?: string;
-  /** Empty: none any more. */
+  /** An empty text removes the picture. */
   avatarRef?: string;
-  /** Sealed. */
+  /** The announcement, sealed. */
   announcementEnc?: string;
 }
 
 type Entered = { groupId: string; convId: string };
 
 /**
- * What the identity does with groups whose members don't know each other. In each it has keys of its
- * own, made for that group alone, and nothing that leaves the phone ties them to its DID:
+ * All operations on groups whose members don't know each other. An identity has separate keys in
+ * each such group, and nothing that leaves the device connects them to its DID:
  *
- *     create ... keys, group at the store, sealed copy for the other devices, conversation
+ *     create ... make keys, create the group, seal a copy for the own devices, add the conversation
  *     join ..... the same, with a link that the owner has signed; members then send the group key
- *     leave .... asks the store, tells the own devices, forgets the group
+ *     leave .... ask the store, tell the own devices, forget the group
  *
- * Keys are kept before the store hears of them, so that an interrupted step can be taken again.
+ * The keys are stored before the first request, so that an interrupted step can be repeated.
  */
 export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
@@ -88,7 +88,10 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     refreshPrivacyGroupState,
   });
 
-  /** The identity's other devices find the group by its entry, and their keys in it. */
+  /**
+   * Adds the group to the identity's own list of groups, with its keys in sealed form. The other
+   * devices find both there.
+   */
   async function keepForOwnDevices(did: Did, groupId: string, stay: PrivacyStay): Promise<void> {
     const { gk, ownerAnon } = stay;
     const dataKey = await loadRemarkPdk(did);
@@ -97,7 +100,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
       console.warn(`[privacyGroup] 无备注 PDK → 跳过 my_gk_enc(该群换机恢复需重进)group=${group}`);
     }
     const myGkEnc = dataKey ? sealMyGk(dataKey, gk, hexToBytes(ownerAnon), groupId) : undefined;
-    // The entry goes to the store of whoever is signed in.
+    // The entry is saved for the identity that is signed in, so that must still be the same one.
     checkSignedIn(authSnapshot, did);
     await upsertMyPrivacyGroupRef({ groupId, gk, myGkEnc });
   }
@@ -114,8 +117,9 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
   }
 
   /**
-   * With new keys in place of the own ones, an owner would lose the group. And whoever is in it had
-   * the owner's link then, while no store has looked at this one.
+   * Finds the identity's keys from an earlier membership. They must not be replaced: an owner would
+   * lose the group. Of an existing member, the stored owner key is used rather than the one in the
+   * link, which no store has checked.
    */
   async function findStay(did: Did, { gid: groupId, ownerAnon }: PrivacyInvite) {
     const gk = await getGk(did, groupId);
@@ -130,7 +134,8 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     const { gid: groupId, ownerAnon, name } = invite;
     const held = groups.getMyGroup(groupId);
     const known = await findStay(did, invite);
-    // Offline, a group that is here stays. One that isn't may never have been joined.
+    // If the store can't be reached, a group on this device is kept. Without the group here, the
+    // identity may never have joined.
     const orHeld = (error: unknown) => {
       if (!held) throw error;
       return true;
@@ -159,7 +164,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     ...restore,
     amIStillMember,
 
-    /** With the group id of an attempt that failed, it goes on. */
+    /** To continue a failed attempt, pass its group id. */
     async createPrivacyGroup(
       did: Did,
       name: string,
@@ -190,7 +195,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
       return { groupId, convId };
     },
 
-    /** Two taps on one link join once. */
+    /** A second call for the same group, as by a double tap, gets the result of the first. */
     async joinPrivacyByInvite(did: Did, link: string): Promise<Entered> {
       const invite = parsePrivacyInvite(link);
       if (!invite || !isSignedByOwner(invite)) {
@@ -199,7 +204,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
       return joins.run(`${bodyOf(did)}:${invite.gid}`, () => join(did, invite));
     },
 
-    /** Keeps what isn't given. Only the owner's keys will do. */
+    /** Fields that the patch doesn't have stay as they are. Only the owner can do this. */
     async updatePrivacyGroupMeta(did: Did, groupId: string, patch: MetaPatch): Promise<void> {
       const owner = await getGk(did, groupId);
       if (!owner) throw new Error('无本群匿名密钥(gk),无法改群元数据');

@@ -6,7 +6,7 @@ import type { SecretStore } from '@/services/groups/secret-store';
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
 import { isSignedByOwner, parsePrivacyInvite } from './privacy-invite-link';
 
-/** Stored as JSON, in this order. */
+/** Stored as JSON with the fields in this order. */
 interface SavedInvite {
   ver: number;
   ownerAnon: string;
@@ -14,14 +14,17 @@ interface SavedInvite {
 }
 
 /**
- * Keeps the invite link that an owner has given out, so that it reads the same at every look. A new
- * version takes its place, never another link of the same one.
+ * Stores the invite link that an owner has given out, so that the app always shows the same link.
+ * Only a link of a newer version can replace it.
  */
 export function createPrivacyInviteLinks(store: SecretStore) {
   const inTurn = createKeyedQueue();
   const clears = new Map<string, number>();
 
-  /** Take it before the first wait of what ends in a save: it says no once the group was cleared. */
+  /**
+   * Call this before the first `await` of an operation that ends with a save. The returned function
+   * tells whether the link may still be saved, or was cleared meanwhile.
+   */
   function capturePrivacyInviteLinkWrite(did: Did, groupId: string): () => boolean {
     const key = keyOf(did, groupId);
     const begun = clears.get(key);
@@ -36,7 +39,7 @@ export function createPrivacyInviteLinks(store: SecretStore) {
   return {
     capturePrivacyInviteLinkWrite,
 
-    /** Null when another version is saved, or none. */
+    /** Null if no link is saved, or one of another version. */
     async readPrivacyInviteLink(
       did: Did,
       groupId: string,
@@ -92,7 +95,7 @@ export function createPrivacyInviteLinks(store: SecretStore) {
   };
 }
 
-/** Removes what earlier versions kept. */
+/** Removes an entry that earlier versions of the app have left. */
 export const createPrivacyInviteVersionCleanup =
   (remove: SecretStore['remove']) =>
   (did: Did, groupId: string): Promise<void> =>
@@ -118,7 +121,7 @@ function decodeSaved(text: string): SavedInvite {
     const isSaved = [typeof ver, typeof ownerAnon, typeof link].join() === 'number,string,string';
     if (isSaved) return { ver, ownerAnon, link };
   } catch {
-    // Damaged like one with a missing member.
+    // Text that is no JSON ends like a record with missing fields, in the error below.
   }
   throw failure('malformed saved invitation');
 }
@@ -132,7 +135,7 @@ function checkOwner(ownerAnon: string): void {
   if (!/^[0-9a-f]{64}$/i.test(ownerAnon)) throw failure('invalid owner');
 }
 
-/** Gives the record as it is stored, once its link is known to lead into the group. */
+/** Fails if the link doesn't belong to the group. Returns the record in its stored form. */
 function checked({ ver, ownerAnon, link }: SavedInvite, groupId: string): SavedInvite {
   checkVersion(ver);
   checkOwner(ownerAnon);

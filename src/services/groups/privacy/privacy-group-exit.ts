@@ -20,17 +20,17 @@ import { privacyAdmissionId } from './privacy-leave';
 export interface PrivacyGroupExitPorts extends GroupRemovalPorts {
   authSnapshot: IdentityContext['authSnapshot'];
   groups: Pick<GroupsStore, 'getMyGroup' | 'removeMyGroup'>;
-  /** Tells the identity's other devices. */
+  /** Tells the identity's other devices about the leaving. */
   notifyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<unknown>;
 }
 
 interface Exit {
   write(identity: GroupIdentity): Promise<unknown>;
-  /** Whether it happened all the same. */
+  /** Whether the store has carried out the request although it seemed to fail. */
   confirm(identity: GroupIdentity): Promise<boolean>;
 }
 
-/** The ways out of a private group. */
+/** Lets members leave a private group and owners dissolve it. */
 export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
   const { authSnapshot, groups, notifyPrivacyLeave } = ports;
   const removeGroup = createGroupRemoval(ports);
@@ -71,7 +71,10 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
   }
 
   return {
-    /** Tells the identity's other devices that it has left. What can't be sent now goes out later. */
+    /**
+     * Tells the identity's other devices that it has left the group. If they can't be reached, the
+     * notice is sent later.
+     */
     noteLeave,
 
     leavePrivacyGroupFlow: (did: Did, groupId: string): Promise<void> =>
@@ -95,7 +98,10 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
         },
       }),
 
-    /** Another device has left. A notice counts only for the stay that it names. */
+    /**
+     * Another device of the identity has left the group. The notice counts only for the membership
+     * that it names.
+     */
     async applyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<void> {
       if (!isSignedIn(authSnapshot, did)) return;
       const { gen } = authSnapshot();
@@ -105,7 +111,10 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
       await removeGroup(did, groupId);
     },
 
-    /** Never fails: what can't be told yet waits for the next time. */
+    /**
+     * Sends the notices that couldn't be sent before. Never fails: what still can't be sent stays
+     * for the next call.
+     */
     flushPrivacyLeaves,
   };
 }

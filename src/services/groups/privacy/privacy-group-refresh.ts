@@ -21,11 +21,14 @@ export interface PrivacyGroupRefreshPorts {
     updateRemark(id: string, name: string): void;
   };
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
-  /** Fetches its last messages. Never fails. */
+  /** Fetches the group's last messages before it is removed from the list. Never fails. */
   readToEnd(groupId: string): Promise<void>;
 }
 
-/** Brings a private group in step with the store. What changed here meanwhile is newer. */
+/**
+ * Updates a private group from its store. If the group changed on this device during the request,
+ * the answer is ignored as outdated.
+ */
 export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
 
@@ -38,8 +41,8 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 
   return {
     /**
-     * Whether the group turned out to be dissolved, and went from the list. Its keys stay, as only the
-     * store says so. Without a DID it leaves the announcement alone.
+     * Returns whether the group was dissolved, and removes it from the list then. Its keys stay,
+     * since the store could be wrong. Without a DID the announcement isn't updated.
      */
     async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<boolean> {
       const owner = did ?? authSnapshot().did;
@@ -67,7 +70,10 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
   };
 }
 
-/** Whoever was removed before needn't hear of it. Undefined: this device can't tell. */
+/**
+ * Whether the identity was still a member when the group was dissolved. Members who were removed
+ * before aren't told. Undefined if this device can't tell.
+ */
 export async function wasPrivacyMemberAtDissolution(
   role: GroupRole,
   identityOf: () => Promise<GroupIdentity | null>,

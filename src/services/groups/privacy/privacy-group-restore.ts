@@ -22,7 +22,7 @@ import { toHex } from '@/services/store/bytes';
 import type { IdentityContext } from '@/state/identity-context';
 import { putGk, putGroupOwnerAnon } from './privacy-gk';
 
-/** Who the identity is in a group, and who owns it. */
+/** The identity's keys in a group, and the key of the group's owner. */
 export interface PrivacyStay {
   gk: GroupIdentity;
   ownerAnon: string;
@@ -35,7 +35,10 @@ export interface PrivacyGroupRestorePorts {
   refreshPrivacyGroupState(groupId: string): Promise<unknown>;
 }
 
-/** Brings private groups to a new device, by the keys that the identity keeps sealed at its store. */
+/**
+ * Restores private groups on a new device, with the keys that the identity keeps sealed at its
+ * store.
+ */
 export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
   const { authSnapshot, groups, chats, refreshPrivacyGroupState } = ports;
 
@@ -59,7 +62,10 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
     );
 
   return {
-    /** The whole list, or null without its key. Groups that aren't here yet are left to the caller. */
+    /**
+     * Returns the identity's list of private groups, or null if the key for it is missing. Groups
+     * that this device doesn't have yet are left to the caller.
+     */
     async restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null> {
       const dataKey = await loadRemarkPdk(did);
       if (!dataKey) return null;
@@ -70,7 +76,10 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       return entries;
     },
 
-    /** The stay that another device knows of, or this one before it was set up anew. */
+    /**
+     * Finds the keys of a membership that another device has saved, or this one before it was set
+     * up again.
+     */
     async findSealedStay(did: Did, groupId: string): Promise<PrivacyStay | null> {
       const dataKey = await loadRemarkPdk(did);
       if (!dataKey) return null;
@@ -78,7 +87,7 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       try {
         return entry ? openEntry(dataKey, entry) : null;
       } catch (error) {
-        // No device of the identity can open it.
+        // The entry can't be opened on any device of the identity, so it counts as missing.
         logFailure('[privacyGroup] 索引中的群身份无法解封:')(error);
         return null;
       }
@@ -97,8 +106,8 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       ]).catch(logFailure(`[privacyGroup] 核实隐私群成员失败 group=${groupId.slice(0, 8)}`));
       if (!answers) return { verdict: 'unknown' };
       const [{ exists, status }, group] = answers;
-      // Groups are dissolved, never deleted: this is another store, or one that has lost its records.
-      // And with "gone", the only copy of the keys could go.
+      // Stores keep dissolved groups, so a missing group means that the store has lost its data or
+      // is another one. After "gone", the only copy of the identity's keys could be deleted.
       if (!group) return { verdict: 'unknown' };
       const isMember = !group.dissolved && exists && status === 'active';
       return { verdict: isMember ? 'member' : 'gone' };
@@ -109,7 +118,7 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
 export const roleIn = ({ gk, ownerAnon }: PrivacyStay): GroupRole =>
   toHex(gk.sign.publicKey) === ownerAnon ? 'owner' : 'member';
 
-/** Null for an entry without keys. */
+/** Null if the entry has no keys. */
 function openEntry(
   dataKey: Uint8Array,
   { groupId, myGkEnc }: PrivacyIndexEntry,

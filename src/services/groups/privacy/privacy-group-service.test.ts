@@ -5,13 +5,13 @@ import { startPhone } from '../../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/network';
 import { buildPrivacyInviteLink } from './create-privacy-group-service';
 
-// The real requests, against a store that checks them.
+// The requests are real, and go to a store that checks them.
 
 let network: LocalNetwork;
 let ann: TestPhone;
 let ben: TestPhone;
 const bodies: string[] = [];
-/** The store carries out the next request to this path, but nobody hears of it. */
+/** For the next request to this path, the store does its work, but the answer gets lost. */
 let lostAnswer = '';
 
 beforeAll(async () => {
@@ -64,7 +64,8 @@ async function signIn(address: string) {
     notifyPrivacyLeave,
   });
   const session = await phone.devices.loadDeviceSession();
-  // Else it is looked up with the first use, and then among the modules of the last phone.
+  // This has to be set now. Otherwise the first use would load it from the modules of the last
+  // phone.
   const { configureMessageDeps } = await import('@/core/message-deps');
   configureMessageDeps({ deviceSession: phone.devices });
   return {

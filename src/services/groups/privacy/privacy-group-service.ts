@@ -22,7 +22,7 @@ export const {
   groups: groupsStore,
   chats,
   setGroupAvatarRef,
-  // The relay service takes the notices of other devices to this module.
+  // Imported late, because the relay service imports this module itself.
   async notifyPrivacyLeave(did, groupId, admissionId) {
     const { relayService } = await import('@/services/relay/relay-service');
     await relayService.sendPrivacyLeave(did, groupId, admissionId);

@@ -20,7 +20,7 @@ export function encodePrivacyInvite(invite: PrivacyInvite): string {
   return `${PREFIX}${gid}#${fields.join('.')}`;
 }
 
-/** Null for any other text. Doesn't check the signature. */
+/** Null if the text is no invite link. Doesn't check the signature. */
 export function parsePrivacyInvite(text: string | null | undefined): PrivacyInvite | null {
   const fields = FORM.exec((text ?? '').trim());
   if (!fields) return null;
@@ -37,8 +37,8 @@ export function parsePrivacyInvite(text: string | null | undefined): PrivacyInvi
 }
 
 /**
- * Whether the key in the link has signed it. The store only knows the signature: with their own key
- * beside it, anybody could pass for the owner.
+ * Whether the owner's key in the link fits the signature. The store checks only the signature.
+ * Without this test, anybody could put their own key into a link and pass for the owner.
  */
 export function isSignedByOwner({ gid, ver, expiry, ownerSig, ownerAnon }: PrivacyInvite): boolean {
   try {
@@ -54,7 +54,7 @@ function paddedB64(text: string): string {
   return standard.padEnd(Math.ceil(standard.length / 4) * 4, '=');
 }
 
-/** A link that was cut short still leads into the group. */
+/** If the link was cut off within the name, it still leads to the group. */
 function decodeName(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -8,13 +8,17 @@ import type { SecretStore } from '@/services/groups/secret-store';
 type SendLeave = (did: Did, groupId: string, admissionId: string) => Promise<unknown>;
 
 /**
- * Keeps what the identities' other devices are still to learn of groups that were left here, and the
- * last admission to each group: a notice counts only for that stay.
+ * Stores the notices about left groups that the identity's other devices haven't got yet. Also
+ * stores the last admission to each group, because a notice counts only for the membership that it
+ * names.
  */
 export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();
   const flushes = createSharedRuns<void>();
-  /** Spares the store the question that every pull of groups would ask. */
+  /**
+   * Identities without pending notices. Each time messages are fetched the notices are needed, and
+   * reading the store is slow.
+   */
   const knownEmpty = new Set<DidHex>();
 
   async function pendingOf(did: Did): Promise<PrivacyLeaveNotice[]> {
@@ -36,7 +40,7 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
     else await removePending(did);
   }
 
-  /** By group id. */
+  /** The last admission to each group. The keys are group ids. */
   async function admissionsOf(did: Did): Promise<Record<string, string>> {
     const text = await store.get(admissionsKey(did));
     return parseSecretJson(text ?? '{}') as Record<string, string>;
@@ -52,7 +56,10 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
         knownEmpty.delete(didHex(did));
       }),
 
-    /** Ends with the first that can't be sent. That one and those after it stay for the next time. */
+    /**
+     * Stops at the first notice that can't be sent. That notice and the later ones stay for the
+     * next call.
+     */
     flush: (did: Did, send: SendLeave): Promise<void> =>
       flushes.run(didHex(did), async () => {
         for (const notice of await inTurn(() => pendingOf(did))) {
@@ -72,7 +79,7 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
     lastAdmission: (did: Did, groupId: string): Promise<string | null> =>
       inTurn(async () => (await admissionsOf(did))[groupId] ?? null),
 
-    /** For an identity that goes from this device. */
+    /** Call this when the identity is removed from this device. */
     clear: (did: Did): Promise<void> =>
       inTurn(async () => {
         await store.remove(admissionsKey(did));

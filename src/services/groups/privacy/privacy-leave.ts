@@ -3,11 +3,11 @@ import { CodedError } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
 import type { PrivacyLeaveNotice } from '@/services/groups/requests/group-types';
 
-// Tells the identity's other devices that it has left a group:
+// The notice to the identity's other devices that it has left a private group:
 //
 //   "kelbo.private-group-left.v1/" + group id + "/" + admission id, in lower-case hex
 //
-// Of a normal group the store knows who is in it, so its notice names no admission.
+// The notice for a normal group names no admission, because the store knows who is a member.
 const FORM = /^kelbo\.private-group-left\.v1\/([0-9a-f]{32})\/([0-9a-f]{64})$/;
 const LENGTH = 125;
 
@@ -15,7 +15,7 @@ export const NORMAL_GROUP_LEFT = '0'.repeat(64);
 
 const ADMISSION_TAG = utf8ToBytes('kelbo:privacy-leave:v1');
 
-/** Names one stay in a group. Only who holds that stay's secret key can compute it. */
+/** A name for one membership in a group. Only the holder of its secret key can compute it. */
 export const privacyAdmissionId = (signSecretKey: Uint8Array): string =>
   bytesToHex(primitives.sha256(concatBytes(ADMISSION_TAG, signSecretKey)));
 
@@ -25,7 +25,7 @@ export function encodePrivacyLeave(groupId: string, admissionId: string): Uint8A
   return utf8ToBytes(text);
 }
 
-/** `signPub` is the admission id. Null for every other message. */
+/** The result's `signPub` is the admission id. Null if the bytes are no such notice. */
 export function decodePrivacyLeave(bytes: Uint8Array): PrivacyLeaveNotice | null {
   if (bytes.length !== LENGTH) return null;
   const [, groupId, signPub] = FORM.exec(new TextDecoder().decode(bytes)) ?? [];

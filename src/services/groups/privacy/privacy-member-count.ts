@@ -8,15 +8,15 @@ import type { GroupIdentity } from '@/services/crypto';
 interface PrivacyRosterPorts {
   getPrivacyRoster(groupId: string, identity: GroupIdentity): Promise<{ count: number }>;
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
-  /** The store has refused: whoever was removed would go on writing to nobody. */
+  /** Called if the store refuses the request. The identity may have been removed from the group. */
   noteRefusal(): void;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
 }
 
 /**
- * How many belong to each private group. No member list lies on the phone, so the store tells. Its last
- * answer is kept: after a start it shows until the next one.
+ * The number of members of each private group. This device has no member list, so the store is
+ * asked. The last number is stored, and shown after a start until the store has answered.
  */
 export function createPrivacyRoster(ports: PrivacyRosterPorts) {
   const { getPrivacyRoster, getGk, noteRefusal, kvGet, kvSet } = ports;
@@ -30,7 +30,7 @@ export function createPrivacyRoster(ports: PrivacyRosterPorts) {
     for (const listener of listeners) listener();
   }
 
-  /** Without an earlier answer there is oneself. */
+  /** Without a stored number, only the user is counted. */
   async function restore(key: string): Promise<void> {
     if (counts.has(key)) return;
     const stored = await kvGet(key).catch(logFailure('[privacy] Member count not read:'));
@@ -55,12 +55,12 @@ export function createPrivacyRoster(ports: PrivacyRosterPorts) {
       return () => void listeners.delete(listener);
     },
 
-    /** 0 for the moment that reading the stored count takes. */
+    /** Returns 0 until the stored number was read. */
     snapshot: (did: Did, groupId: string): number => counts.get(keyOf(did, groupId)) ?? 0,
 
     /**
-     * Never fails: what is known stays until the next time. The store can only send all members, so
-     * lists of groups do with an older count.
+     * Never fails: the last known number stays. The store can send only the whole member list, so
+     * screens with many groups pass a `maxAgeMs` and show older numbers.
      */
     async refreshPrivacyMemberCount(did: Did, groupId: string, maxAgeMs = 0): Promise<void> {
       const key = keyOf(did, groupId);

@@ -12,8 +12,8 @@ const KIND_CODES: Record<GroupKind, number> = { normal: 1, privacy: 2 };
 export type MembershipOp = keyof typeof OP_CODES;
 
 /**
- * The bytes that a device signs in requests about normal groups and in the identity's own list of
- * groups. Stores put together the same, so none of them may ever change.
+ * The bytes that a device signs in requests about normal groups and about the identity's list of
+ * groups. Stores build the same bytes to check the signature, so none of them may ever change.
  */
 export const groupCanon = {
   create: (gid: string, owner: Did, time: number) =>
@@ -58,7 +58,7 @@ export const groupCanon = {
   memberGet: (gid: string, member: Did, time: number) =>
     groupForm('quenda:group-member-get:v1', gid, did16(member), time),
 
-  /** Without a member it is about everybody. */
+  /** If `member` is null, the mute is for the whole group. */
   mute: (gid: string, member: Did | null, until: number, time: number) =>
     groupForm(
       'quenda:group-mute:v1',

@@ -14,9 +14,9 @@ import {
   parseInviteExpiryState,
 } from './invite-expiry';
 
-// How people get into normal groups. Versions of invites count from 1.
+// Requests about invites and applications of normal groups. The versions of invites count from 1.
 
-/** With an owner it fails when somebody else has signed in meanwhile. */
+/** If `owner` is given, this fails if another identity has signed in meanwhile. */
 export async function putInviteToken(
   groupId: string,
   ver: number,
@@ -65,7 +65,9 @@ export async function getInviteExpiry(groupId: string, owner: Did): Promise<Invi
   return parseInviteExpiryState(state, operation);
 }
 
-/** Names the version and revision that the owner saw, and is sent once only. */
+/**
+ * The request names the version and revision that the owner saw. It isn't repeated after a failure.
+ */
 export async function updateInviteExpiry(
   groupId: string,
   expectedVer: number,
@@ -142,7 +144,7 @@ interface WireApplication {
   status?: string;
 }
 
-/** Those about which the owner hasn't decided. */
+/** The applications that the owner hasn't answered yet. */
 export async function listJoinApplications(groupId: string): Promise<JoinApplication[]> {
   const session = await requireSession();
   const { applications = [] } = await postSignedRead<{ applications: WireApplication[] }>(

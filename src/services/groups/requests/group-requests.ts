@@ -17,7 +17,7 @@ import {
   wireRole,
 } from './group-wire';
 
-// Groups whose members are known by DID, as the group's store knows them.
+// Requests about groups whose members know each other by DID.
 
 interface NewGroup {
   groupId: string;
@@ -69,7 +69,10 @@ interface WireGroup extends WireGroupInfo {
   confirmJoin?: boolean;
 }
 
-/** Null when the store knows no such group. In the foreground it doesn't wait for other reads. */
+/**
+ * Null if the store doesn't know the group. In the foreground, the request doesn't wait for other
+ * reads.
+ */
 export async function getGroup(
   groupId: string,
   { foreground = false } = {},
@@ -93,12 +96,12 @@ const recordFrom = (groupId: string, group: WireGroup): GroupRecord => ({
 
 interface GroupUpdate {
   groupId: string;
-  /** An empty text removes it. */
+  /** An empty text removes the name. */
   name?: string;
   avatarUrl?: string;
-  /** No when left out. */
+  /** Whether the owner has to accept new members. False if missing. */
   confirmJoin?: boolean;
-  /** Without these two the group loses them. */
+  /** If one of the sealed texts is missing, the store deletes it. */
   descriptionEnc?: string;
   announcementEnc?: string;
   metaVersion?: number;
@@ -140,7 +143,7 @@ export async function checkGroupMember(
   return { isMember: isMember === true, status: statusFromWire(status) };
 }
 
-/** Null when they never belonged to the group. */
+/** Null if the DID has never belonged to the group. */
 export async function getMembership(groupId: string, member: Did): Promise<GroupMembership | null> {
   const session = await requireSession();
   const { found, membership } = await postSignedRead<{
@@ -154,7 +157,7 @@ export async function getMembership(groupId: string, member: Did): Promise<Group
   return found === true && membership ? toMembership(groupId, membership) : null;
 }
 
-/** Gives the group's key epoch after the change. */
+/** Returns the group's key epoch after the change. */
 export async function updateMembership(
   groupId: string,
   member: Did,
@@ -177,7 +180,7 @@ export async function updateMembership(
   return { updatedEpoch: Number(updatedEpoch ?? 0) };
 }
 
-/** Begins a new epoch, for which the caller makes a key. */
+/** Begins a new epoch. The caller has to make its key. */
 export async function rekeyGroup(groupId: string, keyEpoch: number): Promise<{ newEpoch: number }> {
   const session = await requireSession();
   const { updatedEpoch } = await postStore<{ updatedEpoch: string }>(
@@ -194,7 +197,7 @@ export async function rekeyGroup(groupId: string, keyEpoch: number): Promise<{ n
   return { newEpoch: updatedEpoch ? Number(updatedEpoch) : keyEpoch + 1 };
 }
 
-/** Without a member it mutes everybody. 0 ends a mute. */
+/** If `member` is null, the mute is for the whole group. An `until` of 0 ends the mute. */
 export async function setGroupMute(
   groupId: string,
   member: Did | null,
@@ -211,7 +214,7 @@ export async function setGroupMute(
   return { ok: true };
 }
 
-/** `did` is the identity's own. */
+/** `did` must be the signed-in identity. */
 export async function leaveGroup(groupId: string, did: Did): Promise<{ ok: true }> {
   const session = await requireSession();
   await postStore('group.leave', await groupBase(groupId), '/v1/groups/leave', {

@@ -15,7 +15,7 @@ const member = (digits: string, more = {}) => ({
   ...{ status: 'MEMBER_STATUS_ACTIVE', muteUntil: '0', ...more },
 });
 
-/** Each look at the members gets the next pages. */
+/** Each call of `listMembers` gets the next of these pages. */
 function setUp(...pages: object[]) {
   const { session } = playStores(() => pages.shift() ?? {});
   const groupId = newGroupId();

@@ -19,9 +19,11 @@ const MOST_ROSTERS = 128;
 interface Roster {
   members: readonly GroupMembership[];
   revision: string | undefined;
-  /** Whoever has another key may get another view. */
+  /**
+   * The device key that signed the request. With another key, the store may send a different list.
+   */
   signerPub: string;
-  /** Then the first mute ends. */
+  /** When the first mute in the list ends. After that the list has to be read again. */
   reuseUntil: number;
 }
 
@@ -31,18 +33,18 @@ interface RosterPage {
   nextCursor: string;
 }
 
-/** By identity and group, the oldest first. */
+/** The last member lists, the oldest first. The keys name the identity and the group. */
 const rosters = new Map<string, Roster>();
 
 const keyOf = (did: Did, groupId: string): string => `${didHex(did)}:${groupId}`;
 
-/** As they were at the last look. */
+/** The members at the last request, without asking the store. */
 export const cachedGroupMembers = (groupId: string, did: Did): readonly GroupMembership[] =>
   rosters.get(keyOf(did, groupId))?.members ?? [];
 
 /**
- * All members, former ones too, or a failure. While nothing has changed it gives the same list
- * again, by which the groups store knows that there is nothing to do.
+ * Returns all members, including former ones. While nothing has changed, it returns the same array,
+ * by which the groups store sees that there is nothing to do.
  */
 export async function listMembers(groupId: string): Promise<readonly GroupMembership[]> {
   const session = await requireSession();

@@ -2,8 +2,8 @@ import type { Did, DidHex } from '@/lib/did';
 import type { MessageOrder, MessageRowId } from '@/services/chat/chat-records';
 import type { Grant } from '@/services/crypto';
 
-// Group ids, keys and signatures are lower-case hex unless said otherwise, times are milliseconds
-// of server time, and "sealed" texts are passed on as they are.
+// In these types, group ids, keys and signatures are lower-case hex unless a comment says
+// otherwise. Times are in milliseconds of server time. "Sealed" texts are passed on unread.
 
 export type GroupRole = 'owner' | 'member';
 export type MemberStatus = 'active' | 'removed' | 'left';
@@ -13,7 +13,10 @@ export interface MyGroupRef {
   groupId: string;
   role: GroupRole;
   joinedAt: number;
-  /** From before muting lay in the conversation's preferences. */
+  /**
+   * Whether notifications are off. Only older entries have this; now the conversation's preferences
+   * do.
+   */
   muted?: boolean;
 }
 
@@ -21,34 +24,34 @@ export interface GroupMember {
   groupId: string;
   memberRef: Did;
   role: GroupRole;
-  /** The group's key epoch when they joined. */
+  /** The group's key epoch when the member joined. */
   joinedEpoch: number;
   status: MemberStatus;
-  /** 0 or missing: may speak. */
+  /** When the member's mute ends. 0 or missing if the member may speak. */
   muteUntil?: number;
 }
 
-/** A member as the store knows them. */
+/** A member as the group's store describes them. */
 export interface GroupMembership extends GroupMember {
-  /** How they came in: "create", "owner-add", "invite-v2", "apply-v2" or "apply". */
+  /** How the member joined: "create", "owner-add", "invite-v2", "apply-v2" or "apply". */
   source?: string;
   muteUntil: number;
 }
 
-/** What normal and private groups have in common. */
+/** The fields that normal and private groups share. */
 export interface GroupInfo {
   name: string;
   avatarRef?: string;
   keyEpoch: number;
-  /** 0: there is no invite. */
+  /** The version of the invite. 0 if the group has none. */
   inviteVer: number;
   dissolved?: boolean;
-  /** Sealed. */
+  /** The description, sealed. */
   descriptionEnc?: string;
   announcementEnc?: string;
-  /** Until then only the owner may speak. */
+  /** Until this time only the owner may speak. */
   muteAllUntil: number;
-  /** Rises with every change of name, avatar and texts. */
+  /** Rises with every change of the name, picture or texts. */
   metaVersion: number;
 }
 
@@ -56,16 +59,19 @@ export interface GroupRecord extends GroupInfo {
   groupId: string;
   ownerDid: Did;
   memberCap: number;
-  /** The owner decides about everybody who wants to join. */
+  /** Whether the owner has to accept new members. */
   confirmJoin?: boolean;
 }
 
 export interface PrivacyGroupRecord extends GroupInfo {
-  /** The owner's signing key. */
+  /** The public key that the owner signs with. */
   ownerAnon?: string;
 }
 
-/** Known to the others by two keys of this group only, one to sign and one to seal for. */
+/**
+ * The other members know this member only by two keys of this group: one for signatures, one for
+ * sealing.
+ */
 export interface PrivacyGroupMember {
   groupId: string;
   signPub: string;
@@ -75,27 +81,27 @@ export interface PrivacyGroupMember {
   status: MemberStatus;
 }
 
-/** Whether the identity still belongs to a group. */
+/** The answer to the question whether the identity still belongs to a group. */
 export interface MembershipVerdict {
-  /** "unknown": nobody could be asked. */
+  /** "unknown": the store couldn't be asked, or its answer wasn't clear. */
   verdict: 'member' | 'gone' | 'unknown';
-  /** Of the group, for members. */
+  /** The group's name, which the store tells only to members. */
   name?: string;
 }
 
 /** A normal group in the list that the identity's devices share. */
 export interface MyGroupIndexEntry extends MyGroupRef {
-  /** A number of up to 64 bits, as text. */
+  /** The revision of the entry: a number of up to 64 bits, as text. */
   rev: string;
 }
 
-/** A private group in that list. */
+/** A private group in the list that the identity's devices share. */
 export interface PrivacyIndexEntry {
   groupId: string;
   signPub: string;
   boxPub: string;
   joinedAt: number;
-  /** The sealed keys of the identity in this group. */
+  /** The identity's keys in this group, sealed for its own devices. */
   myGkEnc?: string;
   rev: string;
 }
@@ -103,11 +109,11 @@ export interface PrivacyIndexEntry {
 export type GroupIndexEntry =
   { kind: 'normal'; ref: MyGroupIndexEntry } | { kind: 'privacy'; ref: PrivacyIndexEntry };
 
-/** An entry that could not be restored yet. */
+/** An entry of the shared list that couldn't be restored yet. */
 export interface PendingIndexRecord {
   entry: GroupIndexEntry;
   failures: number;
-  /** So many passes go by before the next attempt. */
+  /** How many more passes leave this entry out. */
   skip: number;
 }
 
@@ -125,12 +131,12 @@ export interface JoinApplication {
   appliedAt?: number;
 }
 
-/** The owner of a private group signs that whoever holds it may join. */
+/** The owner's signed permission to join a private group. Anybody who has it may join. */
 export interface InviteToken {
   ver: number;
-  /** 0: none. */
+  /** When the invite expires. 0 for never. */
   expiry: number;
-  /** In standard base64. */
+  /** The owner's signature in standard base64. */
   ownerSig: string;
 }
 
@@ -138,43 +144,43 @@ export interface InviteToken {
 export interface PrivacyInvite extends InviteToken {
   gid: string;
   ownerAnon: string;
-  /** Of the group. */
+  /** The group's name. */
   name: string;
 }
 
 export interface InviteExpiryState {
   ver: number;
-  /** The store has an expiry for this version. */
+  /** Whether the store has an expiry for this version. */
   found: boolean;
-  /** 0: none. */
+  /** When the invite expires. 0 for never. */
   expiry: number;
   /** A number of up to 64 bits, as text. */
   revision: string;
-  /** Of a private group: what its link says. */
+  /** The expiry that the link of a private group names. */
   originalExpiry?: number;
 }
 
-/** By card id or application slot. */
+/** The keys are ids of cards, or those under which applications to groups are kept. */
 export type InviteCardStatuses = Readonly<Record<string, 'pending' | 'revoked'>>;
 
-/** Tells the own other devices that the identity left a private group. */
+/** Tells the identity's other devices that it has left a private group. */
 export interface PrivacyLeaveNotice {
   groupId: string;
-  /** Names the stay that ended. No public key, despite its name. */
+  /** The id of the membership that has ended. It is no public key, despite its name. */
   signPub: string;
 }
 
 export interface AnnouncementState {
-  /** The group has an announcement, readable or not. */
+  /** Whether the group has an announcement, even if this device can't read it. */
   hasEnc: boolean;
   plain: { text: string; by: string; at: number } | null;
-  /** Of the group's record that it came from; 0 when unknown. */
+  /** The version of the group record that the announcement came from. 0 if unknown. */
   metaVersion: number;
-  /** As the store has it, sealed. */
+  /** The announcement as the store has it, sealed. */
   envelope?: Uint8Array | undefined;
 }
 
-/** The device that sends to a group. */
+/** The device that sends messages to a group, with its keys. */
 export interface GroupSigner {
   did: Did;
   deviceIdHex: string;
@@ -188,22 +194,25 @@ interface GroupItem {
   id: MessageRowId;
   text: string;
   raw: Uint8Array;
-  /** One of `MSG_TYPE`, or of the types of calls. */
+  /** One of `MSG_TYPE`, or a message type of calls. */
   messageType: number;
   ts: number;
   order: MessageOrder;
   fromMe: boolean;
 }
 
-/** What came on a group's topic, decrypted. */
+/** A decrypted message of a group. */
 export type GroupMessageItem = GroupItem &
   ({ senderDidHex: DidHex } | { senderSignPubHex: string; pseudonym: string });
 
-/** Hands a member of a normal group its key. */
+/** The message that gives a member of a normal group its key. */
 export interface KeyDistFrame {
   groupId: string;
   keyEpoch: number;
   key: Uint8Array;
-  /** The key that the announcement is sealed with, when that is an older one. */
+  /**
+   * The key of the group's announcement, because the group key in this message may not open it.
+   * Missing if the sender can't read the announcement either.
+   */
   announcement?: { epoch: number; key: Uint8Array };
 }

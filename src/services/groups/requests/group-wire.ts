@@ -10,7 +10,7 @@ import { resolveStoreForGroup } from '@/services/store/store-route';
 import { didFrom } from '@/services/store/wire-did';
 import type { GroupInfo, GroupMembership, GroupRole, MemberStatus } from './group-types';
 
-// How stores write what they say about groups. 64-bit numbers are decimal texts.
+// Translates the stores' JSON about groups. Numbers of 64 bits are decimal texts there.
 
 const MAX_REVISION = 2n ** 64n - 1n;
 
@@ -35,11 +35,11 @@ export interface WireGroupInfo {
   metaVersion?: string;
 }
 
-/** The store that keeps the group. */
+/** The address of the store that keeps the group. */
 export const groupBase = (groupId: string): Promise<string> =>
   resolveStoreForGroup(groupAddr(hexToBytes(groupId)));
 
-/** Signs what holds only now. */
+/** Signs a request with the present time, so that it can't be used again later. */
 export function proofNow(session: DeviceSession, form: (time: number) => Uint8Array) {
   const now = serverTimeNow();
   return wireProof(session, now, form(now));
@@ -57,7 +57,7 @@ export function statusFromWire(status = ''): MemberStatus {
 export const isDissolved = (status = ''): boolean => status.includes('DISSOLVED');
 
 export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
-  // Anybody can put people into a group, and in their lists it is laid out whole.
+  // Any stranger can add people to a group, and a long name would slow down their chat list.
   name: receivedText(group.name, GROUP_NAME_MAX) ?? '',
   avatarRef: receivedAvatar(group.avatarUrl),
   keyEpoch: receivedInteger(group.keyEpoch) ?? 0,
@@ -69,7 +69,10 @@ export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
   metaVersion: receivedInteger(group.metaVersion) ?? 0,
 });
 
-/** Filed under the group that was asked for: its store has no say in those of other stores. */
+/**
+ * The result gets the group id that was asked for, because a store must not change members of
+ * groups on other stores.
+ */
 export const toMembership = (groupId: string, member: WireMembership): GroupMembership => ({
   groupId,
   memberRef: didFrom(member.memberDid),
@@ -80,7 +83,10 @@ export const toMembership = (groupId: string, member: WireMembership): GroupMemb
   muteUntil: receivedInteger(member.muteUntil) ?? 0,
 });
 
-/** Gives the number without leading zeros. Nothing unless it is text, above 0 and fits 64 bits. */
+/**
+ * Returns the number without leading zeros. Undefined unless `value` is a text with a number above
+ * 0 that fits into 64 bits.
+ */
 export function parseMembersRevision(value: unknown): string | undefined {
   if (typeof value !== 'string' || !/^\d{1,20}$/.test(value)) return undefined;
   const revision = BigInt(value);

@@ -6,13 +6,13 @@ import { groupInviteError } from '@/services/groups/invites/invite-errors';
 import type { InviteExpiryState } from './group-types';
 import { signedForm } from './signed-form';
 
-// An invite has a version and may expire. The owner changes that by naming the revision that they
-// know, so that no change of another device gets lost.
+// An invite has a version and may expire. To change the expiry, the owner names the last known
+// revision, so that changes of another device aren't overwritten.
 
 export const MAX_INVITE_VERSION = 2 ** 32 - 1;
 const MAX_REVISION = 2n ** 64n - 1n;
 
-/** The bytes that are signed. None of them may ever change. */
+/** The bytes that are signed in requests about the expiry. None of them may ever change. */
 export const inviteExpiryCanon = {
   get: readForm('quenda:group-invite-expiry-get:v1'),
   update: updateForm('quenda:group-invite-expiry-update:v1'),
@@ -33,7 +33,7 @@ function updateForm(tag: string) {
   };
 }
 
-/** `operation` names the request in the log. */
+/** `operation` names the request in error messages. */
 export function parseInviteExpiryState(state: unknown, operation: string): InviteExpiryState {
   try {
     return read(state);
@@ -58,21 +58,21 @@ function read(state: unknown): InviteExpiryState {
   };
 }
 
-/** Gives the number without leading zeros. */
+/** Returns the number without leading zeros. */
 export function inviteExpiryRevision(value: unknown): string {
   const revision = decimal(value);
   if (revision === null || revision > MAX_REVISION) throw failure('revision');
   return `${revision}`;
 }
 
-/** `label` says in the error which time it was. */
+/** `label` names the value in error messages. */
 export function inviteExpiryMillis(value: unknown, label: string): number {
   const millis = decimal(value);
   if (millis === null || millis > Number.MAX_SAFE_INTEGER) throw failure(label);
   return Number(millis);
 }
 
-/** Somebody else may have signed in since the request was wanted. */
+/** Fails if another identity has signed in since the request was started. */
 export function assertInviteExpirySession(session: DeviceSession, did: Did): void {
   const wanted = canonicalDid(did);
   const isOfWanted = [session.did, session.grant.did].every((own) => canonicalDid(own) === wanted);

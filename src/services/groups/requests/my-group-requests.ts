@@ -8,8 +8,8 @@ import { groupCanon } from './group-canon';
 import type { GroupRole, MyGroupIndexEntry } from './group-types';
 import { proofNow, roleFromWire, wireRole } from './group-wire';
 
-// The list of all groups of an identity, by which its devices find them. It lies in the identity's
-// own store. Private groups stand in it too.
+// Requests about the list of all groups of an identity, normal and private. It is kept at the
+// identity's own store, and the identity's devices find their groups by it.
 
 const MOST_PAGES = 100;
 
@@ -17,7 +17,7 @@ interface MyGroup {
   ownerDid: Did;
   groupId: string;
   role: GroupRole;
-  /** When left out, the store keeps what it has. */
+  /** If missing, the store keeps the present value. */
   joinedAt?: number;
   muted?: boolean;
 }
@@ -47,11 +47,11 @@ interface MyGroupDeletion {
   ownerDid: Did;
   groupId: string;
   groupType: GroupKind;
-  /** Of the entry as the caller knows it. */
+  /** The revision of the entry that the caller knows. */
   expectRev: string;
 }
 
-/** False when the entry has changed meanwhile, or is gone. */
+/** Returns false if the entry has changed meanwhile or doesn't exist any more. */
 export async function deleteMyGroupRef({
   ownerDid,
   groupId,
@@ -85,7 +85,7 @@ interface WireMyGroup {
 
 interface IndexPage {
   normal: WireMyGroup[];
-  /** Each kind of group reads its own. */
+  /** These entries are read in `my-privacy-group-requests`. */
   privacy: object[];
   nextCursor: string;
 }
@@ -112,7 +112,7 @@ export async function readIndexPages(ownerDid: Did): Promise<Partial<IndexPage>[
   return pages;
 }
 
-/** The normal ones. */
+/** The normal groups in the identity's list. */
 export async function listMyGroups(ownerDid: Did): Promise<MyGroupIndexEntry[]> {
   const pages = await readIndexPages(ownerDid);
   return pages.flatMap(({ normal = [] }) => normal.map(entryFrom));

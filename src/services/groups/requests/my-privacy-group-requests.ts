@@ -19,7 +19,7 @@ interface WireEntry {
   rev?: string;
 }
 
-/** Without the sealed keys, other devices of the identity can't come into the group. */
+/** If the sealed keys are missing, the identity's other devices can't open the group. */
 export async function upsertMyPrivacyGroupRef({
   groupId,
   gk: { sign, box },

@@ -3,20 +3,20 @@ import { primitives } from '@/platform/primitives';
 import { groupForm, timedForm } from './signed-form';
 
 /**
- * The bytes that the keys of a private group sign. Stores and other members put together the same,
- * so none of them may ever change.
+ * The bytes that are signed with the keys of a private group. Stores and other members build the
+ * same bytes to check the signature, so none of them may ever change.
  */
 export const privacyCanon = {
   create: (gid: string, owner: Uint8Array, inviteVer: number, expiry: number, time: number) =>
     groupForm('quenda:privacy-group-create:v2', gid, owner, inviteVer, expiry, time),
 
-  /** `op` 2 removes the member. */
+  /** An `op` of 2 removes the member. */
   memberUpdate: (gid: string, member: Uint8Array, op: number, time: number) =>
     groupForm('quenda:privacy-group-member-update:v1', gid, member, Uint8Array.of(op), time),
 
   roster: timedForm('quenda:privacy-group-roster:v1'),
 
-  /** Holds for everybody who has it, so there is no time in it. */
+  /** The signed invite contains no time, because it is valid for everybody who has it. */
   invite: (gid: string, ver: number, expiry: number) =>
     groupForm('quenda:privacy-group-invite:v1', gid, ver, expiry),
 

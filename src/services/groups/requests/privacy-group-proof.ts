@@ -5,13 +5,15 @@ import { bytesToB64 } from '@/services/store/bytes';
 
 type Form = (time: number) => Uint8Array;
 
-/** Signs what holds only now, as the group's owner. */
+/**
+ * Signs a request as the group's owner, with the present time so that it can't be used again later.
+ */
 export const ownerProof = (owner: GroupIdentity, form: Form) => {
   const now = serverTimeNow();
   return { timestamp: `${now}`, sigOwnerAnon: signB64(owner, form(now)) };
 };
 
-/** The same as a member. */
+/** Signs a request as a member, with the present time so that it can't be used again later. */
 export const memberProof = (member: GroupIdentity, form: Form) => {
   const now = serverTimeNow();
   return { timestamp: `${now}`, anonSig: signB64(member, form(now)) };

@@ -4,7 +4,7 @@ import { newGroupId } from '@/services/groups/normal/group-id';
 import { startPhone } from '../../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/network';
 
-// Nobody has to be signed in for these: whoever holds a key of the group may ask.
+// These requests need no signed-in identity, only a key of the group.
 
 let network: LocalNetwork;
 let store: Awaited<ReturnType<typeof loadRequests>>;

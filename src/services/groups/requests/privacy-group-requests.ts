@@ -6,8 +6,9 @@ import { groupBase, statusFromWire, toGroupInfo, type WireGroupInfo } from './gr
 import { privacyCanon } from './privacy-group-canon';
 import { memberProof, ownerProof } from './privacy-group-proof';
 
-// Groups whose store knows nobody by DID: each member has keys of that group only, and signs with
-// them. So none of these requests may carry anything of the device or the identity.
+// Requests about groups whose store must not learn the members' DIDs. Members sign with keys that
+// they have for this group only, so a request must not contain anything about the device or the
+// identity.
 
 const REMOVE = 2;
 
@@ -19,7 +20,7 @@ interface NewGroup {
   avatarUrl?: string | undefined;
 }
 
-/** The group begins with an invite of version 1 that doesn't expire. */
+/** The new group has an invite of version 1 that doesn't expire. */
 export async function createPrivacyGroup({
   groupId,
   ownerGk,
@@ -51,7 +52,9 @@ export async function createPrivacyGroup({
   };
 }
 
-/** Joins. The owner's signature in the token is what lets the newcomer in. */
+/**
+ * Joins a group. The store accepts the new member because of the owner's signature in the token.
+ */
 export async function registerAnonMember(
   groupId: string,
   { sign, box }: GroupIdentity,
@@ -87,7 +90,10 @@ export const removePrivacyMember = (
     ...ownerProof(owner, (time) => privacyCanon.memberUpdate(groupId, member, REMOVE, time)),
   });
 
-/** Begins a new epoch, but only from the one that the caller names. An answer not above it is none. */
+/**
+ * Begins a new epoch after `keyEpoch`. If the returned epoch isn't higher, the store has begun
+ * none.
+ */
 export const rekeyPrivacyGroup = (
   groupId: string,
   keyEpoch: number,
@@ -135,7 +141,7 @@ export async function dissolvePrivacyGroup(groupId: string, owner: GroupIdentity
   );
 }
 
-/** `keyEpoch` is the group's. The status counts only for somebody who exists. */
+/** `keyEpoch` is the group's present epoch. If `exists` is false, `status` means nothing. */
 export async function checkPrivacyMember(
   groupId: string,
   signPub: Uint8Array,
@@ -155,7 +161,7 @@ export async function checkPrivacyMember(
   };
 }
 
-/** Null when the store knows no such group. */
+/** Null if the store doesn't know the group. */
 export async function getPrivacyGroup(groupId: string): Promise<PrivacyGroupRecord | null> {
   const { found, group } = await postStore<{
     found: boolean;
@@ -171,7 +177,7 @@ export async function getPrivacyGroup(groupId: string): Promise<PrivacyGroupReco
 interface GroupUpdate {
   groupId: string;
   name: string;
-  /** Without a picture the group loses its own, and so with the sealed texts. */
+  /** If the picture or one of the sealed texts is missing, the store deletes it. */
   avatarUrl?: string | undefined;
   descriptionEnc?: string | undefined;
   announcementEnc?: string | undefined;

@@ -23,19 +23,22 @@ interface WireMember {
   status?: string;
 }
 
-/** By group and own key in it, the oldest first. */
+/**
+ * The last member lists, the oldest first. The keys name the group and the identity's public key in
+ * it.
+ */
 const rosters = new Map<string, Roster>();
 
 const keyOf = (groupId: string, { sign }: GroupIdentity): string =>
   `${groupId}:${bytesToHex(sign.publicKey)}`;
 
-/** As they were at the last look. */
+/** The members at the last request, without asking the store. */
 export const cachedPrivacyRoster = (
   groupId: string,
   identity: GroupIdentity,
 ): readonly PrivacyGroupMember[] => rosters.get(keyOf(groupId, identity))?.members ?? [];
 
-/** While nothing has changed it gives the same list again. */
+/** While nothing has changed, the result has the same array of members. */
 export async function getPrivacyRoster(
   groupId: string,
   identity: GroupIdentity,

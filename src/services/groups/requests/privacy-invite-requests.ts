@@ -14,7 +14,7 @@ import {
 import { privacyCanon } from './privacy-group-canon';
 import { ownerProof, signB64 } from './privacy-group-proof';
 
-/** Lets whoever holds it join, until the invite has a new version. */
+/** A signed permission to join. Anybody who has it can join until the invite gets a new version. */
 export const makeInviteToken = (
   owner: GroupIdentity,
   groupId: string,
@@ -26,7 +26,10 @@ export const makeInviteToken = (
   ownerSig: signB64(owner, privacyCanon.invite(groupId, ver, expiry)),
 });
 
-/** Makes all links of the present version useless. Sent once only, as a repeat would find another. */
+/**
+ * Begins a new version of the invite, which makes all present links useless. The request isn't
+ * repeated after a failure, because the first one may have changed the version already.
+ */
 export async function rotatePrivacyInvite(
   groupId: string,
   expectedVer: number,
@@ -53,7 +56,10 @@ export async function rotatePrivacyInvite(
   return { newVer };
 }
 
-/** With what the link says of its expiry, as far as the store can prove that the owner wrote it. */
+/**
+ * The result has the expiry that the invite link names if the store can prove it with the owner's
+ * signature.
+ */
 export async function getPrivacyInviteExpiry(
   groupId: string,
   owner: GroupIdentity,
@@ -74,7 +80,9 @@ export async function getPrivacyInviteExpiry(
   return { ...current, originalExpiry };
 }
 
-/** Names the version and revision that the owner saw, and is sent once only. */
+/**
+ * The request names the version and revision that the owner saw. It isn't repeated after a failure.
+ */
 export async function updatePrivacyInviteExpiry(
   groupId: string,
   expectedVer: number,
@@ -109,7 +117,10 @@ interface IssuanceOf {
   operation: string;
 }
 
-/** The store keeps with which signature the owner issued the version. Gives the expiry in it. */
+/**
+ * Checks the owner's signature under the present version of the invite, which the store keeps.
+ * Returns the signed expiry.
+ */
 function checkIssuance(issuance: unknown, { groupId, ver, owner, operation }: IssuanceOf): number {
   const { fromCreation, sigOwnerAnon, originalExpiry, timestamp } = Object(issuance);
   const isWhole =

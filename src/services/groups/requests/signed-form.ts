@@ -1,10 +1,10 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { concatU8, u64BE, utf8 } from '@/services/store/bytes';
 
-// What is signed in requests about groups: a tag that says what is asked, and the fields without
-// lengths.
+// Builds the bytes that are signed in requests about groups: a tag that names the request, then the
+// fields without their lengths.
 
-/** Numbers take eight bytes, also when they are decimal texts. */
+/** Numbers take eight bytes, even if they are given as decimal texts. */
 type Field = number | string | Uint8Array;
 
 export const signedForm = (tag: string, ...fields: Field[]): Uint8Array =>
@@ -13,6 +13,6 @@ export const signedForm = (tag: string, ...fields: Field[]): Uint8Array =>
 export const groupForm = (tag: string, groupId: string, ...fields: Field[]): Uint8Array =>
   signedForm(tag, hexToBytes(groupId), ...fields);
 
-/** For requests that need nothing but the group. */
+/** For requests that have no fields except the group and the time. */
 export const timedForm = (tag: string) => (groupId: string, time: number) =>
   groupForm(tag, groupId, time);

@@ -23,7 +23,7 @@ beforeEach(() => {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
 });
 
-/** The store's verdict on a group is the first part of its id. */
+/** The ids begin with what the store says about the group: "current", "gone" or "lost". */
 function setUp(...ids: string[]) {
   vi.mocked(listMyGroups).mockResolvedValue(ids.map(entry));
   const held = new Set<string>();
@@ -95,7 +95,8 @@ test('groups of the list come, those that are over go, and nobody guesses about 
   expect(ports.relay.recoverRestoredGroupKeys).toHaveBeenCalledWith(['current-1']);
   expect(ports.chats.removeGroupConversationIfEmpty.mock.calls).toEqual([['gone-1']]);
 
-  // Their stores may be wrong, and nothing else leads back.
+  // The entries stay at first, because a store may be wrong and nothing else leads back to the
+  // group.
   expect(deleteMyGroupRef).not.toHaveBeenCalled();
   const later = Date.now() + 31 * 24 * 3_600_000;
   vi.spyOn(Date, 'now').mockReturnValue(later);
@@ -108,7 +109,7 @@ test('a restore that new keys of the device end in the middle keeps no group fro
   const verify = ports.refreshGroupState.getMockImplementation();
   let asking = 0;
   let isFirstCurrent = true;
-  // Of two that ask at once, the second finds the group changed, and can't tell.
+  // If two restores ask at once, the second one sees the group change and gets no clear answer.
   ports.refreshGroupState.mockImplementation(async (groupId) => {
     asking += 1;
     const isAlone = asking === 1;
@@ -166,7 +167,7 @@ test('groups that another own device came into show all since this one came to t
   await new Promise((resolve) => setTimeout(resolve, 2));
   const first = restore.syncGroupsFromIndex(ME);
   await vi.waitFor(() => expect(listMyGroups).toHaveBeenCalledOnce());
-  // The list was read already when the next group came into it.
+  // This group is added while the first sync is using the older list.
   vi.mocked(listMyGroups).mockResolvedValue(['current-2', 'lost-2', 'current-5'].map(later));
   await Promise.all([first, restore.syncGroupsFromIndex(ME), restore.syncGroupsFromIndex(ME)]);
   expect(ports.relay.pullGroupNow.mock.calls).toEqual([['current-2'], ['current-5']]);
@@ -175,7 +176,7 @@ test('groups that another own device came into show all since this one came to t
   await restore.retryRestore(ME);
   const groups = ['current-7', 'current-2', 'current-5', 'lost-2'];
   expect(groups.map(groupVisibleFrom)).toEqual(groups.map(() => since));
-  // Only a first sign-in leaves something out.
+  // Only groups from before this device's first sign-in hide their older messages and say so.
   expect(ports.chats.appendSystemMessage.mock.calls).toEqual([
     ['chat with current-7', '此设备从现在起显示群消息', since],
     ...groups.slice(1).map((group) => [`chat with ${group}`, '你加入了群聊', since + 1]),

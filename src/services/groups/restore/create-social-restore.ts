@@ -22,12 +22,12 @@ import {
 
 interface SocialRestorePorts extends GroupIndexPorts {
   chats: GroupIndexPorts['chats'] & {
-    /** Whether the identity's chats and groups are in memory. */
+    /** Resolves to whether the identity's chats and groups are in memory. */
     waitForLocalAccountData(did: Did): Promise<boolean>;
   };
   relay: GroupIndexPorts['relay'] & { pullGroupNow(groupId: string): Promise<void> };
   privacy: GroupIndexPorts['privacy'] & {
-    /** Gives the whole list, or null without the key for it. */
+    /** Returns the identity's list of private groups, or null if the key for it is missing. */
     restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null>;
   };
   loadDeviceSession(): Promise<DeviceSession | null>;
@@ -41,9 +41,9 @@ interface SocialRestorePorts extends GroupIndexPorts {
 }
 
 interface RestoreOptions {
-  /** Whether the identity is still the one that uses this device. */
+  /** Whether the identity is still signed in on this device. */
   isCurrentAccount(): Promise<boolean>;
-  /** The list of blocked DIDs, which may still be on its way. */
+  /** The list of blocked DIDs, which may still be loading. */
   blockedSnapshot: Promise<readonly Did[]>;
 }
 
@@ -51,10 +51,10 @@ const asNormal = (ref: MyGroupIndexEntry): GroupIndexEntry => ({ kind: 'normal',
 const asPrivacy = (ref: PrivacyIndexEntry): GroupIndexEntry => ({ kind: 'privacy', ref });
 
 /**
- * Brings back from the store what belongs to an identity, after each sign-in and start:
+ * Restores an identity's data from its store, after each sign-in and each start of the app:
  *
  *     normal groups ──────────────────────────────┐
- *     contacts ── own profile ── privacy settings ┴ private groups ── empty leftovers go
+ *     contacts ── own profile ── privacy settings ┴ private groups ── remove empty conversations
  *
  * What can't be restored now stays as it is on this device.
  */
@@ -69,7 +69,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     removeEmptyConversation: index.removeEmptyConversation,
   });
   const syncs = createSharedRuns<void>();
-  /** Whose list of groups couldn't be read. */
+  /** Identities whose list of groups couldn't be read. */
   const unread = new Set<Did>();
   const withoutContacts = new Set<Did>();
 
@@ -87,7 +87,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     return !!session && bodyOf(session.did) === bodyOf(did);
   }
 
-  /** Gives the ids of all normal groups, or null when the identity is another by now. */
+  /** Returns the ids of all normal groups, or null if another identity has signed in. */
   async function restoreGroups(task: RestoreTask): Promise<Set<string> | null> {
     const { did, isCurrent } = task;
     if (!(await isCurrent())) return null;
@@ -115,7 +115,10 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     return new Set(entries.map(({ groupId }) => groupId));
   }
 
-  /** A list that lacks somebody would show them as strangers until the next start. */
+  /**
+   * A failure is retried later. Otherwise missing contacts would be shown as strangers until the
+   * next start.
+   */
   async function restoreContacts(
     { did, isCurrent }: RestoreTask,
     blocked?: Promise<readonly Did[]>,
@@ -136,7 +139,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     return new Set(entries.map(({ groupId }) => groupId));
   }
 
-  /** Takes over the groups that another device of the identity has come into. */
+  /** Adds the groups that the identity has joined on another device. */
   async function syncGroups(task: RestoreTask): Promise<void> {
     const { did, isCurrent } = task;
     const isReady = (await isCurrent()) && (await chats.waitForLocalAccountData(did));
@@ -158,7 +161,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
 
   async function syncGroupsFromIndex(did: Did): Promise<void> {
     const task = { did, isCurrent: () => isDeviceOf(did) };
-    // The list that is being read may be older than the group of this notice.
+    // A sync that is already running may have read the list before the new group was in it, so
+    // another one has to follow.
     await syncs.get(did)?.catch(() => {});
     await syncs
       .run(did, () => syncGroups(task))
@@ -168,14 +172,15 @@ export function createSocialRestore(ports: SocialRestorePorts) {
   return {
     syncGroupsFromIndex,
 
-    /** A part that fails holds up nothing. */
+    /** If one part fails, the others still run. */
     async restoreSocialFromStore(
       did: Did,
       { isCurrentAccount: isCurrent, blockedSnapshot }: RestoreOptions,
     ): Promise<void> {
       const task = { did, isCurrent };
       unread.delete(did);
-      // Before another device can come into more groups.
+      // This stores the time of the first sign-in on this device. It has to happen before other
+      // devices join more groups.
       await deviceSince(did);
       const normalGroups = restoreGroups(task).catch(
         readLater(task, '[restore] 群恢复失败(稍后重试):'),
@@ -197,7 +202,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       const privacyGroups = await restorePrivacyGroups(task);
 
       if (!(await isCurrent())) return;
-      // Without the whole list of groups nobody can tell which conversations are left over.
+      // Without the complete list of groups, an empty conversation can't be told from one that is
+      // still needed.
       if (normal) {
         const known = new Set([...normal, ...(privacyGroups ?? [])]);
         await sweepGhosts(task, { known, privacy: privacyGroups }).catch(
@@ -207,7 +213,10 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       if (await isCurrent()) relay.refreshGroupSubs();
     },
 
-    /** Cheap enough to be called every few seconds. */
+    /**
+     * Retries what failed before. If nothing did, this costs almost nothing, so it can run every
+     * few seconds.
+     */
     async retryRestore(did: Did): Promise<void> {
       const task = { did, isCurrent: () => isDeviceOf(did) };
       if (withoutContacts.has(did)) await restoreContacts(task);

@@ -9,10 +9,10 @@ import { GROUPS_AT_ONCE, type GroupIndexPorts, type RestoreTask } from './group-
 
 type Verdict = MembershipVerdict['verdict'];
 
-/** What the identity's own list of groups says. */
+/** The ids of the groups in the identity's own list. */
 interface IndexedGroups {
   known: ReadonlySet<string>;
-  /** Null when the list of private groups couldn't be read. */
+  /** Null if the list of private groups couldn't be read. */
   privacy: ReadonlySet<string> | null;
 }
 
@@ -23,7 +23,10 @@ interface GhostSweepPorts extends Pick<GroupIndexPorts, 'refreshGroupState'> {
   removeEmptyConversation(task: RestoreTask, groupId: string): Promise<boolean>;
 }
 
-/** Removes empty conversations of groups that neither this device nor the identity's list has. */
+/**
+ * Removes empty conversations of groups that are missing on this device and in the identity's own
+ * list.
+ */
 export function createGhostSweep(ports: GhostSweepPorts) {
   const { groups, chats, privacy, refreshGroupState, removeEmptyConversation } = ports;
 
@@ -64,7 +67,9 @@ const candidatesFrom = ({ kind, groupId, messages, hasMore }: Conversation): Gho
   return [{ groupId, kind: kind === 'group' ? 'normal' : kind }];
 };
 
-/** Null when this device has the keys by which the store can be asked. */
+/**
+ * Null if this device has the identity's keys in the group, because the store can be asked then.
+ */
 async function verdictWithoutStore(
   did: Did,
   groupId: string,

@@ -17,20 +17,21 @@ import { deviceSince, setGroupVisibleFrom } from '@/services/groups/store/group-
 import type { GroupsStore } from '@/services/groups/store/groups-store';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-/** So many groups are looked up at once. */
+/** How many groups are looked up at the same time. */
 export const GROUPS_AT_ONCE = 3;
-/** Passes that an entry sits out at most between two attempts. */
+/** The most passes for which a failed entry is left out before the next attempt. */
 const MOST_SKIPS = 29;
 /**
- * So long a group's store has to say that it is over. The entry may be all that leads back into a group, and
- * have the only copy of the identity's keys there.
+ * How long a group's store must report that the membership is over before the entry is deleted. The
+ * entry may be the only way back into the group, and may hold the only copy of the identity's keys
+ * there.
  */
 const OVER_AFTER_MS = 30 * 24 * 3_600_000;
 
-/** For whom the groups are brought in step, and as long as it makes sense. */
+/** The identity whose groups are restored. The work stops once `isCurrent` is false. */
 export interface RestoreTask {
   did: Did;
-  /** Whether it still is the identity that uses this device. */
+  /** Whether the identity is still signed in on this device. */
   isCurrent(): Promise<boolean>;
 }
 
@@ -39,10 +40,10 @@ export interface GroupIndexPorts {
   chats: {
     addGroupConversation(groupId: string, name: string): string;
     getConversations(): readonly Conversation[];
-    /** Brings it back into the list, if it was hidden or deleted there. */
+    /** Shows the conversation in the list again if the user has hidden or deleted it. */
     reviveConv(conversation: string): void;
     appendSystemMessage(conversation: string, text: string, time: number): void;
-    /** Whether there was one. */
+    /** Returns whether there was an empty conversation. */
     removeGroupConversationIfEmpty(groupId: string): Promise<boolean>;
   };
   relay: {
@@ -57,12 +58,12 @@ export interface GroupIndexPorts {
 }
 
 /**
- * Takes over what the identity's own list of groups has and this device hasn't. Each entry is looked
- * up at the group's store:
+ * Adds the groups that are in the identity's own list but not on this device. Each group's store is
+ * asked:
  *
- *     member ......... the group comes to this device
- *     gone ........... an empty conversation goes and, after a month, the entry
- *     unknown ........ it is tried again, after ever longer breaks
+ *     member ......... the group is added to this device
+ *     gone ........... an empty conversation is removed, and after a month the entry, too
+ *     unknown ........ the entry is tried again, after longer and longer breaks
  */
 export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   const { groups, chats, relay, refreshGroupState, privacy } = ports;
@@ -101,14 +102,16 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       isHere(entry) && chats.getConversations().find((each) => each.groupId === groupId);
     if (!conversation) return;
     chats.reviveConv(conversation.id);
-    // Without a line of this device, the chat list wouldn't show the group until somebody writes.
+    // The chat list shows only conversations with messages, so a new one needs a first line.
     if (conversation.messages.length > 0 || conversation.hasMore) return;
     const line = joinedAt > since ? entryLine(entry) : t('此设备从现在起显示群消息');
     const time = Math.min(Math.max(joinedAt, since), serverTimeNow());
     if (line) chats.appendSystemMessage(conversation.id, line, time);
   }
 
-  /** Whether there was one. The conversations of groups on this device stay. */
+  /**
+   * Returns whether there was an empty conversation. Does nothing if the group is on this device.
+   */
   async function removeEmptyConversation(
     { isCurrent }: RestoreTask,
     groupId: string,
@@ -133,8 +136,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   }
 
   /**
-   * Whether it was decided what becomes of the entry. What fails after that waits for the next start.
-   * Restores can overlap, and of two that look a group up at once, one can't tell.
+   * Returns whether the entry's group has been added or given up. Each entry is handled by one
+   * restore at a time, because a second one would see the group change and get no clear answer.
    */
   const settle = (task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> =>
     inTurn(`${task.did}:${keyOf(entry)}`, async () => isHere(entry) || decide(task, entry));
@@ -151,7 +154,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       );
     } else if (answer?.verdict === 'gone') await forget(task, entry);
     else return false;
-    // A task that is over has left everything as it was.
+    // If the task was cancelled, nothing has been changed, so the entry isn't settled.
     return task.isCurrent();
   }
 
@@ -185,7 +188,9 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       });
     },
 
-    /** One pass over what couldn't be decided. Joins in when one is under way. */
+    /**
+     * Tries the undecided entries once. A call during a running pass gets the result of that pass.
+     */
     retryPendingIndexEntries: (task: RestoreTask): Promise<void> =>
       retries.run(task.did, () => retry(task)),
 
@@ -194,7 +199,10 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   };
 }
 
-/** What the device shows on which the identity came into the group. Owners tell all of a new one. */
+/**
+ * The line that the device on which the identity joined shows, too. A new group has none for its
+ * owner, because the owner's line is sent to all members.
+ */
 function entryLine({ kind, ref }: GroupIndexEntry): string | null {
   if (kind === 'privacy') return t('隐私群已创建 · 成员身份互相隐藏');
   return ref.role === 'owner' ? null : t('你加入了群聊');

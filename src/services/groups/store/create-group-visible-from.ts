@@ -11,18 +11,19 @@ interface VisibleFromPorts {
 
 interface Markers {
   owner: DidHex;
-  /** By group id, in server time. */
+  /** Times in server time. The keys are group ids, and `DEVICE`. */
   times: Map<string, number>;
-  /** The storage couldn't be read, so it may hold more of them. */
+  /** Whether the storage couldn't be read. It may have more times then. */
   isPartial: boolean;
 }
 
-/** Stands among the ids of groups. */
+/** The key for this device's own time, which is stored beside those of the groups. */
 const DEVICE = 'device';
 
 /**
- * A group that another device brought along is shown from when this one came to the identity, not with
- * its whole past. The first time holds for ever.
+ * Stores from which time on the messages of a group are shown. A group that the identity has joined
+ * on another device starts with the first sign-in on this one, without the older messages. A stored
+ * time never changes.
  */
 export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: VisibleFromPorts) {
   const inTurn = createQueue();
@@ -35,7 +36,7 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
     return shown;
   }
 
-  /** Fails rather than write over what can't be read. */
+  /** Fails if the stored times can't be read, because they would be overwritten. */
   async function save(markers: Markers): Promise<void> {
     const { owner, times } = markers;
     if (markers.isPartial) {
@@ -53,7 +54,9 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
 
   const groupVisibleFrom = (groupId: string): number | undefined => shown?.times.get(groupId);
 
-  /** Gives the time that holds. `timeFrom` is given those that are known. */
+  /**
+   * Stores a time unless there is one, and returns the stored one. `timeFrom` gets all known times.
+   */
   const mark = (
     did: Did,
     name: string,
@@ -76,7 +79,7 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
     isBeforeVisibleFrom: (groupId: string, time: number): boolean =>
       time < (groupVisibleFrom(groupId) ?? Number.NEGATIVE_INFINITY),
 
-    /** In turn with the writes, or a marker that is on its way to the storage would be missing. */
+    /** Waits for running writes. Otherwise a time that isn't stored yet would be missing. */
     loadGroupVisibleFrom: (did: Did): Promise<void> =>
       inTurn(async () => {
         await load(did);
@@ -86,12 +89,13 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
       void (await mark(did, groupId, () => time)),
 
     /**
-     * When this device came to the identity. To be asked at each start, as the first one tells. Where
-     * an earlier version ran then, the first group that was brought along does.
+     * When the identity first signed in on this device. The first call stores the time, so call
+     * this at each start. If an earlier version of the app was used then, the time of the oldest
+     * restored group counts.
      */
     async deviceSince(did: Did): Promise<number> {
       const since = await mark(did, DEVICE, (known) => Math.min(now(), ...known));
-      // The clock may have been wrong then, and would hide what is said until that time.
+      // If the clock was ahead at the first call, messages up to that time would be hidden.
       return Math.min(since, now());
     },
   };

@@ -3,7 +3,7 @@ import type { GroupMember, MyGroupRef } from '@/services/groups/requests/group-t
 import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 
-/** Members in one statement. */
+/** How many members are written in one statement. */
 const CHUNK = 100;
 
 interface MyGroupRow {
@@ -28,7 +28,10 @@ interface GroupDaoPorts {
   dbWrite<T>(task: () => Promise<T>): Promise<T>;
 }
 
-/** The groups in the identity's database. Reads take their turn too, so they see every write. */
+/**
+ * Reads and writes the groups in the identity's database. Reads wait for earlier writes, so they
+ * see all of them.
+ */
 export function createGroupDao({ dbWrite }: GroupDaoPorts) {
   return {
     loadMyGroups: (db: AccountDb): Promise<MyGroupRef[]> =>
@@ -57,17 +60,17 @@ export function createGroupDao({ dbWrite }: GroupDaoPorts) {
         );
       }),
 
-    /** Its members stay. A group that was dissolved is remembered as such. */
+    /** The members stay in the database. A group that was dissolved is remembered as dissolved. */
     removeMyGroup: (db: AccountDb, groupId: string, isDissolved = false): Promise<void> =>
       dbWrite(async () => {
-        // A trigger takes the group out of the list.
+        // A database trigger removes the group from the list.
         const dissolve = `INSERT OR IGNORE INTO local_group_dissolution
           SELECT group_id FROM my_group_ref WHERE group_id = ?`;
         const remove = 'DELETE FROM my_group_ref WHERE group_id = ?';
         await db.runAsync(isDissolved ? dissolve : remove, [groupId]);
       }),
 
-    /** Writes only what is different. Either all of it is there in the end, or nothing of it. */
+    /** Writes only the differences, in one transaction. */
     async replaceGroupMembers(
       db: AccountDb,
       groupId: string,
@@ -141,7 +144,7 @@ const memberOf = (row: MemberRow): GroupMember => ({
   muteUntil: row.mute_until,
 });
 
-/** Whether nobody could tell the two apart. */
+/** Whether all fields of the two members are equal. */
 export const isSame = (a: GroupMember, b: GroupMember | undefined): boolean =>
   a.groupId === b?.groupId &&
   a.memberRef === b.memberRef &&

@@ -1,22 +1,22 @@
 import { serverTimeNow } from '@/core/server-time';
 
-// Mutes end at a time of the server's clock; 0 stands for none.
+// A mute is stored as its end in server time. 0 means that there is no mute.
 
-/** Stands for "for ever". */
+/** The end of a mute that lasts for ever. */
 export const PERMANENT_UNTIL = Date.UTC(9999, 11, 31);
 
-/** What is further away than a hundred years has no end. */
+/** A mute that ends later than this counts as one for ever. */
 const PERMANENT_MS = 100 * 365 * 86_400_000;
 
 export interface Mutes {
   myMuteUntil: number | undefined;
-  /** Of the whole group. */
+  /** The end of the mute for the whole group. */
   muteAllUntil: number | undefined;
   isOwner: boolean;
   now?: number;
 }
 
-/** Who may speak in a group. */
+/** Decides who may speak in a group. */
 export function createGroupMuteRules(clock: () => number) {
   const isMuteActive = (until: number | undefined, now = clock()): boolean =>
     Boolean(until) && (until ?? 0) > now;
@@ -26,11 +26,11 @@ export function createGroupMuteRules(clock: () => number) {
 
     isPermanent: (until: number, now = clock()): boolean => until > 0 && until - now > PERMANENT_MS,
 
-    /** 0: for ever. */
+    /** A duration of 0 means for ever. */
     untilFromDuration: (ms: number, now = clock()): number =>
       ms <= 0 ? PERMANENT_UNTIL : now + ms,
 
-    /** The mute of a whole group spares its owner. */
+    /** A mute of the whole group doesn't apply to its owner. */
     canSpeak: ({ myMuteUntil, muteAllUntil, isOwner, now = clock() }: Mutes): boolean =>
       !isMuteActive(myMuteUntil, now) && (isOwner || !isMuteActive(muteAllUntil, now)),
   };

@@ -4,11 +4,11 @@ import { daysBetween } from '@/lib/create-time-formatters';
 import { formatBubbleTime } from '@/lib/time-format';
 import { canSpeak, isMuteActive, isPermanent, type Mutes } from './group-mute-rules';
 
-// Texts without a time in them are translated where they are shown.
+// Texts that contain no time are returned untranslated, and translated where they are shown.
 
 const DAY_MS = 86_400_000;
 
-/** To choose from. 0: for ever. */
+/** The durations that an owner can choose from. 0 means for ever. */
 export const MUTE_DURATIONS = [
   { label: '15 分钟', ms: 15 * 60_000 },
   { label: '1 小时', ms: 3_600_000 },
@@ -18,7 +18,7 @@ export const MUTE_DURATIONS = [
   { label: '永久', ms: 0 },
 ] as const;
 
-/** When a mute ends, seen from today. */
+/** When a mute ends, for example "tomorrow" with the time. */
 export function muteDeadline(until: number, now = serverTimeNow()): string {
   const end = new Date(until);
   const hm = formatBubbleTime(until);
@@ -28,7 +28,7 @@ export function muteDeadline(until: number, now = serverTimeNow()): string {
   return t('{mon}月{day}日 {hm}', { mon: end.getMonth() + 1, day: end.getDate(), hm });
 }
 
-/** Stands in place of the composer. Null: there is nothing in the way of writing. */
+/** The text that replaces the input field. Null if the user may write. */
 export function muteBarText({ now = serverTimeNow(), ...mutes }: Mutes): string | null {
   if (canSpeak({ ...mutes, now })) return null;
   const { myMuteUntil = 0 } = mutes;
@@ -37,7 +37,7 @@ export function muteBarText({ now = serverTimeNow(), ...mutes }: Mutes): string 
   return t('你已被禁言至 {until}', { until: muteDeadline(myMuteUntil, now) });
 }
 
-/** Below the name of a muted member. */
+/** The text below the name of a muted member. */
 export const muteRowSub = (until: number, now = serverTimeNow()): string =>
   isPermanent(until, now) ? '永久禁言' : t('禁言至 {until}', { until: muteDeadline(until, now) });
 
@@ -47,7 +47,7 @@ interface MuteCounts {
   now?: number;
 }
 
-/** In the group's settings. */
+/** The text in the group's settings. */
 export function muteSummary({ muteAllUntil, mutedMemberCount, now }: MuteCounts): string {
   if (isMuteActive(muteAllUntil, now)) return '全员禁言中';
   return mutedMemberCount > 0 ? t('{mutedMemberCount} 人被禁言', { mutedMemberCount }) : '未开启';

@@ -9,7 +9,7 @@ import {
 import { muteBarText, muteDeadline, muteRowSub, muteSummary } from './group-mute-texts';
 
 const MINUTE = 60_000;
-/** In the evening, local time. */
+/** An evening in local time. */
 const now = new Date(2026, 4, 30, 23, 40).getTime();
 const later = now + MINUTE;
 

@@ -8,7 +8,8 @@ export const {
   isBeforeVisibleFrom,
   deviceSince,
 } = createGroupVisibleFrom({
-  // Looked up when called: `persist` belongs to a load cycle.
+  // Called through a function because `persist` is part of an import cycle and may not be loaded
+  // yet.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
 });

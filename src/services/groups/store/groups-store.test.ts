@@ -12,7 +12,7 @@ const OTHER = 'bb'.repeat(16);
 let identities = 0;
 const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
 
-/** As after the app's start, over the real database. */
+/** Creates the store as after the app's start, with a real database. */
 function start(replaced: Partial<typeof table> = {}) {
   const dao = { ...table, ...replaced };
   const write = vi.spyOn(dao, 'replaceGroupMembers');
@@ -93,7 +93,8 @@ test('members whose write failed are written with the next chance', async () => 
     replaceGroupMembers: vi.fn(table.replaceGroupMembers).mockRejectedValueOnce(new Error('full')),
   });
   await store.loadGroupsForDid(newDid());
-  // Not earlier: a database that takes a second to open warns too.
+  // The warnings are caught only from here on, because a database that takes a second to open
+  // warns, too.
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   store.setGroupMembers(G, [member('a')]);
   await vi.waitFor(() => expect(warn).toHaveBeenCalledOnce());

@@ -9,17 +9,17 @@ import { createStoredRosters, logWriteFailure, type Members } from './stored-ros
 
 interface GroupsPorts {
   openAccountDb(did: Did): Promise<AccountDb>;
-  /** Null when the database of this identity isn't open. */
+  /** Null if the identity's database isn't open. */
   getAccountDb(did: Did): AccountDb | null;
 }
 
 interface Groups {
-  /** Whose they are. */
+  /** The identity that the groups belong to. */
   owner: Did | null;
   isLoading: boolean;
   list: readonly MyGroupRef[];
   members: ReadonlyMap<string, Members>;
-  /** Their keys are being asked for. */
+  /** Groups whose keys have been requested from other members. */
   recovering: ReadonlySet<string>;
   dissolved: ReadonlySet<string>;
 }
@@ -37,12 +37,15 @@ const NO_MEMBERS: Members = [];
 export type GroupsStore = ReturnType<typeof createGroupsStore>;
 
 /**
- * The groups of the signed-in identity. Changes are in memory at once, and on their way to the
- * database. What didn't change stays the same object, so that watchers can compare.
+ * The groups of the signed-in identity. A change is visible at once and written to the database
+ * afterwards. Unchanged data stays the same object, so that screens can compare by identity.
  */
 export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, table: GroupDao) {
   const groups = createSnapshot(NONE);
-  /** Ends of general mutes. The same for everybody, so they outlast a change of the identity. */
+  /**
+   * When the mutes of whole groups end. They are the same for all identities, so they stay when
+   * another one signs in.
+   */
   let muteAll: ReadonlyMap<string, number> = new Map();
   const rosters = createStoredRosters(table);
   let lastLoad = 0;
@@ -103,7 +106,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     getGroupMembers: membersOf,
     isGroupRecovering: (groupId: string): boolean => groups.get().recovering.has(groupId),
     isGroupDissolved: (groupId: string): boolean => groups.get().dissolved.has(groupId),
-    /** 0: not everybody is muted. */
+    /** Returns 0 if the group isn't muted as a whole. */
     getMuteAllUntil: (groupId: string): number => muteAll.get(groupId) ?? 0,
 
     isMyGroupsReady(): boolean {
@@ -111,7 +114,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
       return owner !== null && !isLoading;
     },
 
-    /** Whether the members are just those of the roster, and stored. */
+    /** Whether the present members were made from this roster and are stored. */
     hasGroupMembersSnapshot: (groupId: string, roster: object): boolean =>
       rosters.isSettled(roster, membersOf(groupId)),
 
@@ -130,7 +133,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
       write((db) => table.removeMyGroup(db, groupId, dissolved.has(groupId)));
     },
 
-    /** With the roster that they come from, members that were set before cost nothing. */
+    /** If `roster` is the object that the present members were made from, this does nothing. */
     setGroupMembers(groupId: string, members: Members | (() => Members), roster?: object): void {
       const before = groups.get().members.get(groupId);
       if (roster && before && rosters.isSettled(roster, before)) return;
@@ -165,7 +168,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
       change({});
     },
 
-    /** Never fails. Lasts until the database can be read, or another identity comes. */
+    /** Never fails. Repeats until the database can be read or another identity signs in. */
     async loadGroupsForDid(did: Did): Promise<void> {
       const load = ++lastLoad;
       groups.set({ ...NONE, owner: did, isLoading: true });
@@ -190,7 +193,7 @@ function withMark(marked: ReadonlySet<string>, groupId: string, isOn: boolean) {
   return new Set(isOn ? [...others, groupId] : others);
 }
 
-/** In any order. */
+/** Compares the members regardless of their order. */
 function areSame(before: Members, next: Members): boolean {
   const byRef = new Map(before.map((member) => [member.memberRef, member]));
   const refs = new Set(next.map(({ memberRef }) => memberRef));

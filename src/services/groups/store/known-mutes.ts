@@ -6,22 +6,26 @@ import type { GroupMember } from '@/services/groups/requests/group-types';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { isPermanent } from './group-mute-rules';
 
-// Since when this device has known who is muted in a group. Their present ends lie with the members.
+// Remembers since when this device has known that a member is muted. With it, a message that a
+// muted member has sent anyway can be recognised.
 
-/** Whose clock is ahead isn't silenced for what they wrote before. */
+/**
+ * Tolerance for members whose clock is ahead: what they wrote just before the mute must not be
+ * hidden.
+ */
 const MARGIN_MS = 10_000;
 /**
- * A mute without an end may have been lifted for a day and set again, and looks the same. So it tells only of
- * texts that are no older than this.
+ * A mute without an end may have been lifted and set again without this device noticing. So it only
+ * counts for messages that are no older than this.
  */
 const NEW_MS = 60_000;
-/** Who is muted when all are but the owner. The store tells it apart from the members. */
+/** The key for a mute of the whole group, which the store reports apart from those of members. */
 const ALL = 'all';
 
 type Mutes = Readonly<Record<string, { since: number; until: number }>>;
 
 const inTurn = createKeyedQueue();
-/** Each stored text asks. */
+/** The known mutes in memory, because each stored message asks for them. */
 const known = new Map<string, Mutes>();
 
 const keyOf = (did: Did, groupId: string, scope: 'all' | 'members'): string =>
@@ -33,7 +37,10 @@ async function read(key: string): Promise<Mutes> {
   return mutes;
 }
 
-/** Takes those that hold now. Never fails: without the note, the store alone refuses their texts. */
+/**
+ * Stores the mutes that are active now. Never fails: without the record, only the store rejects
+ * messages of muted members.
+ */
 const note = (key: string, ends: readonly (readonly [who: string, until: number])[]) => {
   const since = serverTimeNow();
   return inTurn(key, async () => {
@@ -62,7 +69,10 @@ export const noteMutedMembers = (
     members.map(({ memberRef, muteUntil = 0 }) => [bodyOf(memberRef), muteUntil]),
   );
 
-/** Whether this device knew by then that they are muted. It may have been lifted since. */
+/**
+ * Whether this device knew at the time `ts` that the member was muted. The mute may have ended
+ * since.
+ */
 export async function wasMuteKnown(
   did: Did,
   groupId: string,

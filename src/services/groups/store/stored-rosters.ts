@@ -5,13 +5,19 @@ import type { GroupDao } from './group-dao';
 
 export type Members = readonly GroupMember[];
 
-/** Remembers which member lists need no further work. They are compared as objects. */
+/**
+ * Remembers which lists of members are stored already, so that they aren't compared or written
+ * again. Lists are recognised by object identity.
+ */
 export function createStoredRosters({
   replaceGroupMembers,
 }: Pick<GroupDao, 'replaceGroupMembers'>) {
-  /** What the database has, or is about to have. The value tells one write from a later one. */
+  /**
+   * The lists that the database has or is about to have. Each write gets a value of its own, so
+   * that a failed write doesn't undo a later one.
+   */
   const stored = new WeakMap<Members, object>();
-  /** By the roster that a store sent: the members that were made of it. */
+  /** The members that were made from a store's roster. The keys are the rosters. */
   const madeOf = new WeakMap<object, Members>();
 
   return {

@@ -11,7 +11,8 @@ import { grantToWire } from '@/services/wire/grant-to-wire';
 import type { GroupBundle } from '@/services/wire/relay-codec';
 import { type GroupHead, groupNonceOf } from './group-head';
 
-// The content of every message to a normal group. Its signature covers these, one after another:
+// The content of each message to a normal group. Its signature covers these fields, one after the
+// other:
 //
 //    19 bytes  "quenda:group-msg:v1"
 //    16 bytes  group id
@@ -19,13 +20,13 @@ import { type GroupHead, groupNonceOf } from './group-head';
 //    16 bytes  sender
 //    16 bytes  sending device
 //     8 bytes  the device's number of the message
-//    24 bytes  nonce, which stands for the rest of the head
+//    24 bytes  nonce, which contains a digest of the rest of the head
 //    32 bytes  SHA-256 of the ciphertext
 const TAG = utf8ToBytes('quenda:group-msg:v1');
 const GROUP_ID_LENGTH = 16;
 const NONCE_LENGTH = 24;
 
-/** Who claims to have sent a bundle, by the message around it. */
+/** The sender that the message's head names. It isn't verified yet. */
 export interface GroupSender {
   did: Did;
   deviceIdHex: string;
@@ -47,7 +48,7 @@ export function buildGroupBundle(
   return signed(signer, head, { groupId: hexToBytes(groupId), keyEpoch, ...sealed });
 }
 
-/** A receipt says all in its head. */
+/** A receipt has no text: everything is in its head. */
 export const buildGroupReceiptBundle = (
   signer: GroupSigner,
   groupId: string,
@@ -61,14 +62,17 @@ export const buildGroupReceiptBundle = (
     ciphertext: new Uint8Array(),
   });
 
-/** Whether a device that the sender's account key authorised has signed it for this sender. */
+/**
+ * Whether a device of the sender has signed the bundle, and the sender's account key has authorised
+ * that device.
+ */
 export function verifyGroupBundleSig(
   bundle: GroupBundle,
   sender: GroupSender,
   accountKey: string,
 ): boolean {
   const { groupId, nonce, sigEnvelope, grant } = bundle;
-  // Else the signed fields could be read with other borders.
+  // With other lengths, the same signed bytes could stand for other fields.
   const isWhole = groupId.length === GROUP_ID_LENGTH && nonce.length === NONCE_LENGTH;
   if (!grant?.signerPub.length || !sigEnvelope.length || !isWhole) return false;
 

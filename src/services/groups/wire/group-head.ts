@@ -3,16 +3,16 @@ import { equals } from 'uint8arrays/equals';
 import { primitives } from '@/platform/primitives';
 import type { Message } from '@/services/wire/relay-codec';
 
-/** What a message to a group says besides its content, as far as stores keep it. */
+/** The fields of a group message besides its content. Those that stores don't keep are missing. */
 export type GroupHead = Pick<Message, 'messageId' | 'hlc' | 'messageType' | 'ackMarks'>;
 
 /**
- * Everybody can publish on a group's topic, and the signature of a message doesn't cover its head. It
- * does cover the nonce, so that one tells which head belongs to the message:
+ * Protects the head of a group message. Anybody can publish to a group's topic, and the signature
+ * covers the nonce but not the head. So the nonce contains a digest of the head:
  *
  *     4 bytes  "gh:1"
  *     8 bytes  digest of the head
- *    12 bytes  random, as the members share the key
+ *    12 bytes  random, because no nonce may be used twice with the group's key
  */
 const MARK = utf8ToBytes('gh:1');
 const DIGEST_END = 12;
@@ -21,7 +21,7 @@ const RANDOM_LENGTH = 12;
 export const groupNonceOf = (head: GroupHead): Uint8Array =>
   concatBytes(MARK, digestOf(head), primitives.randomBytes(RANDOM_LENGTH));
 
-/** Nonces without the mark pass: earlier versions drew them at random. */
+/** Returns false for nonces without the mark, which come from earlier versions of the app. */
 export const isGroupHeadAltered = (head: GroupHead, nonce: Uint8Array): boolean =>
   equals(nonce.subarray(0, MARK.length), MARK) &&
   !equals(nonce.subarray(MARK.length, DIGEST_END), digestOf(head));

@@ -4,7 +4,7 @@ import type { MeetingRecord } from '@/services/chat/chat-records';
 import { receivedMeeting } from '@/services/chat/received-records';
 import { decodeEpochKey, type EpochKey, encodeEpochKey } from '@/services/groups/keys/epoch-key';
 
-// What the app itself says in a group travels as the text of an ordinary message:
+// System messages of a group are sent as the text of an ordinary message, with a prefix:
 //
 //   0 0 "gsys:"   the line that people see
 //   0 0 "gannk:"  {"e": epoch, "k": key}
@@ -14,7 +14,7 @@ const ANNOUNCEMENT_KEY = '\0\0gannk:';
 const MEETING = '\0\0gmeet:';
 
 const MAX_LOGGED = 120;
-/** It may name many people, but nothing folds it. */
+/** Longest system line. It has to fit many names, but the chat always shows it in full. */
 const LINE_MAX = 2000;
 
 export const frameGroupSystem = (line: string): string => SYSTEM + line;

@@ -4,7 +4,10 @@ import {
 } from '@/services/groups/normal/normal-group-service';
 import { createNormalGroupTransport } from './normal-group-transport';
 
-/** Of normal groups. Private ones need no instance: see `privacy-group-transport`. */
+/**
+ * Sends and reads the messages of normal groups. Private groups use the functions of
+ * `privacy-group-transport`.
+ */
 export const {
   publishGroupMessage,
   publishGroupReaction,

@@ -14,7 +14,7 @@ export const stampOf = (seq: number): SendStamp => ({
   timestamp: 1_700_000_000_000,
 });
 
-/** A device that may send for an identity, and the identity's public key. */
+/** A device that may send for an identity, and that identity's public account key. */
 export function aSigner(digits: string): { signer: GroupSigner; accountKey: string } {
   const did = `did:zq:${digits.repeat(16)}`;
   const accountIk = generateAccountIk();
@@ -43,7 +43,7 @@ export function aTopic() {
   };
 }
 
-/** As it comes back from the store. */
+/** The message as it comes back from the store, which drops some fields. */
 export const stored = (message: Message): Message =>
   wireToGroupMessage(
     StoreMessage.toJSON(StoreMessage.decode(encodeMessage(message))) as StoredMessage,
@@ -51,7 +51,7 @@ export const stored = (message: Message): Message =>
 
 type Forgery = [name: string, forge: (message: Message) => Message];
 
-/** What somebody could do to a message that they heard, without any key. */
+/** Changes that a listener without any key could make to a message. */
 export const forgeries: [Forgery, ...Forgery[]] = [
   [
     'another number',

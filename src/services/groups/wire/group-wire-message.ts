@@ -13,7 +13,7 @@ import { encodeMessage, type Message, type MessageId } from '@/services/wire/rel
 
 export type GroupPublisher = Pick<RelayTransport, 'publish'>;
 
-/** The place of a message among all others. */
+/** The number and the time by which a message is ordered among all others. */
 export interface SendStamp {
   seq: number;
   hlc: HlcStamp;
@@ -21,7 +21,7 @@ export interface SendStamp {
   timestamp: number;
 }
 
-/** What became of a message that came on a group's topic. "held": its key isn't there yet. */
+/** The result of reading a group message. "held": the message waits for its key. */
 export type Received<Item> =
   | { status: 'ok'; item: Item }
   | { status: 'held'; groupId: string; keyEpoch: number }
@@ -29,7 +29,7 @@ export type Received<Item> =
 
 export const DROPPED = { status: 'dropped' } as const;
 
-/** A message before it has its content. */
+/** A message without its content. */
 export type OutgoingHead = Omit<Message, 'messageContent'> & { messageId: MessageId };
 
 export type HeadRemarks = Pick<
@@ -37,7 +37,7 @@ export type HeadRemarks = Pick<
   'messageType' | 'anchorMsgId' | 'anchorHlc' | 'mentionAll' | 'ackMarks' | 'ackDevice'
 >;
 
-/** The sender is empty in private groups. */
+/** `sender` is empty in private groups. */
 export function outgoingHead(
   groupId: string,
   { sender, deviceId }: { sender: Uint8Array; deviceId: Uint8Array },
@@ -57,7 +57,7 @@ export function outgoingHead(
 
 export const toWireHlc = ({ l, c }: HlcStamp) => ({ physicalTime: l, logicalCounter: c });
 
-/** Resolves when a relay has taken it. */
+/** Resolves when a relay has accepted the message. */
 export function publishToGroup(
   transport: GroupPublisher,
   head: OutgoingHead,
@@ -69,7 +69,10 @@ export function publishToGroup(
   return transport.publish(groupTopic(head.receiver), payload, { ephemeral: true });
 }
 
-/** What received items have in common. `dev` names the sender in the order of messages. */
+/**
+ * The fields that items of normal and private groups share. `dev` names the sender in the order of
+ * messages.
+ */
 export function itemOf(
   message: Message,
   { groupId, raw, text, dev }: { groupId: string; raw: Uint8Array; text: string; dev: string },
@@ -84,11 +87,14 @@ export function itemOf(
   return { rawGroupId: groupId, text, raw, messageType, ts: sentTime(message), order };
 }
 
-/** These acknowledge messages and have no text. */
+/** Whether messages of this type only acknowledge others and have no text. */
 export const isGroupReceiptType = (messageType: number | undefined): boolean =>
   messageKind(messageType).taker === 'receipts';
 
-/** Stores don't keep all of a head: anchors and the mention of everybody are missing. Fails for a damaged one. */
+/**
+ * The anchors and the mention of all members are missing in the result, because stores don't keep
+ * them. Fails if the message is damaged.
+ */
 export function wireToGroupMessage(stored: StoredMessage): Message {
   const { messageId, hlc, ackMarks } = stored;
   return {

@@ -30,14 +30,14 @@ import {
 } from './group-wire-message';
 
 interface NormalGroupTransportPorts {
-  /** Fails without a group key. The head holds the message's number. */
+  /** Fails without a group key. `head` contains the message's number. */
   sealGroupOutgoing(
     signer: GroupSigner,
     groupId: string,
     head: GroupHead,
     body: string | Uint8Array,
   ): Promise<{ keyEpoch: number; content: Uint8Array }>;
-  /** Fails for what the sender can't have sealed. */
+  /** Fails if the message can't come from this sender. */
   openGroupIncoming(
     self: Did,
     groupId: string,
@@ -49,19 +49,19 @@ interface NormalGroupTransportPorts {
   >;
 }
 
-/** Through what, as whom, where and under which number. */
+/** The connection, the sending device, the group and the message's number. */
 export interface NormalGroupSending extends SendStamp {
   transport: GroupPublisher;
   signer: GroupSigner;
   groupId: string;
 }
 
-/** Gives a sender's public account key, or nothing for an identity that has none. */
+/** Returns the public account key of a sender, or nothing if the identity has none. */
 type AccountKeyOf = (did: DidHex) => Promise<string | null | undefined>;
 
 export type NormalGroupItem = Extract<GroupMessageItem, { senderDidHex: DidHex }>;
 
-/** A receipt that a member's device really sent. */
+/** A receipt whose signature has been checked. */
 export interface NormalGroupReceipt {
   groupId: string;
   senderDidHex: DidHex;
@@ -70,9 +70,12 @@ export interface NormalGroupReceipt {
   marks: ReceiptMark[];
 }
 
-/** Messages of groups whose members know each other: each is signed by the sending device. */
+/**
+ * Sends and reads messages of groups whose members know each other by DID. The sending device signs
+ * each message.
+ */
 export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
-  /** Gives the epoch of the key that sealed it. */
+  /** Returns the epoch of the key that the message was sealed with. */
   async function publish(
     sending: NormalGroupSending,
     body: string | Uint8Array,
@@ -116,7 +119,7 @@ export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
       return publish(sending, body, { messageType });
     },
 
-    /** Fails when the sender can't be looked up: the message must come again. */
+    /** Fails if the sender's key can't be fetched. The message then has to be delivered again. */
     async parseGroupMessage(
       message: Message,
       self: DidHex,
@@ -165,7 +168,7 @@ export async function publishGroupReadReceipt(
   await publishToGroup(transport, head, encodeGroupBundle(bundle));
 }
 
-/** Null for a receipt that its sender didn't sign. Fails when the sender can't be looked up. */
+/** Null if the sender didn't sign the receipt. Fails if the sender's key can't be fetched. */
 export async function parseGroupReceipt(
   message: Message,
   accountKeyOf: AccountKeyOf,
@@ -206,7 +209,7 @@ const senderOf = ({ sender, messageId }: Message): GroupSender => ({
   seq: messageId?.senderSeq ?? 0,
 });
 
-/** Null for what can't come from a member. Nobody is asked about its sender. */
+/** Null if the message can't come from a member. This check needs no network. */
 function readBundle(message: Message): GroupBundle | null {
   const { messageContent, sender, receiver, messageId } = message;
   if (!messageContent.length || !messageId?.groupId?.length) return null;

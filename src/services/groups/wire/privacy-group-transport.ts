@@ -42,17 +42,17 @@ import {
   type PrivacyReadReceipt,
 } from './privacy-read-payload';
 
-// Messages of groups whose members know each other by a key of that group only. None of them tells
-// a DID or a device.
+// Messages of private groups. Members sign them with keys that they use in this group only, so a
+// message reveals neither a DID nor a device.
 
-/** Through what, as whom, where and under which number. */
+/** The connection, the sender's keys, the group and the message's number. */
 export interface PrivacyGroupSending extends SendStamp {
   transport: GroupPublisher;
   identity: GroupIdentity;
   groupId: string;
 }
 
-/** The group's key, and the number that messages name it by. */
+/** A group key, and the epoch by which messages name it. */
 interface Sealing {
   keyEpoch: number;
   key: Uint8Array;
@@ -90,7 +90,10 @@ export const publishPrivacyGroupEdit = (
 export const publishPrivacyKeyReq = (sending: PrivacyGroupSending): Promise<void> =>
   publish(sending, {}, (nonce) => ({ keyEpoch: 0, nonce, ciphertext: new Uint8Array() }));
 
-/** `deviceTag` spares the device pushes for what it has read. It says nothing outside the group. */
+/**
+ * `deviceTag` tells the push service for which device the messages are read. It is meaningless
+ * outside the group.
+ */
 export const publishPrivacyReadReceipt = (
   sending: PrivacyGroupSending,
   marks: readonly PrivacyReadMark[],
@@ -103,7 +106,7 @@ export const publishPrivacyReadReceipt = (
     (nonce) => encodePrivacyReadPayload(sending.groupId, marks, exact, nonce),
   );
 
-/** Hands a key to members, each of whom is known by a public key of 32 bytes. */
+/** Sends a group key to members. `boxPubs` are their public keys of 32 bytes. */
 export async function publishKeyUpdate(
   sending: PrivacyGroupSending,
   { keyEpoch, key }: Sealing,
@@ -119,8 +122,8 @@ export async function publishKeyUpdate(
 }
 
 /**
- * Where no key of its epoch is held, `adopt` may derive one. Its `proof` tells whether a key opens
- * this very message.
+ * If `keyOf` has no key for the message's epoch, `adopt` may derive one. Its `proof` tests whether
+ * a key opens this message.
  */
 export async function parsePrivacyGroupMessage(
   message: Message,
@@ -174,14 +177,17 @@ export async function parsePrivacyGroupMessage(
   }
 }
 
-/** Null for every other message. Try it before key requests: an empty receipt looks like one. */
+/**
+ * Null if the message is no read receipt. Call this before `parsePrivacyKeyReq`, which takes an
+ * empty receipt for a key request.
+ */
 export function parsePrivacyReadReceipt(message: Message): PrivacyReadReceipt | null {
   const content = decodeContent(message);
   if (content?.msgType !== MSG_TYPE.READ || !isGenuine(message, content)) return null;
   return decodePrivacyReadPayload(bytesToHex(content.groupId), content);
 }
 
-/** Null for every other message. */
+/** Null if the message is no key request. */
 export function parsePrivacyKeyReq(message: Message): { gid: string; signPubHex: string } | null {
   const content = decodeContent(message);
   if (!content || content.ciphertext.length > 0 || !isGenuine(message, content)) return null;
@@ -193,7 +199,10 @@ export type ClaimedKey =
   | { status: 'not-recipient'; groupId: string; keyEpoch: number }
   | { status: 'invalid' };
 
-/** The message doesn't name who sealed it, but its device id begins their signing key. */
+/**
+ * Opens the group key that was sealed for this member. The message doesn't name its sender, but the
+ * device id is the beginning of the sender's signing key.
+ */
 export function claimKeyUpdate(
   { messageContent }: Message,
   box: KeyPair,
@@ -263,7 +272,7 @@ function decodeContent({ messageContent }: Message): PrivacyGroupMessage | null 
   return content?.groupId.length && content.signPub.length ? content : null;
 }
 
-/** Whether its sender has signed it, under this head. */
+/** Whether the sender has signed the message together with its present head. */
 function isGenuine(message: Message, content: PrivacyGroupMessage): boolean {
   const { keyEpoch, signPub, nonce, ciphertext, anonSig } = content;
   const signed = privacyCanon.msg(
@@ -276,7 +285,7 @@ function isGenuine(message: Message, content: PrivacyGroupMessage): boolean {
   return anonVerifyCanonical(signPub, signed, anonSig) && !isGroupHeadAltered(message, nonce);
 }
 
-/** Null for bytes that are something else. */
+/** Null if `read` fails, because the bytes are something else. */
 function attempt<T>(read: () => T): T | null {
   try {
     return read();

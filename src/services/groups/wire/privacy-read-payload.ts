@@ -4,15 +4,15 @@ import { CodedError } from '@/lib/errors';
 import { openGroupText, sealGroupText } from '@/services/crypto/social-crypto';
 import type { PrivacyGroupMessage } from '@/services/wire/relay-codec';
 
-// What a read receipt in a private group says, in records of 40 bytes. First up to which number the
-// messages of each member were read:
+// The content of a read receipt in a private group, in records of 40 bytes. The first records say
+// up to which number each member's messages were read:
 //
 //    32 bytes  the member's signing key
 //     8 bytes  the number, big-endian
 //
-// Then may follow exactly which messages were read, for the group's eyes only. It begins with a
-// record that holds the text below and zeros. The sealed references lie in the first 32 bytes of the
-// records after it, 16 in the last one, and all else is zero.
+// After them, the receipt may name the read messages one by one, sealed for the group. This part
+// begins with a record that contains the marker below and zeros. The sealed references fill the
+// first 32 bytes of each further record, and 16 bytes of the last one. The rest is zero.
 const RECORD = 40;
 const KEY_LENGTH = 32;
 const LAST_PIECE = 16;
@@ -27,13 +27,13 @@ export interface PrivacyReadMark {
 export interface PrivacyReadReceipt {
   gid: string;
   marks: PrivacyReadMark[];
-  /** The sealed references. */
+  /** The references to single messages, sealed with the group key. */
   exact?: { epoch: number; nonce: Uint8Array; ciphertext: Uint8Array };
 }
 
 type Payload = Pick<PrivacyGroupMessage, 'ciphertext' | 'nonce' | 'keyEpoch'>;
 
-/** References are 32 bytes each, in lower-case hex. */
+/** Each reference is 32 bytes in lower-case hex. */
 export function encodePrivacyReadPayload(
   groupId: string,
   marks: readonly PrivacyReadMark[],
@@ -56,7 +56,7 @@ export function encodePrivacyReadPayload(
   return { ciphertext: concatBytes(...records, MARKER, slots), nonce, keyEpoch: epoch };
 }
 
-/** Null when it is malformed. */
+/** Null if the payload is malformed. */
 export function decodePrivacyReadPayload(
   gid: string,
   { ciphertext, nonce, keyEpoch }: Payload,
@@ -75,7 +75,7 @@ export function decodePrivacyReadPayload(
   return { gid, marks };
 }
 
-/** Fails when they are missing or the key is wrong. */
+/** Fails if the receipt has no references or the key is wrong. */
 export function openPrivacyReadReferences(
   { gid, exact }: PrivacyReadReceipt,
   key: Uint8Array,
@@ -103,7 +103,7 @@ function decodeMark(record: Uint8Array): PrivacyReadMark {
   return { signPubHex: bytesToHex(record.subarray(0, KEY_LENGTH)), seq };
 }
 
-/** Null when something stands where zeros belong. */
+/** Joins the sealed pieces of all records. Null if their unused bytes aren't zero. */
 function joinSlots(slots: Uint8Array): Uint8Array | null {
   const count = slots.length / RECORD;
   if (count < 2) return null;

@@ -5,13 +5,13 @@ import { type FileInfo, fileSystem } from '@/platform/storage/file-system';
 import { type CoverOptions, extractWithRetry, shareCoverTask } from '@/services/media/video-covers';
 import { utf8 } from '@/services/store/bytes';
 
-// Covers for the videos of the phone's library. They outlast the app, and are thrown away, oldest
-// first, once there are many.
+// Covers for the videos in the phone's library. They are kept on disk, and the oldest are deleted
+// once there are many.
 
 export const ALBUM_COVER_MAX_FILES = 500;
 export const ALBUM_COVER_MAX_BYTES = 30 * 1024 * 1024;
 
-/** With fewer, nobody looks at their sizes. */
+/** With fewer covers, checking their sizes isn't worth the time. */
 const FEW_FILES = 50;
 const KEPT_SHARE = 4 / 5;
 
@@ -47,7 +47,7 @@ export function createAlbumCovers(covers: AlbumCoverPorts) {
       );
     },
 
-    /** Only once, as the folder grows slowly. */
+    /** Runs once per start of the app, because the folder grows slowly. */
     pruneAlbumCovers(): void {
       if (isPruned) return;
       isPruned = true;
@@ -60,7 +60,7 @@ export function createAlbumCovers(covers: AlbumCoverPorts) {
   };
 }
 
-/** A video that was changed has another cover. */
+/** The name depends on the time of the last change, so an edited video gets a new cover. */
 export function albumCoverName(uri: string, modificationTime?: number, size?: number): string {
   const facts = JSON.stringify([uri, modificationTime ?? null, size ?? null]);
   return `${bytesToHex(primitives.sha256(utf8(facts)))}.jpg`;

@@ -12,7 +12,10 @@ interface ImageAccessPorts {
   resolveImage: ResolveImage;
 }
 
-/** Readable pictures of the current identity. No answer outlasts a change of it. */
+/**
+ * Finds the readable files of the current identity's pictures. Every call fails if the identity
+ * changes before it ends.
+ */
 export function createImageAccess({ identity, resolveImage }: ImageAccessPorts): ImageCommands {
   return {
     async resolveImageUri(ref, localUri, options = {}) {
@@ -25,7 +28,7 @@ export function createImageAccess({ identity, resolveImage }: ImageAccessPorts):
         if (signal?.aborted) throw imageCancelled();
         return uri;
       }
-      // An own picture that isn't uploaded yet.
+      // The user's own picture, which isn't uploaded yet.
       if (!localUri) return null;
       const uri = readableLocalVideo(localUri);
       if (!uri) throw new Error('ERR_IMAGE_LOCAL_MISSING');

@@ -8,7 +8,9 @@ import { invalidateVideoCache, resolveVideoUri } from '@/services/media/video-tr
 import { bytesToB64 } from '@/services/store/bytes';
 import { pruneAlbumCovers, resolveAlbumVideoCover } from './album-covers';
 
-/** Playable videos: those on this device, and those that the current identity received. */
+/**
+ * Finds playable files of videos on this device and of those that the current identity received.
+ */
 export function createVideoAccess(
   identity: CurrentIdentity,
   transfer = { invalidateVideoCache, resolveVideoUri },
@@ -22,7 +24,7 @@ export function createVideoAccess(
 
     async resolveVideoUri(video, onProgress) {
       const owner = ownerOf();
-      // Who comes back to the same identity still gets the video.
+      // If the user has switched to another identity and back, the video is still wanted.
       const isCurrent = () => identity.currentIdentity() === owner;
       const uri = await transfer.resolveVideoUri(owner, video, (progress) => {
         if (isCurrent()) onProgress?.(progress);
@@ -38,7 +40,8 @@ export function createVideoAccess(
     },
 
     resolveAlbumVideoCover: async (uri, modificationTime, options) =>
-      // What a browser was given is gone with the page, and its first picture has to be, too.
+      // A video that was chosen in a browser is only available until the page closes, and its cover
+      // must not be kept any longer.
       isPicked(uri)
         ? asAddress(await videoCover(uri, options))
         : resolveAlbumVideoCover(uri, modificationTime, options),

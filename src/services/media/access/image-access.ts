@@ -13,14 +13,17 @@ messageStateOf(appCore).bindCommands(access);
 
 export const { resolveImageUri, invalidateImage } = access;
 
-/** What `resolveImageUri` finds without a download, but at once: a row is drawn with its picture. */
+/**
+ * Finds the same picture as `resolveImageUri` if no download is needed. It is synchronous, so that
+ * a row can be drawn with its picture right away.
+ */
 export function imageOnDevice(ref?: FrameMediaRef, localUri?: string): string | null {
   const owner = identityContext.currentIdentity();
   try {
     if (ref?.sha256) return owner && cachedImage(owner, ref);
     return localUri ? readableLocalVideo(localUri) : null;
   } catch {
-    // Whoever loads it is told what is wrong.
+    // `resolveImageUri` fails in the same way and reports the error.
     return null;
   }
 }

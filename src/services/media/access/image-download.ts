@@ -7,7 +7,7 @@ import { transferRequests } from '@/services/media/transfer/transfer-requests';
 
 export const imageCancelled = () => new Error('ERR_IMAGE_CANCELLED');
 
-/** What the shared request calls each failure, and what it is for a picture. */
+/** The errors of the shared request, translated into errors of pictures. */
 const FAILURES: Record<string, (status?: number) => Error> = {
   ERR_CANCELLED: imageCancelled,
   ERR_TIMEOUT: () =>
@@ -21,8 +21,8 @@ const FAILURES: Record<string, (status?: number) => Error> = {
 let count = 0;
 
 /**
- * The sealed bytes of a picture. They are read only when there are as many as expected: the size
- * comes from whoever sent it, and small pictures load without being asked for.
+ * Downloads an encrypted picture. A file with another size than expected isn't read into memory:
+ * the size comes from the sender, and small pictures load without asking the user.
  */
 export async function downloadImageCiphertext(
   url: string,

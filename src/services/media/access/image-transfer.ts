@@ -15,16 +15,19 @@ import { SEAL_BYTES } from '@/services/media/transfer/transfer-storage';
 import { b64ToBytes } from '@/services/store/bytes';
 import { downloadImageCiphertext, imageCancelled } from './image-download';
 
-/** Whoever waits sees the rest as the picture itself. */
+/** The progress stays below 1 until the picture itself can be shown. */
 const MOST_PROGRESS = 0.99;
 
-/** Of those that many messages bring at once, and nobody asked for. */
+/**
+ * The limit for small pictures. They load without asking the user, and many messages can bring them
+ * at once.
+ */
 const MOST_SMALL_PIXELS = 25_000_000;
 
 export interface ImageLoadOptions extends LoadOptions {
-  /** With `false` only the cache is looked at. */
+  /** With `false`, only the cache is searched. */
   download?: boolean;
-  /** It comes by itself, with a message or a link. */
+  /** Whether the picture loads without asking the user, like the preview of a message or a link. */
   isSmall?: boolean;
 }
 
@@ -51,7 +54,8 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
       const url = await step(presignMedia(mediaKey(sha256), 'get'));
       return downloadImageCiphertext(url, size + SEAL_BYTES, report, signal);
     };
-    // Previews come by themselves: one that failed would stay grey until the chat is opened anew.
+    // The download is repeated after a failure. Otherwise a failed preview would stay grey until
+    // the chat is opened again.
     const ciphertext = await step(startTransferNetwork('download_object', download, signal).result);
     const keys = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
     const bytes = await step(openLargeMedia(ciphertext, keys, { consume: true }));
@@ -60,7 +64,10 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
   }
 
   return {
-    /** The address of the decrypted picture, fetched once however many ask for it. */
+    /**
+     * Returns the address of the decrypted picture. Several calls at the same time share one
+     * download.
+     */
     async resolveImage(
       owner: Did,
       ref: FrameMediaRef,
@@ -79,7 +86,10 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
   };
 }
 
-/** Drawing it would end the app at each look at its chat. */
+/**
+ * Rejects pictures with too many pixels. Drawing one would crash the app each time its chat is
+ * opened.
+ */
 function checkPixels(bytes: Uint8Array, isSmall: boolean): void {
   const told = isSmall && pictureSize(bytes);
   const isFine = isSmall

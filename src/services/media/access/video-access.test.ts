@@ -55,7 +55,7 @@ test('only a file that holds something can be played', async () => {
   expect(await access.readableVideoUri(fileSystem.documentFolder)).toBeNull();
   await expect(access.readableVideoUri('pending-video/../v.mp4')).rejects.toThrow('ERR_VIDEO_PATH');
   await expect(access.resolveVideoCover(empty ?? '')).rejects.toThrow('ERR_VIDEO_LOCAL_MISSING');
-  // As a file, the first picture would outlast its film.
+  // The cover must not be written to a file, which would stay after the video is deleted.
   const files = fileSystem.list(fileSystem.cacheFolder);
   expect(await access.resolveVideoCover(video ?? '')).toMatch(/^data:image\/jpeg;base64,\/9j/);
   expect(fileSystem.list(fileSystem.cacheFolder)).toEqual(files);

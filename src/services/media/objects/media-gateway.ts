@@ -5,10 +5,13 @@ import { ServiceError } from '@/services/http/service-error';
 import { nameServerProof } from '@/services/name/name-server-proof';
 import { utf8 } from '@/services/store/bytes';
 
-/** Where a sealed file lies, named by the SHA-256 of its bytes in hex. */
+/** The storage key of an encrypted file. `sha256` is the hash of its bytes, in hex. */
 export const mediaKey = (sha256: string): string => `media/${sha256}`;
 
-/** Has the name server open an address, under which one object can be stored or fetched for a while. */
+/**
+ * Requests an address from the name server under which one object can be stored or fetched for a
+ * limited time.
+ */
 export async function presignMedia(key: string, method: 'put' | 'get'): Promise<string> {
   const session = await chatDeviceSession().loadDeviceSession();
   if (!session) throw new ServiceError('ERR_NO_SESSION', 'presign: 未登录(无设备会话)');

@@ -6,19 +6,23 @@ import { assertTransferActive } from '@/services/media/transfer/transfer-cancell
 import { transferRequests } from '@/services/media/transfer/transfer-requests';
 import { withTemporaryFile } from './temporary-file';
 
-// Whole objects to and from presigned addresses. Nothing is tried twice here.
+// Uploads and downloads whole objects at presigned addresses. The functions here never repeat a
+// failed request.
 
 let files = 0;
 
-/** Systems move files, not bytes, so each sealed object passes through one. */
+/**
+ * A temporary file for an encrypted object, because the systems can only transfer files, not bytes
+ * in memory.
+ */
 const newFile = (kind: 'mup' | 'mdl'): string =>
   `${fileSystem.cacheFolder}${kind}-${serverTimeNow()}-${files++}.bin`;
 
 export interface UploadOptions {
-  /** Hears a number from 0 to 1. */
+  /** Called with a number from 0 to 1. */
   onProgress?: ((done: number) => void) | undefined;
   signal?: AbortSignal | undefined;
-  /** The log tells how it goes. */
+  /** The id under which the progress is logged. Without it, nothing is logged. */
   id?: string | undefined;
 }
 
@@ -63,7 +67,7 @@ export async function uploadCiphertext(
   }
 }
 
-/** Nothing is read that is larger than its sender said, and a server that falls silent is left. */
+/** Stops if the file is larger than the sender stated, or if the server stops sending. */
 export async function downloadCiphertext(url: string, expectedBytes: number): Promise<Uint8Array> {
   const file = newFile('mdl');
   const { signal } = new AbortController();
@@ -77,7 +81,7 @@ export async function downloadCiphertext(url: string, expectedBytes: number): Pr
   });
 }
 
-/** For pictures that everybody may see. */
+/** Uploads a file without encryption, for pictures that everybody may see. */
 export async function uploadFileRaw(url: string, file: string): Promise<void> {
   await success(fileSystem.upload(file, url, { method: 'PUT' }), 'UPLOAD', '头像上传');
 }

@@ -9,7 +9,10 @@ import { playStores } from '@/services/store/servers-fixture';
 import { mediaKey, presignMedia } from './media-gateway';
 import { downloadCiphertext, downloadToFile, uploadCiphertext, uploadFileRaw } from './media-io';
 
-/** Keeps what it is given, and answers with the status that is the path. */
+/**
+ * The body of the last upload. The server stores it and answers with the status in the request's
+ * path.
+ */
 let kept = Buffer.alloc(0);
 const server = createServer(async (request, response) => {
   const body = await buffer(request);

@@ -5,7 +5,7 @@ import { bytesToB64 } from '@/services/store/bytes';
 import { mediaKey, presignMedia } from './media-gateway';
 import { type UploadOptions, uploadCiphertext } from './media-io';
 
-/** Stores bytes as one object that only the reference opens. */
+/** Encrypts and uploads bytes as one object. Only the returned reference can decrypt it. */
 export async function uploadSealed(
   bytes: Uint8Array,
   options: UploadOptions = {},

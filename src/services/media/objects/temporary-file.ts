@@ -1,7 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 
-/** Whatever becomes of the task, the file is gone afterwards. */
+/** Deletes the file after the task, even if the task fails. */
 export async function withTemporaryFile<T>(
   file: string,
   warning: string,

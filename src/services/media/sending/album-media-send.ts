@@ -20,7 +20,7 @@ import { mapConcurrent } from './map-concurrent';
 import type { AlbumItem } from './media-outgoing-types';
 import { copyWhileCurrent, type Prepare, placeholderRef } from './prepared-media';
 
-/** Pictures and videos, one or several, with or without a caption. */
+/** Prepares one or several pictures and videos, with or without a caption. */
 export const prepareAlbum =
   (picked: readonly AlbumItem[], caption?: string): Prepare =>
   async (send) => {
@@ -39,7 +39,7 @@ export const prepareAlbum =
     }
 
     const picks = items.map(({ uri }) => uri);
-    // Pictures are small, and go at once.
+    // Pictures are small and are uploaded at once, so only videos need a copy first.
     const copies = items.some(isVideo)
       ? await copyWhileCurrent(send, picks, () => copyAll(send.owner ?? 'local', send.id, picks))
       : undefined;
@@ -65,7 +65,8 @@ export const prepareAlbum =
         const local = items.map((item, index) => ({
           ...{ ...item, uri: resolveLocalVideo(uris[index] ?? '') },
         }));
-        // On a bad line not all of them come through at once: the next attempt goes on from here.
+        // Saves each uploaded item. If the connection breaks, the next attempt uploads only the
+        // missing ones.
         const keep = async (item: MediaItem, index: number) => {
           shown[index] = item;
           send.change({ text: frameAlbum(kind, shown, caption) });
@@ -113,7 +114,7 @@ function uploadAll(
 
 const isVideo = ({ durationMs }: AlbumItem): boolean => durationMs !== undefined;
 
-/** Receivers know the videos of an album by it. */
+/** Adds a missing duration to videos, because receivers recognise an album's videos by it. */
 const withDuration = ({ durationMs, ...item }: AlbumItem): AlbumItem =>
   item.mime.startsWith('video/') || durationMs !== undefined
     ? { ...item, durationMs: durationMs ?? 0 }

@@ -1,8 +1,8 @@
 import { CodedError } from '@/lib/errors';
 
 /**
- * Works on at most so many items at once, and answers in their order. After a failure nothing new
- * begins, and whoever waits hears of it once all that was under way has ended.
+ * Works on a limited number of items at once. The results have the order of the items. After a
+ * failure no further items are started, and the promise rejects when the running ones have ended.
  */
 export async function mapConcurrent<Item, Result>(
   items: readonly Item[],

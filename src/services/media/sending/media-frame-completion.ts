@@ -8,13 +8,16 @@ import { archivePendingSources } from '@/services/media/pending-source-archive';
 import { isPendingSource, removePendingSources } from '@/services/media/pending-sources';
 import type { MediaSend } from './media-send';
 
-/** Everything is uploaded: the message says where, and the copies of its files go where received ones lie. */
+/**
+ * Puts the text with the uploaded items into the message, and moves the local copies to the caches
+ * for received media.
+ */
 export async function completeMediaFrame(send: MediaSend, text: string): Promise<void> {
   const { pendingMediaUris: sources = [], mediaUri } = send.requireMessage();
   const frame = parseMedia(text);
   if (!frame || !mediaFrameReady(frame)) throw new CodedError('MEDIA_UPLOAD_INCOMPLETE');
 
-  // A single video stays where it is, for its sender to play.
+  // The copy of a single video stays where it is, so that the sender can play it.
   const copies = sources.filter((uri) => isPendingSource(resolveLocalVideo(uri)));
   const isArchived = copies.length > 0 && mediaUri === sources[0];
   send.change({ text, progress: 0.99, pendingMediaUris: isArchived ? sources : undefined });
@@ -36,7 +39,10 @@ export async function completeMediaFrame(send: MediaSend, text: string): Promise
   if (haveAllMoved) removePendingSources(sources);
 }
 
-/** Sending has put pictures where received ones lie, so what the camera made of them can go. */
+/**
+ * Sent pictures are also in the cache. Shows them from there, and deletes the files that the camera
+ * or the picker has made.
+ */
 function leavePicked(send: MediaSend, items: readonly MediaItem[]): void {
   const { mediaUri = '', mediaUris = [mediaUri] } = send.requireMessage();
   const { owner } = send;

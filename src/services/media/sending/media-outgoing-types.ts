@@ -11,25 +11,25 @@ import type { MediaSendTasks } from './media-send-tasks';
 
 export interface MediaSendMeta {
   kind?: 'image' | 'video' | 'voice' | 'file';
-  /** Of a file, as are the name and the caption. A picture with a caption goes as an album. */
+  /** Size, name and caption are only for files. A picture with a caption is sent as an album. */
   size?: number;
   name?: string;
   caption?: string;
   durationMs?: number;
 }
 
-/** A picture, or a video if it has a duration, even of 0. */
+/** A picture or a video. An item with a duration is a video, even if the duration is 0. */
 export interface AlbumItem {
   uri: string;
   mime: string;
   w?: number;
   h?: number;
   durationMs?: number;
-  /** What an earlier attempt has uploaded already. */
+  /** The item as an earlier attempt has uploaded it. */
   uploaded?: MediaItem;
 }
 
-/** Only what was found before there is a message. What goes wrong later shows in its status. */
+/** Problems that are found before the message appears. Later ones are shown in its status. */
 export interface MediaSendFailure {
   ok: false;
   reason: 'unavailable' | 'too-large' | 'no-space';
@@ -40,28 +40,30 @@ export type MediaSendResult = { ok: true } | MediaSendFailure;
 
 export interface MediaOutgoingPorts {
   fileTasks: MediaSendTasks;
-  /** Own texts, among which media have their place. */
+  /** The functions for own texts, which also give media messages their position. */
   texts: Pick<ReturnType<typeof createOutgoingMessages>, 'waiting' | 'publish' | 'confirm'> & {
     resendText: MessageCommands['resend'];
   };
-  /** Its generation changes with the identity. */
+  /** The generation of the outbox changes with the identity. */
   outbox: Pick<Outbox, 'generation'>;
   outboxHoldInfo: OutboxDao['outboxHoldInfoOf'];
   removeOutbox: OutboxDao['removeOutbox'];
-  /** Null while nothing can be written. */
+  /** Null while the database can't be written. */
   persistable(): AccountDb | null;
-  /** Fails when it can't be written; `persistMsg` never does. */
+  /** Fails if the message can't be written, unlike `persistMsg`. */
   upsertMessage(db: AccountDb, conversationId: string, message: ChatMessage): Promise<unknown>;
   persistMsg(conversationId: string, message: ChatMessage): Promise<void>;
   persistDelMsg(conversationId: string, id: MessageRowId): void;
-  /** Groups give their messages back, and these have to stay away. */
+  /**
+   * Remembers deleted group messages, because groups return the messages that were sent to them.
+   */
   noteDeleted(messages: readonly ChatMessage[]): void;
-  /** Deletes whatever deleted messages have left on this device. */
+  /** Deletes the files that deleted messages have left on this device. */
   removeDeletedCopies(db: AccountDb, owner: Did): Promise<void>;
-  /** Brings back a conversation that was hidden or deleted. */
+  /** Shows a hidden or deleted conversation again. */
   reviveConvOnSend(conversationId: string): void;
-  /** Asks for the messages of a peer again. Null while the relay service isn't running. */
+  /** Requests a peer's messages again. Null while the relay service isn't running. */
   retryHandler(): ((peer: Did) => unknown) | null;
-  /** Only who sends media needs it. */
+  /** Loads the code for uploads, which is only needed when media are sent. */
   loadSender(): Promise<typeof mediaSender>;
 }

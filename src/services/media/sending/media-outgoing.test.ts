@@ -38,12 +38,12 @@ let files = 0;
 function newFile(extension: string, size = 1, folder = fileSystem.cacheFolder): string {
   files += 1;
   const uri = `${folder}${files}.${extension}`;
-  // Nothing is read, so it may be as large as it likes.
+  // The content is never read, so the file can have any size.
   fileSystem.write(uri, new Uint8Array(size));
   return uri;
 }
 
-/** A phone that can't upload before it is told how that ends. */
+/** A phone whose uploads wait until the test says how they end. */
 function setUp() {
   const state = holding(chat(), chat({ id: 'c2', did: '', kind: 'privacy', groupId: 'p' }));
   const uploads = createDeferred<string>();
@@ -179,7 +179,7 @@ test('an album goes out whole, and its videos are known by their length', async 
   const album = frameAlbum('image', [item, video], 'the lake');
   expect(send).toHaveBeenCalledExactlyOnceWith('p', album, expect.anything());
   expect(sender.prepareVideoFrame.mock.lastCall?.[0]).toMatchObject({ durationMs: 0 });
-  // The picture's copy isn't in the cache, which this sender doesn't fill.
+  // The picture isn't in the cache, because this test's sender doesn't store it there.
   expect(messages('c2')[0]?.pendingMediaUris).toHaveLength(2);
 });
 
@@ -301,7 +301,7 @@ test('without its files nothing can be uploaded again', async () => {
       message('old', 4, { ...failed, text: UPLOADED }),
     ],
   }));
-  // An earlier version of the app left it in the outbox.
+  // A former version of the app left the message in the outbox.
   ports.outboxHoldInfo.mockResolvedValue({ retry: 0, createdAt: 0, sentSeq: 12 });
   for (const { id } of messages()) resend('c1', id);
   const errors = () => messages().map(({ error }) => error);
@@ -342,7 +342,7 @@ test('nothing goes on for an identity that has left, whose copies stay', async (
   );
   expect(messages()).toEqual([former]);
 
-  // It comes back, and leaves again while the copy is looked at.
+  // The identity signs in again, and out again while the copy is checked.
   state.replace('c1', (entry) => ({
     ...entry,
     messages: entry.messages.map((each) => ({ ...each, status: 'failed' })),

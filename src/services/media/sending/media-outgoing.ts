@@ -26,11 +26,12 @@ type Commands = Pick<MessageCommands, 'sendMediaMessage' | 'sendAlbumMessage' | 
 /**
  * Sends pictures, videos, voice notes and files:
  *
- *   small enough? ──> copied, if it must outlive the app ──> on screen ──> uploaded
+ *   small enough? ──> copied if it must survive a restart ──> on screen ──> uploaded
  *     └─ no: the caller is told                                              │
- *                                       confirmed <── relay <── the message says where it lies
+ *                                    confirmed <── relay <── the message contains the addresses
  *
- * Whatever fails from the screen on leaves a failed message, and `resend` begins where that stopped.
+ * If anything fails after the message is on screen, it is marked as failed, and `resend` continues
+ * where the attempt stopped.
  */
 export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPorts) {
   const { texts, fileTasks } = ports;
@@ -101,7 +102,7 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     await publish(send, begun).catch((error) => fail('publish', reasonOf(error)));
   }
 
-  /** Ends as soon as the message is on screen. With an id, it is sent again. */
+  /** Resolves when the message is on screen. With an id, that message is sent again. */
   async function start(
     conversationId: string,
     prepare: Prepare,
@@ -156,7 +157,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     ...rows,
     ...commands,
 
-    /** Whether the text was taken care of here, such as that of a forwarded message. */
+    /**
+     * Sends media that are already uploaded, for example when a message is forwarded. Returns
+     * whether the text is a media frame.
+     */
     sendExistingMedia(conversationId: string, text: string): boolean {
       if (!isMediaPayload(text)) return false;
       if (isUploaded(text)) {
@@ -173,13 +177,13 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
   };
 }
 
-/** Whether it may go out. */
+/** Whether all items are uploaded, so that the message may be sent. */
 function isUploaded(text: string): boolean {
   const frame = parseMedia(text);
   return frame !== null && mediaFrameReady(frame);
 }
 
-/** Tells each whole percent once. The last one comes with the confirmation. */
+/** Reports each full percent once. 100 percent is only reached when the message is confirmed. */
 function eachPercent(tell: (progress: number) => void) {
   let reached = 0;
   return (progress: number): void => {

@@ -19,9 +19,12 @@ type Ports = Pick<
   | 'retryHandler'
 >;
 
-/** What people do with a message that didn't make it, and what becomes of it. */
+/** Retrying and deleting messages that failed or can't be decrypted, and marking them as failed. */
 export function createMediaRowActions(state: MessageState, ports: Ports) {
-  /** Stops what is being sent, and deletes the copies of it once nobody reads them any more. */
+  /**
+   * Stops the upload of the messages, and deletes their local copies when nothing reads them any
+   * more.
+   */
   function discardMediaSources(
     conversationId: string,
     messages: readonly ChatMessage[],
@@ -31,7 +34,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
     const copies = messages.flatMap(({ pendingMediaUris = [], mediaUris = [], mediaUri }) => [
       ...pendingMediaUris,
       ...mediaUris,
-      // A video stays where it was sent from.
+      // A sent video still has its copy at the address that it was sent from.
       ...(mediaUri ? [mediaUri] : []),
     ]);
     if (copies.length === 0) return;

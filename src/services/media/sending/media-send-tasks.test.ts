@@ -11,7 +11,7 @@ test('a file goes out once at a time, until it is stopped', async () => {
   const stopped = tasks.stopFileSend('ann', 'chat', 'a');
   expect(first?.signal.aborted).toBe(true);
   expect(tasks.isSending('ann', 'chat', 'a')).toBe(false);
-  // The next one waits until nobody uses the files any more.
+  // The second attempt waits until the first one no longer uses the files.
   const again = tasks.beginFileSend('ann', 'chat', 'a');
   const hasTurn = vi.fn();
   void again.turn.then(hasTurn);

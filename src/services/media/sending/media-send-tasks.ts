@@ -10,16 +10,16 @@ interface FileSend {
 
 export interface FileSendTask {
   signal: AbortSignal;
-  /** Resolves when an earlier send of the message, which was stopped, has ended. */
+  /** Resolves when an earlier, stopped attempt to send the same message has ended. */
   turn: Promise<void>;
-  /** Resolves with `finish`. */
+  /** Resolves when `finish` is called. */
   done: Promise<void>;
   finish(): void;
 }
 
 export type MediaSendTasks = ReturnType<typeof createMediaSendTasks>;
 
-/** The media that are being sent, so that each goes out once and can be stopped. */
+/** The media messages that are being sent. Each is sent only once at a time, and can be stopped. */
 export function createMediaSendTasks() {
   const sends = new Map<string, FileSend>();
 
@@ -52,11 +52,11 @@ export function createMediaSendTasks() {
       return task;
     },
 
-    /** One that was stopped doesn't count, though it may not have ended yet. */
+    /** An attempt that was stopped doesn't count, even if it hasn't ended yet. */
     isSending: (owner: Did | null, conversationId: string, messageId: string): boolean =>
       sends.get(keyOf(owner, conversationId, messageId))?.controller.signal.aborted === false,
 
-    /** Resolves when the send has ended. */
+    /** Resolves when the attempt has ended. */
     async stopFileSend(owner: Did | null, conversationId: string, messageId: string) {
       const send = sends.get(keyOf(owner, conversationId, messageId));
       send?.controller.abort();

@@ -17,8 +17,8 @@ export type MediaSend = ReturnType<ReturnType<typeof createMediaSends>>;
 type LocalFiles = Pick<ChatMessage, 'mediaUri' | 'mediaUris' | 'pendingMediaUris'>;
 
 /**
- * One message with media on its way, for the identity that sends it. Whatever it waits for, it ends
- * there when the identity changes or the message is deleted, and changes nothing any more.
+ * One attempt to send a media message. If the identity changes or the message is deleted, the
+ * attempt ends at its next step and changes nothing more.
  */
 export function createMediaSends(state: MessageState, ports: Ports) {
   const { waiting } = ports.texts;
@@ -30,7 +30,8 @@ export function createMediaSends(state: MessageState, ports: Ports) {
     const { generation } = ports.outbox;
     const task = ports.fileTasks.beginFileSend(owner, conversationId, id);
     const { signal } = task;
-    // Its place is behind what was written before, however long its files take.
+    // The message's position follows from the time at which it was sent, even if preparing its
+    // files takes long.
     const ts = serverTimeNow();
     const order: MessageOrder = waiting.endOf(conversationId, ts, state.idSequence);
 
@@ -61,7 +62,10 @@ export function createMediaSends(state: MessageState, ports: Ports) {
       requireCurrent,
       requireMessage,
 
-      /** A message that is sent again keeps its text, which says how far the last attempt came. */
+      /**
+       * Shows the message. If it is sent again, it keeps its text, which contains the items that
+       * are already uploaded.
+       */
       show(text: string, files: LocalFiles): void {
         const former = find();
         if (former) {
@@ -77,13 +81,13 @@ export function createMediaSends(state: MessageState, ports: Ports) {
         state.persistConversation(conversationId);
       },
 
-      /** In memory only. */
+      /** Changes the message in memory only. */
       change(changes: Partial<ChatMessage>): void {
         const message = find();
         if (message) replaceMessage(state, conversationId, id, { ...message, ...changes });
       },
 
-      /** For what must outlive the app before the next step. */
+      /** Writes the message before a step that relies on it after a restart. */
       async save(): Promise<void> {
         const message = requireMessage();
         const db = ports.persistable();

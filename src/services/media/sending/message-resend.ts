@@ -29,19 +29,20 @@ interface Sending {
   rows: Pick<ReturnType<typeof createMediaRowActions>, 'markSendFailed'>;
 }
 
-/** Sends an own message again, from where the last attempt stopped. */
+/** Sends an own message again, and continues where the last attempt stopped. */
 export function createMessageResend(
   state: MessageState,
   ports: Ports,
   { start, rows }: Sending,
 ): MessageCommands['resend'] {
-  /** What was uploaded only has to reach the relay. */
+  /** For messages whose media are uploaded, so that only the relay must still accept them. */
   const prepareUploaded =
     ({ id, text, mediaSendSeq }: ChatMessage, reuseSeq?: number): Prepare =>
     async (send) => {
       const db = ports.persistable();
       if (db && mediaSendSeq === undefined) {
-        // Earlier versions of the app kept it in the outbox, with the number that it took.
+        // Former versions of the app kept such messages in the outbox, together with their sequence
+        // number.
         const held = await ports.outboxHoldInfo(db, id);
         const seq = held?.sentSeq ?? reuseSeq;
         if (isSequenceNumber(seq)) {

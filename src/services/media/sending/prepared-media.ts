@@ -7,26 +7,29 @@ import { removePendingSources, retainPendingSources } from '@/services/media/pen
 import type { MediaSendFailure } from './media-outgoing-types';
 import type { MediaSend } from './media-send';
 
-/** Media that can be shown as a message and uploaded. */
+/** Media that are ready to be shown as a message and uploaded. */
 export interface PreparedMedia {
-  /** Of the message, until everything is uploaded. */
+  /** The text of the message until everything is uploaded. */
   text: string;
   files: Pick<ChatMessage, 'mediaUri' | 'mediaUris' | 'pendingMediaUris'>;
-  /** Gives the text that goes to others. Missing when that is known already. */
+  /** Uploads the media and returns the final text. Missing if they are already uploaded. */
   upload?(sender: typeof mediaSender, options: SendOptions): Promise<string>;
 }
 
-/** Nothing is read or copied before it is known to be small enough. */
+/** Checks the sizes before it reads or copies any file. */
 export type Prepare = (send: MediaSend) => Promise<PreparedMedia | MediaSendFailure>;
 
-/** Stands for what isn't uploaded yet. */
+/** Takes the place of an item's reference until the item is uploaded. */
 export const placeholderRef = (size = 0) => ({ ck: '', nonce: '', sha256: '', size });
 
-/** The files that a message can be uploaded from, in the order of its items. */
+/** The local files from which a message can be uploaded, in the order of its items. */
 export const sourcesOf = ({ pendingMediaUris, mediaUris, mediaUri }: ChatMessage): string[] =>
   pendingMediaUris ?? mediaUris ?? (mediaUri ? [mediaUri] : []);
 
-/** So that a picture or a voice note can be sent again after the app has ended. */
+/**
+ * Copies the sources if necessary, so that a picture or a voice note can be sent again after a
+ * restart.
+ */
 export async function keepSources(send: MediaSend): Promise<void> {
   const message = send.requireMessage();
   if (message.pendingMediaUris) return;
@@ -37,10 +40,13 @@ export async function keepSources(send: MediaSend): Promise<void> {
   send.change({ pendingMediaUris: kept });
 }
 
-/** Browsers forget what was chosen, and phones empty the folder where they put what was recorded. */
+/**
+ * Browsers forget chosen files when the page closes, and phones may empty their cache folder, where
+ * recordings are.
+ */
 const mayVanish = (uri: string): boolean => isPicked(uri) || uri.startsWith(fileSystem.cacheFolder);
 
-/** Takes back copies that nobody needs any more. */
+/** Makes copies, and deletes them again if the message was stopped in the meantime. */
 export async function copyWhileCurrent(
   send: MediaSend,
   sources: readonly string[],
@@ -51,7 +57,7 @@ export async function copyWhileCurrent(
     send.requireCurrent();
     return copies;
   } catch (error) {
-    // A message that is sent again has no others than those it had before.
+    // If the message is sent again, some of the copies existed before and must stay.
     const made = copies.filter(
       (uri, index) => resolveLocalVideo(uri) !== resolveLocalVideo(sources[index] ?? ''),
     );

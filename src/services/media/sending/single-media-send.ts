@@ -24,7 +24,8 @@ export const prepareVoiceNote =
       retainPendingSources(send.owner ?? 'local', send.id, [uri], send.task.signal),
     ).catch(logFailure('[chat] 保留待发送源文件失败:'));
     if (copies) removeChosenCopy(source);
-    // Nobody says it all again because the disk is full.
+    // If the disk is too full for a copy, the recording itself is sent, so that nobody has to
+    // record it again.
     const [copy = uri] = copies ?? [];
     return {
       text: frameMedia({

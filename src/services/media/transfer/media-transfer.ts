@@ -13,15 +13,15 @@ import { createTransferUpload, type UploadOptions, type UploadPorts } from './tr
 import { createTransferWorkspace } from './transfer-workspace';
 
 /**
- * Videos and files travel in chunks of 8 MiB, each an object of its own with its own key:
+ * Transfers videos and files in chunks of 8 MiB, each as an object of its own with its own key:
  *
- *   source ── read ── seal ── temporary file ── PUT ──▶ media store
- *                       ▲ the next chunk, meanwhile       │
- *   cache ◀── publish ── merged file ◀── open ◀── file ◀── GET
+ *   source ── read ── encrypt ── temporary file ── PUT ──▶ media store
+ *                       ▲ the next chunk, meanwhile          │
+ *   cache ◀── publish ── merged file ◀── decrypt ◀── file ◀── GET
  *
- * One upload and one download run at a time: nobody waits for a film of his own to read a letter.
- * Only requests are tried again; any other failure ends the transfer, and leaves no file behind. An
- * upload that is begun anew goes on with the chunk that failed.
+ * One upload and one download run at a time, so that a long upload doesn't delay downloads. Only
+ * requests are repeated. Any other failure ends the transfer and deletes its files. If a failed
+ * upload is started again, it continues with the chunk that failed.
  */
 export function createMediaTransfer(ports: UploadPorts & DownloadPorts) {
   const uploads = createTransferScheduler();

@@ -3,7 +3,7 @@ import { buffer } from 'node:stream/consumers';
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => void | Promise<void>;
 
-/** A media store on loopback. `faults` answer the next requests in its place. */
+/** A media store on a local port. `faults` replace its answers to the next requests. */
 export async function playMediaStore() {
   const objects = new Map<string, Buffer>();
   const faults: Answer[] = [];

@@ -8,14 +8,14 @@ export function assertTransferActive(signal?: AbortSignal): void {
   if (signal?.aborted) throw transferCancelled();
 }
 
-/** A cancelled wait fails at once. */
+/** Rejects as soon as the signal is aborted. */
 export async function waitTransferRetry(ms: number, signal?: AbortSignal): Promise<void> {
   assertTransferActive(signal);
   await (signal ? wait(ms, signal) : pause(ms));
   assertTransferActive(signal);
 }
 
-/** A controller that also aborts with the caller's signal, until `unlink`. */
+/** A controller that is also aborted by the caller's signal, until `unlink` is called. */
 export function linkedController(outer?: AbortSignal) {
   const controller = new AbortController();
   const abort = () => controller.abort();

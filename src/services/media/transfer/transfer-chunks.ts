@@ -8,15 +8,17 @@ import type { TransferPerf } from './transfer-perf';
 import { SEAL_BYTES } from './transfer-storage';
 
 export interface SealedChunk {
-  /** Holds the ciphertext until it is uploaded. */
+  /** The temporary file with the encrypted chunk. */
   file: string;
   ref: FrameMediaRef;
 }
 
-/** Each chunk has a key of its own, and is checked on its own. */
+/**
+ * Encrypts and decrypts the chunks of a file. Each chunk has its own key and is checked separately.
+ */
 export function createTransferChunks(io: typeof transferIo) {
   return {
-    /** Seals what follows in the source. */
+    /** Encrypts the next bytes of the source. */
     async sealTransferChunk(
       source: FileHandle,
       length: number,
@@ -61,7 +63,7 @@ export function createTransferChunks(io: typeof transferIo) {
     },
   };
 
-  /** The file may have been cut short or removed since the last chunk. */
+  /** Checks the file first, because it may have been shortened or deleted since the last chunk. */
   async function append(
     { file, handle }: { file: string; handle: FileHandle },
     bytes: Uint8Array,

@@ -25,21 +25,23 @@ export interface DownloadPorts {
 
 export interface DownloadOptions {
   kind: 'video' | 'file';
-  /** At least one, and checked by the caller, as is the size. */
+  /** At least one reference. The caller has checked the references and the size. */
   refs: readonly FrameMediaRef[];
-  /** Of all chunks together, decrypted. */
+  /** The size of the decrypted file. */
   size: number;
   signal?: AbortSignal;
-  /** From 0 to 1, never less than before. It reaches 1 when the file is published. */
+  /** Called with a number from 0 to 1 that never decreases. 1 means that the file is published. */
   onProgress?: (progress: number) => void;
-  /** Moves the finished file to where it stays, and gives that place. */
+  /** Moves the finished file to its final place, and returns that place. */
   publish(file: string): Promise<string> | string;
 }
 
-/** Until the file is in its place. */
+/** The highest progress before the file is in its final place. */
 const MOST_PROGRESS = 0.99;
 
-/** Opens a file chunk by chunk. While one is appended, the next arrives. */
+/**
+ * Downloads and decrypts a file chunk by chunk. The next chunk is downloaded while one is appended.
+ */
 export function createTransferDownload(ports: DownloadPorts) {
   const { io, requests, presignMedia } = ports;
   const { appendTransferChunk } = createTransferChunks(io);
@@ -132,7 +134,7 @@ export function createTransferDownload(ports: DownloadPorts) {
       return place;
     }
 
-    /** Says whether the disk was the cause. */
+    /** Adds to the error whether the disk was full. */
     function explain(error: unknown): unknown {
       try {
         const storage = {

@@ -9,14 +9,14 @@ import {
 } from './transfer-storage';
 import type { TransferWorkspace } from './transfer-workspace';
 
-/** The files that a transfer reads, and those that it makes on the way. */
+/** Reads the source files of transfers, and creates their temporary files. */
 export function createTransferIo(files: typeof fileSystem) {
   let count = 0;
 
   const newFile = (extension: 'bin' | 'source'): string =>
     `${files.cacheFolder}mvideo-${serverTimeNow()}-${count++}.${extension}`;
 
-  /** Unknown where the system doesn't tell. */
+  /** Undefined if the system doesn't report the free space. */
   function availableTransferBytes(): number | undefined {
     try {
       const available = files.freeSpace();
@@ -35,7 +35,7 @@ export function createTransferIo(files: typeof fileSystem) {
     }
   }
 
-  /** Makes the file and opens it. A failure leaves none behind. */
+  /** Creates and opens a file. If that fails, the file is deleted. */
   function openNew(file: string): FileHandle {
     try {
       return files.open(file, 'write');
@@ -64,7 +64,10 @@ export function createTransferIo(files: typeof fileSystem) {
       if (info.size !== expectedBytes) throw new ServiceError('ERR_VIDEO_SIZE', message);
     },
 
-    /** What can't be read where it lies, such as a picture of the phone's library, is copied first. */
+    /**
+     * Opens the source of an upload. A file that can't be read in place, such as a picture in the
+     * phone's library, is copied first.
+     */
     async openTransferInput(uri: string) {
       try {
         const handle = files.open(uri, 'read');
@@ -90,7 +93,7 @@ export function createTransferIo(files: typeof fileSystem) {
       }
     },
 
-    /** Uploads take files, not bytes. */
+    /** Writes the bytes to a temporary file, because uploads need a file. */
     async stageTransferBytes(bytes: Uint8Array): Promise<string> {
       const file = newFile('bin');
       try {
@@ -113,7 +116,7 @@ export function createTransferIo(files: typeof fileSystem) {
       throw new ServiceError('ERR_VIDEO_SIZE', 'video 文件读取不完整');
     },
 
-    /** The file that the decrypted chunks are put together in. */
+    /** Creates the file to which the decrypted chunks are appended. */
     createTransferOutput(workspace: Pick<TransferWorkspace, 'file'>) {
       const file = workspace.file('part');
       return { file, handle: openNew(file) };

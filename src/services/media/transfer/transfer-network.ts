@@ -8,18 +8,18 @@ import { isRetryableTransferNetworkError } from './transfer-storage';
 
 const MOST_ATTEMPTS = 3;
 const RETRY_MS = 500;
-/** A phone that leaves its WiFi, or a lift, is without a line for some seconds. */
+/** Leaving a WiFi or an elevator interrupts a phone's connection for some seconds. */
 const MOST_OFFLINE_MS = 15_000;
 
 export interface NetworkStage<T> {
-  /** Resolves when the first request is on its way. */
+  /** Resolves when the first request has begun. */
   started: Promise<void>;
   result: Promise<T>;
 }
 
 /**
- * One step over the network, tried again while that may help. The caller works on the neighbouring
- * chunk meanwhile, so neither promise has to be awaited for the other's failure to be harmless.
+ * Runs a request and repeats it after network errors. The caller may work on another chunk before
+ * it awaits the promises, so their errors never count as unhandled.
  */
 export function startTransferNetwork<T>(
   stage: `${'upload' | 'download'}_${'chunk' | 'object'}`,
@@ -36,7 +36,10 @@ export function startTransferNetwork<T>(
   return { started, result };
 }
 
-/** Work on the thread may follow: the request gets a turn first, so that it goes on meanwhile. */
+/**
+ * To be called before long calculations, so that the request really starts and runs in the
+ * meantime.
+ */
 export async function yieldTransferNetwork(started: Promise<void>): Promise<void> {
   await started;
   await nextTurn();

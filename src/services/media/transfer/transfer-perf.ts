@@ -5,7 +5,7 @@ let traces = 0;
 
 export type TransferPerf = ReturnType<typeof startMediaTransferPerf>;
 
-/** Writes a line for each timed step of a transfer. */
+/** Returns functions that log how long each step of a transfer takes. */
 export function startMediaTransferPerf(
   kind: 'video' | 'file',
   flow: 'send' | 'receive',

@@ -1,4 +1,7 @@
-/** Retries begin anew, but what people see never goes back. Says nothing more once it is aborted. */
+/**
+ * A repeated request starts at 0 again, but the reported progress never decreases. Nothing is
+ * reported after an abort.
+ */
 export function risingProgress(
   onProgress: ((progress: number) => void) | undefined,
   signal: AbortSignal,

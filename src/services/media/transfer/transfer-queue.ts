@@ -1,7 +1,7 @@
 import { createQueue } from '@/lib/queue';
 import { assertTransferActive } from './transfer-cancellation';
 
-/** Of media in pieces, one travels at a time each way: two would only halve the line. */
+/** Runs transfers one after another. Two at once would only share the same bandwidth. */
 export function createTransferScheduler() {
   const inTurn = createQueue();
 

@@ -7,10 +7,10 @@ import { assertTransferActive, transferCancelled } from './transfer-cancellation
 import { transferIo } from './transfer-io';
 import type { TransferWorkspace } from './transfer-workspace';
 
-/** A server may explain a refusal at more length than the chunk has. */
+/** A refused download can deliver an error text that is longer than the expected chunk. */
 const MOST_SURPLUS_BYTES = 1024 * 1024;
 
-/** From 0 to 1. */
+/** Called with a number from 0 to 1. */
 type OnProgress = (progress: number) => void;
 
 interface RequestPorts {
@@ -18,7 +18,7 @@ interface RequestPorts {
   io: Pick<typeof transferIo, 'assertTransferFile' | 'removeTransferTemp'>;
 }
 
-/** One sealed chunk to or from its presigned address. */
+/** Uploads or downloads one encrypted chunk at its presigned address. */
 export function createTransferRequests({ files, io }: RequestPorts) {
   return {
     async uploadTransferFile(
@@ -54,7 +54,7 @@ export function createTransferRequests({ files, io }: RequestPorts) {
       }
     },
 
-    /** Gives the file, which has exactly the expected size. One that brings nothing new is given up. */
+    /** Returns a file of exactly the expected size. Gives up if no new bytes arrive for a while. */
     async downloadTransferFile(
       url: string,
       expectedBytes: number,
@@ -74,7 +74,7 @@ export function createTransferRequests({ files, io }: RequestPorts) {
         onProgress(written) {
           if (failure || signal.aborted || !Number.isFinite(written) || written <= received) return;
           received = written;
-          // The rest would only fill the disk.
+          // The file is already invalid, and the rest would only fill the disk.
           if (received > expectedBytes + MOST_SURPLUS_BYTES) return stop(wrongSize());
           watch();
           onProgress(Math.min(1, received / expectedBytes));

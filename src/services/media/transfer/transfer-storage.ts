@@ -1,19 +1,20 @@
 import { hasCode, messageOf } from '@/lib/errors';
 import { ServiceError } from '@/services/http/service-error';
 
-// Of a failure: whether the disk is full, whether a file has vanished, and whether trying again may help.
+// Finds the cause of a failed transfer: a full disk, a missing file, or a network error that may
+// pass.
 
-/** What every planned write of a transfer leaves free. */
+/** The space that must stay free after a transfer. */
 export const TRANSFER_STORAGE_RESERVE_BYTES = 8 * 1024 * 1024;
 
-/** What sealing adds to each chunk. */
+/** The bytes that encryption adds to each chunk. */
 export const SEAL_BYTES = 16;
 
 export interface StorageSnapshot {
   /** The step that needed the space. */
   stage: string;
   requiredBytes: number;
-  /** Absent when the system doesn't tell. */
+  /** Missing if the system doesn't report the free space. */
   availableBytes?: number;
 }
 
@@ -34,7 +35,10 @@ export class TransferStorageError extends ServiceError {
   }
 }
 
-/** Also for failures of the system and its packages, which name the cause somewhere inside. */
+/**
+ * Also recognises errors of the system and its packages, which may contain the cause in an inner
+ * error.
+ */
 export const isStorageFullError = (error: unknown): boolean =>
   anyInside(
     error,
@@ -46,8 +50,8 @@ const isMissingFile = (error: unknown): boolean =>
   anyInside(error, (text) => /\bENOENT\b|no such file or directory/i.test(text));
 
 /**
- * The free space that a download needs from the chunk at `start` on. While a chunk is appended, the
- * next one arrives already.
+ * The free space that a download needs from the chunk at `start` on. The next chunk already arrives
+ * while one is appended.
  */
 export function downloadRequiredBytes(
   sizes: readonly number[],
@@ -85,7 +89,7 @@ const FINAL_CODE =
 const NETWORK_CODE =
   /^(ERR_NETWORK|ERR_TIMEOUT|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ECONNABORTED|ECONNREFUSED)$/;
 
-/** The systems and their packages have no codes for these. */
+/** The systems and their packages give no codes for network errors, only these texts. */
 const NETWORK_TEXT = new RegExp(
   [
     'network request failed|network error|failed to fetch|fetch failed',
@@ -107,7 +111,10 @@ export function isRetryableTransferNetworkError(error: unknown): boolean {
   return NETWORK_CODE.test(named) || NETWORK_TEXT.test(messageOf(error));
 }
 
-/** Looks through an error and what it was made from. What a server answered is no local matter. */
+/**
+ * Searches an error and its causes. Answers from a server are skipped, because they aren't local
+ * problems.
+ */
 function anyInside(
   error: unknown,
   isText: (text: string) => boolean,

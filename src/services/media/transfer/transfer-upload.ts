@@ -23,15 +23,18 @@ export interface UploadOptions {
   kind: 'video' | 'file';
   maxBytes: number;
   signal?: AbortSignal;
-  /** From 0 to 1, never less than before. */
+  /** Called with a number from 0 to 1 that never decreases. */
   onProgress?: (progress: number) => void;
 }
 
-/** Seals a file chunk by chunk. While one is on its way, the next is made ready. */
+/** Encrypts and uploads a file chunk by chunk. The next chunk is prepared while one is uploaded. */
 export function createTransferUpload(ports: UploadPorts) {
   const { io, requests, presignMedia } = ports;
   const { sealTransferChunk } = createTransferChunks(io);
-  /** What a failed upload had sent, by its file, so that on a bad line a film arrives at last. */
+  /**
+   * The uploaded chunks of failed uploads, by file. The next attempt continues from there, so that
+   * a large video gets through even on a bad connection.
+   */
   const begun = new Map<string, { size: number; refs: FrameMediaRef[] }>();
 
   return async function upload(uri: string, options: UploadOptions): Promise<ChunkManifest> {
@@ -68,7 +71,7 @@ export function createTransferUpload(ports: UploadPorts) {
       assertTransferActive(signal);
       stage = 'seal_stage_chunk';
       const begunAt = performance.now();
-      // One that is being sent, and this one.
+      // The chunk that is being uploaded and the next one.
       const sealedBytes = 2 * (Math.min(MEDIA_CHUNK_BYTES, size) + SEAL_BYTES);
       io.assertTransferSpace(sealedBytes + TRANSFER_STORAGE_RESERVE_BYTES, stage);
       const length = Math.min(MEDIA_CHUNK_BYTES, size - offset);

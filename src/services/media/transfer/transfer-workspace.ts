@@ -4,7 +4,10 @@ import { fileSystem } from '@/platform/storage/file-system';
 
 export type TransferWorkspace = ReturnType<ReturnType<typeof createTransferWorkspaces>>;
 
-/** Gives each download a folder of its own, and clears away what a process that was killed has left. */
+/**
+ * Gives each download its own folder, and deletes the folders of downloads that were interrupted
+ * when the app was killed.
+ */
 export function createTransferWorkspaces(files: typeof fileSystem) {
   let count = 0;
   let isClean = false;
@@ -34,7 +37,7 @@ export function createTransferWorkspaces(files: typeof fileSystem) {
     const present = () => named.filter((file) => files.info(file));
 
     return {
-      /** The address of a new file, which the caller makes. */
+      /** Returns an unused path. The caller creates the file. */
       file(extension: 'part' | 'bin'): string {
         const file = `${folder}${named.length}.${extension}`;
         named.push(file);
@@ -44,7 +47,7 @@ export function createTransferWorkspaces(files: typeof fileSystem) {
       bytesOnDisk: (): number =>
         present().reduce((sum, file) => sum + (files.info(file)?.size ?? 0), 0),
 
-      /** The file to keep stays if it still lies here. */
+      /** Deletes the folder. If the file to keep is in there, only the other files are deleted. */
       dispose(keep?: string): void {
         tryTo(() => {
           const isKept = !!keep?.startsWith(folder) && !!files.info(keep);

@@ -6,13 +6,14 @@ import type * as IncomingCaller from '@/services/push/receive/incoming-caller';
 
 export type BannerCalls = ReturnType<typeof createBannerCalls>;
 
-/** Tells which call the banner of a push is for. */
+/** Finds out which call a push's banner belongs to. */
 export function createBannerCalls({
   incomingCallerIdentity,
 }: Pick<typeof IncomingCaller, 'incomingCallerIdentity'>) {
   /**
-   * Until the invite is here, only the caller's name tells: somebody else's call must neither be
-   * answered by the banner nor end the wait for its own.
+   * Whether the banner can belong to this call. Until the call's invite arrives, only the caller
+   * can be compared. Another person's call must not be answered through this banner, nor end its
+   * wait for the invite.
    */
   function mayAnnounce(ref: string, meetingId: string): boolean {
     const linked = callRefLink(ref);
@@ -25,7 +26,7 @@ export function createBannerCalls({
   return {
     mayAnnounce,
 
-    /** Whether a push shows the call already and still waits for its invite. */
+    /** Whether a push already shows this call and still waits for its invite. */
     isShownByPush: (meetingId: string): boolean =>
       incomingCallHints
         .presentedRefs()

@@ -24,7 +24,7 @@ beforeEach(() => {
   incomingCallHints.markPresented(PUSH);
 });
 
-/** Ann's phone shows that Ben calls, but his invite isn't here yet. */
+/** Ann's phone shows a call from Ben, but his invite hasn't arrived yet. */
 function setUp() {
   const call = createSnapshot({ meetingId: '', peerDid: '' });
   const invited = createSnapshot('');

@@ -8,19 +8,21 @@ import type { CallNeighbours } from './call-neighbours';
 
 type Answer = BannerPress['kind'];
 
-/** For so long the system is asked to leave the process alone, until the caller knows. */
+/**
+ * How long the system is asked to keep the app running, so that the answer can reach the caller.
+ */
 const CARRY_OUT_MS = 20_000;
-/** How old an answer may be that was given before its call was here. */
+/** The highest age of an answer that was given before its call arrived. */
 const ANSWER_FRESH_MS = 60_000;
 
 export type CallAnswers = ReturnType<typeof createCallAnswers>;
 
 /**
- * What the user answers on the notification of a call:
+ * Handles the buttons on a call's notification:
  *
- *     its call or meeting is here ──────────────> carried out
- *     its invite is still on its way ──> noted ──> carried out as soon as it rings, within a minute
- *     another one is here ──────────────────────> nothing
+ *     the call or meeting has arrived ──────────> answered at once
+ *     its invite is still on its way ──> stored ──> answered as soon as it rings, within a minute
+ *     another call has arrived ─────────────────> ignored
  */
 export function createCallAnswers({
   calls,
@@ -33,7 +35,7 @@ export function createCallAnswers({
   const callHere = () => calls.currentCallState().meetingId;
   const inviteHere = () => meetings.meetingInviteForAction()?.invite.meetingId;
 
-  /** Does nothing when the call or the invite has gone meanwhile. */
+  /** Does nothing if the call or invite has ended in the meantime. */
   function carryOut(answer: Answer, meetingId: string): void {
     if (callHere() === meetingId) {
       const { accept, reject } = calls.callActions;
@@ -45,7 +47,10 @@ export function createCallAnswers({
     }
   }
 
-  /** Whether the notification, of a push or our own, is for that call. */
+  /**
+   * Whether the notification belongs to this call. It may have been shown by a push or by the app
+   * itself.
+   */
   const isFor = (id: string, meetingId: string): boolean =>
     sameCallRef(id, meetingId) ||
     (incomingCallHints.presentedRefs().includes(id) && bannerCalls.mayAnnounce(id, meetingId));
@@ -63,8 +68,9 @@ export function createCallAnswers({
         await foreground.stopRing();
         const goesOn = answer === 'accept' && callHere() === here;
         carryOut(answer, here);
-        // It rings until the microphone is allowed: without its hint it would be shown anew. The call
-        // keeps the service too, while a meeting has one of its own.
+        // An accepted call keeps its hint, because it still counts as ringing until the microphone
+        // is allowed, and would be shown again. It also keeps the foreground service. Meetings
+        // start a service of their own.
         if (goesOn) return;
         incomingCallHints.withdrawMatching(here, sameCallRef);
         await foreground.end();
@@ -78,7 +84,10 @@ export function createCallAnswers({
       if (!here) await foreground.stopRing();
     },
 
-    /** Resolves once nobody waits any more for what was answered on that notification. */
+    /**
+     * Resolves when the answer given on this notification has been carried out, or after a time
+     * limit.
+     */
     whenCarriedOut: (id: string): Promise<void> =>
       holdWhile(
         () => {
@@ -90,7 +99,9 @@ export function createCallAnswers({
         [incomingCallHints.subscribe, calls.subscribeCallState],
       ),
 
-    /** Carries out what was answered before this call rang. Gives whether there was something. */
+    /**
+     * Carries out an answer that was given before this call rang. Returns whether there was one.
+     */
     redeemAnswer(meetingId: string): boolean {
       const press = incomingCallHints.redeemMatchingAction(meetingId, sameCallRef);
       if (!press) return false;

@@ -19,7 +19,7 @@ beforeEach(() => {
   clearCallRefLinks();
 });
 
-/** Ann's phone lies on the table. */
+/** Ann's phone with the app in the background. */
 function setUp() {
   const phase = createSnapshot('idle');
   const appState = createSnapshot('background');
@@ -40,7 +40,7 @@ function setUp() {
         mediaType: 'audio',
       }),
       subscribeCallState: phase.subscribe,
-      // It takes a moment, in which the phone may ask for the microphone.
+      // Accepting takes a moment, because the phone may first ask for the microphone.
       callActions: { accept: () => setTimeout(phase.set, 10, 'connecting') },
     },
     invites: { subscribePendingInvite: () => () => {} },

@@ -24,16 +24,17 @@ const SLACK_MS = 100;
 interface Ringing {
   meetingId: string;
   media: 'audio' | 'video';
-  /** The invite to a group meeting, or null for a 1:1 call. */
+  /** The invite to a group meeting. Null for a 1:1 call. */
   invite: PendingConferenceInvite | null;
 }
 
 /**
- * Shows a call or an invite that rings while the user is elsewhere, unless a push does:
+ * Shows a notification for a call or invite that rings while the app is in the background, unless a
+ * push already shows one:
  *
- *     none ── rings in the background ──> shown ── answered, over, the app in front ──> none
+ *     none ── a call rings in the background ──> shown ── answered, ended or app opened ──> none
  *
- * It also takes down what pushes have shown, once its call is over or has its screen.
+ * Also removes the notifications of pushes when their call has ended or is visible on screen.
  */
 export function createCallBanners(
   neighbours: CallNeighbours,
@@ -41,7 +42,10 @@ export function createCallBanners(
   { awaitedRefs }: Pick<CallPushes, 'awaitedRefs'>,
 ) {
   const { appState, calls, invites, meetings, foreground, presenter, choices } = neighbours;
-  /** What prepares it checks after every wait that it is still wanted. */
+  /**
+   * The notification that should be visible now. Code that prepares one must check after every wait
+   * that it is still this one.
+   */
   let banner: (Ringing & { id: string; expiry?: ReturnType<typeof setTimeout> }) | null = null;
 
   const isInFront = (): boolean => appState.current === 'active';
@@ -79,7 +83,7 @@ export function createCallBanners(
     if (!isWanted()) return;
     await presenter.presentCall(id, label).catch(logFailure('[push/voip] 回退横幅失败:'));
     if (!isWanted()) return presenter.dismiss(id);
-    // A 1:1 call rings by itself, in front an invite too.
+    // Only invites need a ring here, because a 1:1 call rings by itself.
     if (!invite) return;
     await calls.ringForIncomingPush(id).catch(logFailure('[push/voip] 群会议起铃失败:'));
     if (!isWanted() && !ringingNow()) await foreground.stopRing();
@@ -94,7 +98,7 @@ export function createCallBanners(
     if (invite && !ringingNow()) quietly(foreground.stopRing());
   }
 
-  /** Decides without a wait, so that a later call of it always has the last word. */
+  /** Decides synchronously, so that the latest call of this function always wins. */
   function sync(): void {
     inviteRing.sync();
     const ringing = ringingNow();
@@ -109,7 +113,7 @@ export function createCallBanners(
       const isAnswered = incomingCallHints.peekMatchingAction(id, sameCallRef) !== null;
       if (banner || isAnswered || neighbours.bannerCalls.isShownByPush(meetingId)) return;
       const { invite } = ringing;
-      // Nobody tells when an invite has rung for long enough.
+      // No event is sent when an invite stops ringing, so a timer checks again.
       const expiry = invite ? setTimeout(sync, msUntilExpiry(invite) + SLACK_MS) : undefined;
       banner = { ...ringing, id, expiry };
       show(id, ringing).catch(logFailure('[push/voip] 回退横幅失败:'));
@@ -132,12 +136,13 @@ export function createCallBanners(
         stopRinging: async () => void (isOver && (await foreground.stopRing())),
         stopForeground: async () => void (isOver && !view.live && (await foreground.end())),
       },
-      // A call takes a moment from its invite until it rings.
+      // These calls haven't started to ring yet, because that takes a moment after their invite
+      // arrives.
       [...pushRingHolderKeys(view), ...awaitedRefs()],
     );
   }
 
-  /** Nothing is to ring for that meeting any more. */
+  /** Removes all notifications of a meeting that must not ring any more. */
   function retire(meetingId: string): void {
     const refs = incomingCallHints.withdrawMatching(meetingId, sameCallRef);
     for (const id of new Set([meetingId, ...refs])) {
@@ -147,7 +152,7 @@ export function createCallBanners(
   }
 
   return {
-    /** From now on, for as long as the process lives. */
+    /** Starts to show notifications. They are never turned off again while the app runs. */
     bindCallBannerFallback(): void {
       calls.subscribeCallState(sync);
       invites.subscribePendingInvite(sync);

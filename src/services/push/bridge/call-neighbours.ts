@@ -9,7 +9,7 @@ import type * as MeetingStance from '@/services/push/receive/meeting-stance';
 import type { BannerCalls } from './banner-calls';
 import type { NotifyChoices } from './notify-choices';
 
-/** Whom the notifications of calls deal with. */
+/** The parts of the app that the notifications of calls use. */
 export interface CallNeighbours {
   appState: typeof appState;
   calls: Pick<
@@ -26,6 +26,6 @@ export interface CallNeighbours {
   bannerCalls: BannerCalls;
   choices: NotifyChoices;
   presenter: PushPresenter;
-  /** All calls of this device, as they are now. */
+  /** The present state of all calls on this device. */
   callView(): LocalCallView;
 }

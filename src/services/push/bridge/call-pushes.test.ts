@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-/** Ann's phone, to which a push says that Ben calls. His invite never comes. */
+/** Ann's phone receives a push for a call from Ben, but his invite never arrives. */
 function setUp({ wants = true, mayCall = true, current = 'background' } = {}) {
   const caller = createSnapshot<Did | null>(null);
   const shown = new Set<string>();

@@ -38,16 +38,16 @@ export interface CallPushPorts {
   accountFacts(): Promise<AccountFacts>;
   ownerOfDevice(deviceHex: string): Promise<Did | null>;
   contacts: Pick<typeof Contacts, 'findContactByDid'>;
-  /** Whether the identity lets that person call. */
+  /** Whether the identity's settings allow calls from this person. */
   mayCall(account: Did, did: Did): Promise<boolean>;
 }
 
 export type CallPushes = ReturnType<typeof createCallPushes>;
 
 /**
- * Takes in the push of a call. In front there is no banner, since the call has its own screen, and who
- * wants to hear of no calls neither sees nor hears it. Its invite is fetched in any case, and rings by
- * itself where it may.
+ * Handles the pushes of calls. If the app is in the foreground, no notification is shown, because
+ * the call has its own screen. If call notifications are off, the push neither shows nor rings. The
+ * invite is always fetched, and the call then rings by itself if the settings allow it.
  */
 export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPorts) {
   const { appState, calls, invites, foreground, presenter, choices, callView } = neighbours;
@@ -113,7 +113,7 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
   const withoutBanner = { ...loudPorts, presenter: { ...presenter, presentCall: nothing } };
   const silent = { ...withoutBanner, startForeground: nothing, ringIncoming: nothing };
 
-  /** As long as this takes, the system leaves the process alone. */
+  /** While the returned promise is pending, the system keeps the app running. */
   async function holdWhileRinging({ ref, ts }: PushEnvelope): Promise<void> {
     const startedAt = ts || serverTimeNow();
     const maxMs = startedAt + CALL_RINGING_TTL_MS + RING_HOLD_MARGIN_MS - serverTimeNow();
@@ -124,12 +124,12 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     pushLog('call', 'info', 'push task released', { ctx });
   }
 
-  /** Gives whether its call rings now. */
+  /** Returns whether the push's call rings now. */
   async function takeIn(envelope: PushEnvelope, target: Did): Promise<boolean> {
     const { ref, ts: eventAt, kind, sender } = envelope;
     const endNative = (ended: string) => resolveSystemCallUi()?.end(ended, 'remote', true);
     const facts = await ports.accountFacts();
-    // Stores check who may call, but not who may invite to a meeting.
+    // The store has checked who may call, but it doesn't check who may invite to a meeting.
     const isAllowed = !sender || !!sender.groupName || (await ports.mayCall(target, sender.did));
     const isWanted = isAllowed && (await choices.wants('call', target));
     const hint = {
@@ -158,14 +158,14 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
   return {
     async onCall(envelope: PushEnvelope, target: Did): Promise<void> {
       const { ref } = envelope;
-      // The same push once more.
+      // The same push has arrived twice.
       if (awaited.has(ref)) return;
       awaited.add(ref);
       const rings = await takeIn(envelope, target).finally(() => awaited.delete(ref));
       if (rings && appState.current !== 'active') await holdWhileRinging(envelope);
     },
 
-    /** Pushes of which it isn't known yet whether their call rings. */
+    /** The pushes whose calls haven't rung yet. */
     awaitedRefs: (): string[] => [...awaited],
   };
 }

@@ -11,7 +11,7 @@ export type ChatSource = Pick<
 
 export type ChatSessions = ReturnType<typeof createChatSessions>;
 
-/** Finds conversations by what notifications know of them: the peer, or the session id. */
+/** Finds conversations by the data in a notification: the peer or the session id. */
 export function createChatSessions(chats: ChatSource) {
   const { getConversations, conversationSessionId } = chats;
 
@@ -21,7 +21,10 @@ export function createChatSessions(chats: ChatSource) {
       return sessionId ? [[sessionId, conversation]] : [];
     });
 
-  /** By what its notification is called after. In private groups that isn't the message's own id. */
+  /**
+   * Finds a message by the id in its notification. In private groups that id differs from the
+   * message's own.
+   */
   function find(messageId: string) {
     for (const { kind, messages, lastReadTs = 0 } of getConversations()) {
       const message = messages.find(({ id, order }) =>
@@ -43,26 +46,32 @@ export function createChatSessions(chats: ChatSource) {
       return kind === 'group' || kind === 'privacy';
     },
 
-    /** As its notifications call it: a private group isn't named outside the app. */
+    /**
+     * The name shown in notifications. Private groups have none there, because their names must not
+     * appear outside the app.
+     */
     groupName: (sessionId: string): string | undefined =>
       entries().find(([id, { kind }]) => id === sessionId && kind === 'group')?.[1].name,
 
     unreadIn: (sessionId: string): number =>
       entries().find(([id]) => id === sessionId)?.[1].unread ?? 0,
 
-    /** False where nothing is known of the conversation. */
+    /** Also false if the conversation isn't known. */
     isRead: (sessionId: string): boolean =>
       entries().some(([id, { unread }]) => id === sessionId && unread === 0),
 
     totalUnread: (): number => chats.totalUnread(),
 
-    /** When the newest message there was written. */
+    /** The time of the conversation's newest message. */
     newestIn: (sessionId: string): number | undefined =>
       newestMessage(entries().find(([id]) => id === sessionId)?.[1].messages ?? [])?.ts,
 
     timeOf: (messageId: string): number | undefined => find(messageId)?.message.ts,
 
-    /** Undefined for messages that aren't in memory. Lines such as a group's new name never are unread. */
+    /**
+     * Undefined if the message isn't in memory. Lines of the app, such as a change of the group's
+     * name, never count as unread.
+     */
     isUnread(messageId: string): boolean | undefined {
       const found = find(messageId);
       return found && countsAsUnread(found.message) && found.message.ts > found.lastReadTs;

@@ -24,7 +24,7 @@ function setUp({
   prefs?: Partial<NotifyPrefs>;
   muted?: boolean;
   hasPushService?: boolean;
-  /** Up to when, as the other device has told the store. */
+  /** The time up to which another device has read the chat, as the store reports it. */
   readElsewhere?: number;
 }) {
   const stored = new Map<string, unknown>();
@@ -71,7 +71,7 @@ function setUp({
   return { ...notifications, chat, ledger, phone, labels: () => [...shown.values()] };
 }
 
-/** A message of Ben's is in the chat. Gives how notifications name it. */
+/** Adds a message from Ben to the chat. Returns the id that notifications use for it. */
 function receive(chat: Conversation, ts: number): string {
   const senderSeq = chat.messages.length;
   const id = `${'01'.repeat(32)}:${senderSeq}`;
@@ -112,7 +112,7 @@ test('a message is notified once, until the user comes back or opens the chat', 
 
   await notify({ peerDid: BEN, ref: receive(chat, 20) });
   await notify({ peerDid: BEN, ref: 'not here yet' });
-  // Read in the list.
+  // The chat was marked as read in the list.
   chat.unread = 0;
   await rest.syncBadge();
   expect([labels().length, phone.badge]).toEqual([1, 0]);

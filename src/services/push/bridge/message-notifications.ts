@@ -20,9 +20,12 @@ import type * as ConvPrefs from '@/state/conv-prefs';
 import type { ChatSessions } from './chat-sessions';
 import type { NotifyChoices } from './notify-choices';
 
-/** Older ones stay until their conversation is opened. */
+/**
+ * The number of notifications that disappear when the app is opened. Older ones stay until their
+ * conversation is opened.
+ */
 const OWN_BANNER_MAX = 50;
-/** What is older may have been read on another device, which sends no notice of that. */
+/** Messages older than this may have been read on another device, which sends no event for that. */
 const LIVE_MS = 60_000;
 const READ_MARKS_WAIT_MS = 5000;
 
@@ -35,17 +38,21 @@ export interface MessageNotificationPorts {
   choices: NotifyChoices;
   ledger: Pick<NotifLedger, 'recordNotified' | 'clearSessionNotifications' | 'syncBadge'>;
   presenter: Pick<PushPresenter, 'present' | 'dismiss'>;
-  /** Without one no push wakes the app, or tells of anything. */
+  /** Without a push service, only the running app itself can notify the user. */
   hasPushService: boolean;
 }
 
 /**
- * Notifies what the relay brings while the user is elsewhere, unless a push did it before. The number
- * on the app's icon is that of all unread messages.
+ * Shows notifications for messages that arrive over the relay while the user isn't looking at the
+ * app, unless a push has already done so. Also keeps the number on the app's icon equal to the
+ * number of unread messages.
  */
 export function createMessageNotifications(ports: MessageNotificationPorts) {
   const { sessions, choices, ledger, presenter } = ports;
-  /** Shown here, not for a push: they go as soon as the user is back. */
+  /**
+   * Notifications that were shown by the app and not by a push. They are removed when the user
+   * returns.
+   */
   const own = new Set<string>();
   const groupRuns = createSharedRuns<void>();
   let readMarks: { askedAt: number; come: Promise<unknown> } | undefined;
@@ -53,22 +60,29 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   const isInFront = (): boolean => ports.attention.isHere();
   const isLive = (ts = serverTimeNow()): boolean => serverTimeNow() - ts < LIVE_MS;
 
-  /** A chat can also be read in the list, or on another device. */
+  /**
+   * Updates the number on the icon and removes the notifications of read messages. A chat can also
+   * be read in the list or on another device.
+   */
   async function syncBadge(): Promise<void> {
     await ledger.syncBadge(sessions.totalUnread());
     await ledger.clearSessionNotifications((id, ref) => {
-      // Of a message that a push has announced and that isn't here yet, nothing else would tell. One
-      // that waited for its key may be a line of the app, which nobody has to read.
+      // A notification stays if its message hasn't arrived yet, because nothing else would tell the
+      // user about it. If the message turns out to be a line of the app, nobody has to read it, so
+      // its notification goes.
       const isUnread = sessions.isUnread(messageIdFromRef(ref) ?? '');
       return isUnread === false || (isUnread === true && sessions.isRead(id));
     });
-    // Those that stand for a whole chat.
+    // These notifications stand for a whole conversation, and their ids are session ids.
     for (const id of own) {
       if (sessions.isRead(id) && own.delete(id)) await presenter.dismiss(id).catch(() => {});
     }
   }
 
-  /** After a sleep or a start, many messages come at once. */
+  /**
+   * Fetches what other devices have read, before old messages are notified. Many messages share one
+   * request, because they arrive together after a pause.
+   */
   async function learnWhatWasRead(): Promise<void> {
     if (!isLive(readMarks?.askedAt ?? 0)) {
       const late = () => new Error(`${READ_MARKS_WAIT_MS}ms 内未完成`);
@@ -96,7 +110,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     if (own.size > OWN_BANNER_MAX) own.delete(oldest);
     await presenter.present(id, label).catch(logFailure('[push] 补通知失败:'));
     await syncBadge();
-    // The user may have come back while it was being shown.
+    // The user may have opened the app while the notification was being shown.
     if (isInFront()) await dismissOwnBanners();
   }
 
@@ -125,7 +139,8 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     const isRead = sessions.isUnread(messageId) === false;
     if (isInFront() || isRead || choices.me() !== me) return skip('no longer wanted');
     pushLog('notify', 'info', '非前台收到实时消息，补一条通知', { ctx: { ref } });
-    // As with groups: a night's messages are one notification for each chat.
+    // Without a push service, the messages of a night arrive together, and each chat gets a single
+    // notification for them.
     const isOneOfMany = isOld && !ports.hasPushService && subject.kind === 'msg';
     await show((isOneOfMany && sessionId) || ref, label);
   }
@@ -143,7 +158,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   return {
     syncBadge,
 
-    /** A message of a 1:1 chat has come. */
+    /** To be called when a message has arrived in a 1:1 chat. */
     notifyIncomingWhenBackground: ({
       peerDid,
       ref,
@@ -153,8 +168,9 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     }): Promise<void> => notify(ref, peerDid, { kind: 'msg' }, messageIdFromRef(ref) ?? ''),
 
     /**
-     * A message of a group has come. Pushes tell of it where there are any. Elsewhere each group has one
-     * notification, as many messages can come at once.
+     * To be called when a message has arrived in a group. Does nothing if there is a push service,
+     * which notifies by itself. Otherwise each group gets one notification, because many messages
+     * can arrive at once.
      */
     async notifyGroupWhenBackground(conversationId: string): Promise<void> {
       const sessionId = sessions.idOf(conversationId);
@@ -162,7 +178,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       await groupRuns.run(sessionId, () => notifyGroup(sessionId));
     },
 
-    /** A call is over and stands in its chat. */
+    /** To be called when a call has ended and its record is in the chat. */
     async notifyCallRecord({
       ref,
       notificationRef = ref,
@@ -176,7 +192,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
 
     dismissOwnBannersOnForeground: dismissOwnBanners,
 
-    /** Takes away the notifications of the conversation, whatever brought them. */
+    /** Removes the conversation's notifications, including those of pushes. */
     async onEnterConversation(conversationId: string): Promise<void> {
       const sessionId = sessions.idOf(conversationId);
       if (sessionId) await ledger.clearSessionNotifications((id) => id === sessionId);

@@ -19,7 +19,7 @@ export interface NotifyChoicesPorts {
 
 export type NotifyChoices = ReturnType<typeof createNotifyChoices>;
 
-/** What an identity wants to be told. Where its choices can't be read, all of it. */
+/** Reads which notifications an identity wants. If the settings can't be read, all are shown. */
 export function createNotifyChoices({ identityContext, prefs, contacts }: NotifyChoicesPorts) {
   const me = (): Did => identityContext.currentIdentity() ?? '';
 
@@ -27,7 +27,7 @@ export function createNotifyChoices({ identityContext, prefs, contacts }: Notify
     (await prefs.loadCachedNotifyPrefs(did).catch(() => null))?.preview ?? 'sender';
 
   return {
-    /** Empty when signed out. */
+    /** The current identity, or an empty text after signing out. */
     me,
     previewLevel,
 
@@ -36,7 +36,10 @@ export function createNotifyChoices({ identityContext, prefs, contacts }: Notify
       return !held || shouldNotify(held, category);
     },
 
-    /** For whoever is signed in. Names the person as that identity knows them. */
+    /**
+     * The text of a notification for the current identity, with the name that this identity's
+     * contacts give the person.
+     */
     async labelFor(
       subject: NotificationSubject,
       person: PushSender | null,

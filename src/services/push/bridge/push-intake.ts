@@ -16,8 +16,9 @@ import type { ChatSessions } from './chat-sessions';
 import type { NotifyChoices } from './notify-choices';
 
 /**
- * A process just woken is syncing already, which can take longer than a push has: its conversation is
- * fetched beside that sync. Only one of everybody has to wait for it.
+ * When a push wakes the app, a full sync starts too, and can take longer than the system lets the
+ * app run. With this option, the push's conversation is fetched at the same time. Only another full
+ * sync has to wait.
  */
 const AFTERWARDS = { afterCurrent: true };
 
@@ -26,7 +27,7 @@ export interface PushIntakePorts {
   accounts: Pick<typeof Accounts, 'listAccounts' | 'currentIdentity'>;
   accountFacts(): Promise<AccountFacts>;
   messages: Pick<MessageCommands, 'syncOffline' | 'pullForPush'>;
-  /** To whom a device belongs, as the stored messages tell it. */
+  /** Finds the owner of a device in the stored messages. */
   ownerOfDevice(deviceHex: string): Promise<Did | null>;
   sessions: ChatSessions;
   contacts: Pick<typeof Contacts, 'findContactByDid'>;
@@ -38,11 +39,11 @@ export interface PushIntakePorts {
   onCall: PushReceivePorts['onCall'];
 }
 
-/** What the receiver of pushes works with. */
+/** Provides the functions that handle a received push. */
 export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
   const { messages, sessions, choices, ledger } = ports;
 
-  /** Whose messages to fetch. Null when only a full sync can tell. */
+  /** Finds the conversation to fetch. Null if it is unknown, so that a full sync is needed. */
   async function targetOf(envelope: PushEnvelope) {
     const target = pushPullTarget(envelope);
     if (target?.kind !== 'peerByDevice') return target;

@@ -5,7 +5,7 @@ import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-r
 import type { NotificationLabel } from '@/services/push/push-labels';
 import { callChannel, messageChannel } from './notify-channels';
 
-/** What the user can say to a call outside the app. */
+/** A button on a call's notification. */
 interface CallButton extends platform.NotificationButton {
   action: BannerPress['kind'];
 }
@@ -15,13 +15,13 @@ interface PresenterPorts {
     typeof platform,
     'showNotification' | 'dismissNotification' | 'setNotificationBadge'
   >;
-  /** Of whoever is signed in. */
+  /** The settings of the current identity. */
   notifyPrefs(): Promise<Pick<NotifyPrefs, 'soundOn' | 'vibrateOn'>>;
 }
 
 export type PushPresenter = ReturnType<typeof createPushPresenter>;
 
-/** Shows notifications and takes them back, each by its id. All of it may fail. */
+/** Shows and removes notifications by their id. Every function may fail. */
 export function createPushPresenter({ notifications, notifyPrefs }: PresenterPorts) {
   return {
     async present(id: string, label: NotificationLabel): Promise<void> {

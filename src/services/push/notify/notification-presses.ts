@@ -9,8 +9,8 @@ interface PressPorts {
 }
 
 /**
- * From now on hears what the user answers on the notifications of calls, also when that opens the app.
- * Any other press only brings the app to the front.
+ * Listens to the buttons on the notifications of calls, also if pressing one has started the app.
+ * Any other press only opens the app.
  */
 export function registerNativeNotificationEvents(
   answer: (kind: BannerPress['kind'], notificationId: string) => Promise<void>,
@@ -24,7 +24,7 @@ export function registerNativeNotificationEvents(
     await answer(action, id).catch(logFailure('[push/voip] 处理来电通知按键失败:'));
   }
 
-  /** Some systems tell the same one again whenever the app comes to the front. */
+  /** Some systems report the same press again whenever the app is opened. */
   async function hearLaunch(): Promise<void> {
     const press = await notifications.takeLaunchPress();
     if (!press) return;

@@ -2,7 +2,7 @@ import { t } from '@/i18n/i18n';
 import type { NotificationChannel } from '@/platform/push/notifications';
 import type { NotifyPrefs } from '@/services/push/notify-rules';
 
-/** It has no sound of its own: the app rings. */
+/** The channel has no sound, because the app itself rings. */
 export const callChannel = (): NotificationChannel => ({
   id: 'call_v2',
   name: t('来电'),
@@ -11,8 +11,8 @@ export const callChannel = (): NotificationChannel => ({
 });
 
 /**
- * Phones never let the app change a channel that is there, only the user. So there is one for each
- * choice, all under the same name.
+ * Only the user can change an existing channel, not the app. So there is one channel for each
+ * combination of settings, all with the same name.
  */
 export const messageChannel = ({
   soundOn,

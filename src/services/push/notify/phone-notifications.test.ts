@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
-// The phones' own file, which Node has another for.
+// Imports the phones' version of the file by its full name, because Node would pick the browser's.
 import { showNotification } from '@/platform/push/notifications.ts';
 
 const shown = vi.hoisted((): string[] => []);
 
 vi.mock('react-native', () => ({ Platform: { OS: 'ios' } }));
 
-/** As strict as the package is on iPhones. */
+/** As strict as the real package on iPhones. */
 vi.mock('react-native-notify-kit', () => ({
   default: {
     createChannel: async () => {},

@@ -24,7 +24,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A push for a new call has come, and the phone knows of it. */
+/** A push for a new call has arrived, and the phone knows the call. */
 function setUp(ports: Partial<CallPushPorts> = {}) {
   calls += 1;
   const ref = `ref-${calls}`;
@@ -90,7 +90,7 @@ test('whatever comes to nothing is taken back', async () => {
   expect(await alone.push()).toBe('unreachable');
   expect(alone.on()).toEqual([]);
 
-  // Another call began meanwhile, and needs them.
+  // Another call has begun in the meantime and needs the ring and the service.
   let isActive = false;
   const besides = setUp({
     isCallActive: () => isActive,

@@ -15,45 +15,50 @@ import { boostPeerDb } from '@/state/db/db-boost';
 import { isCallExpired, type PushEnvelope } from './push-envelope';
 import { pushTitleName } from './push-title-name';
 
-/** A pull that hangs must not let the phone ring for nobody. */
+/**
+ * The time limit for fetching the invite, so that the phone doesn't ring for ever if the network
+ * hangs.
+ */
 const SYNC_LIMIT_MS = 20_000;
 
 export interface CallPushPorts {
-  /** Server time. */
+  /** The server's time. */
   now(): number;
   previewLevel(did: Did): Promise<PreviewLevel>;
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
   presenter: Pick<PushPresenter, 'presentCall' | 'dismiss'>;
-  /** While it runs, the system leaves the process alone. */
+  /** Starts a foreground service, which keeps the system from ending the app. */
   startForeground(): Promise<unknown>;
   stopForeground(): Promise<unknown>;
   ringIncoming(ref: MessageRef): Promise<unknown>;
   stopRinging(): Promise<unknown>;
-  /** Brings in the call's invite. The payload may be empty. */
+  /** Fetches the call's invite. The payload may be empty. */
   syncCall(ref: MessageRef, payload: string): Promise<unknown>;
   isCallActive(): boolean;
-  /** Gives the meeting of the call that rings, or null when none does in time. */
+  /** Returns the id of the ringing call's meeting, or null if none rings in time. */
   waitForRinging(waitMs: number, ref: MessageRef): Promise<string | null>;
 }
 
 export interface CallPushResult {
   ok: boolean;
-  /** "already-active": there is another call. "unreachable": its invite didn't come. */
+  /**
+   * "already-active" means that there is another call, "unreachable" that the invite didn't arrive.
+   */
   reason: 'expired' | 'already-active' | 'ringing' | 'unreachable';
 }
 
 /**
- * A call's push comes before its invite. Until that is here, the phone already rings:
+ * Handles the push of a call. It arrives before the call's invite, and the phone rings right away:
  *
- *     over ────────────────────────────────────────────────────> expired
- *     too old ──> its invite is fetched ──┬── it rings anyway ─> ringing
- *                                         └────────────────────> expired
- *     it rings already: the relay was quicker ─────────────────> ringing
- *     another call is there ──> its invite is fetched ─────────> already-active
- *     banner, ring ──> invite is fetched ──┬── the call rings ─> ringing: the call store goes on
- *                                          └── nothing comes ──> unreachable: all is taken back
+ *     the call has ended ──────────────────────────────────────> expired
+ *     push too old ──> invite is fetched ──┬── it rings anyway ─> ringing
+ *                                          └────────────────────> expired
+ *     it rings already: the relay was faster ──────────────────> ringing
+ *     there is another call ──> invite is fetched ─────────────> already-active
+ *     banner and ring ──> invite is fetched ──┬── call rings ──> ringing: the call store continues
+ *                                             └── no invite ───> unreachable: banner and ring end
  *
- * Who has already said no on the banner neither sees nor hears it again.
+ * If the user has already declined on the banner, it isn't shown again and doesn't ring.
  */
 export async function handleCallPush(
   envelope: PushEnvelope,
@@ -82,8 +87,8 @@ export async function handleCallPush(
     return { ok: true, reason: 'already-active' };
   }
   if (isCallExpired(envelope, now())) {
-    // A process that has just begun doesn't know how far the phone's clock is off. Once the invite is
-    // here, that is known, and a call that isn't over rings by itself.
+    // Right after the start, the app doesn't know yet whether the phone's clock is wrong. It knows
+    // when the invite has arrived, and the call then rings by itself if it hasn't ended.
     const isFetched = fetchInvite().catch(logFailure('[push/voip] 同步失败:'));
     await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
     if (await ringsWithin(RINGING_WAIT_MS)) return { ok: true, reason: 'ringing' };
@@ -92,7 +97,8 @@ export async function handleCallPush(
     return { ok: false, reason: 'expired' };
   }
 
-  // At once, or an invite that comes meanwhile would be shown a second time.
+  // This must happen before the first wait. Otherwise an invite that arrives in the meantime would
+  // be shown a second time.
   incomingCallHints.markPresented(ref);
   noteWindow('open');
   await ports
@@ -119,7 +125,7 @@ export async function handleCallPush(
       pushLog('call', 'warn', 'push sync failed', { ctx: { ...ctx, err } });
     },
   );
-  // The invite comes first of all that is fetched, and the caller may give up long before the rest.
+  // The invite is the first thing that is fetched. The rest can take longer than the caller waits.
   await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
   const meetingId = await ringsWithin(RINGING_WAIT_MS);
   const outcome = { ctx: { ...ctx, mid: callTag(meetingId), ms: now() - startedAt } };
@@ -137,7 +143,9 @@ export async function handleCallPush(
   return { ok: false, reason: 'unreachable' };
 }
 
-/** With the time of the first banner that this process has shown. */
+/**
+ * Logs the start and end of a call push, with the time of the first banner since the app's start.
+ */
 function noteWindow(state: 'open' | 'closed'): void {
   const seenAt = `${incomingCallHints.firstPresentedAt()}`;
   pushLog('voip', 'warn', `call push window ${state}`, { ctx: { seenAt } });
@@ -148,7 +156,7 @@ async function retire(ref: MessageRef, ports: CallPushPorts): Promise<CallPushRe
   return { ok: false, reason: 'expired' };
 }
 
-/** Another call may need the ring and the service meanwhile. */
+/** Removes the banner. Ring and service are kept if another call needs them by now. */
 async function takeBack(
   ref: MessageRef,
   { presenter, isCallActive, stopRinging, stopForeground }: CallPushPorts,
@@ -161,11 +169,14 @@ async function takeBack(
   await stopForeground().catch(logFailure('[push/voip] terminal service cleanup failed:'));
 }
 
-/** Under which name the banner of a call was shown, if there was a push for it. */
+/** The id of the notification that a push has shown for this call. Null if there was none. */
 export const pushBannerRefFor = (meetingId: string): MessageRef | null =>
   incomingCallHints.presentedRefs().find((ref) => sameCallRef(ref, meetingId)) ?? null;
 
-/** Gives whether there was one. That of a call whose invite is still on its way stays. */
+/**
+ * Removes a call's banner and returns whether there was one. If the call's invite is still on its
+ * way, the banner stays.
+ */
 export async function dismissIncomingCallBanner(
   { presenter }: Pick<CallPushPorts, 'presenter'>,
   meetingId: string,
@@ -176,7 +187,7 @@ export async function dismissIncomingCallBanner(
   return true;
 }
 
-/** Clears away what pushes have shown of calls that are over: all but those with these keys. */
+/** Removes the notifications of calls that have ended. `keysInUse` lists the calls that haven't. */
 export async function settleEndedCallPushes(
   {
     presenter,

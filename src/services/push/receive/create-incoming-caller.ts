@@ -7,7 +7,9 @@ import type { getPeerCard, lookUpNameForOthers } from '@/services/contacts/peer-
 import type { getConversations } from '@/state/chats';
 import type { PushSender } from './push-envelope';
 
-/** A notification without a name is better than a late one. */
+/**
+ * The time limit for looking up a name. A notification without a name is better than a late one.
+ */
 const LOOK_UP_MS = 3000;
 
 interface IncomingCallerPorts {
@@ -18,9 +20,9 @@ interface IncomingCallerPorts {
   getConversations: typeof getConversations;
 }
 
-/** Tells notifications who somebody is, in the same form as pushes do. */
+/** Gives the name and DID of a person for notifications, in the same form as in pushes. */
 export function createIncomingCaller(ports: IncomingCallerPorts) {
-  /** Fails for anything that is no DID. */
+  /** Fails if the text is no DID. */
   function identityOf(did: Did, groupName?: string): PushSender {
     const { nickname, username } = ports.getPeerCard(did) ?? {};
     return { did: canonicalDid(did), nickname, username, groupName };
@@ -33,7 +35,7 @@ export function createIncomingCaller(ports: IncomingCallerPorts) {
       ?.name?.trim() || undefined;
 
   return {
-    /** Whoever is unknown here is looked up first, if that doesn't take long. */
+    /** If the person isn't known on this device, looks up the name, but only for a short time. */
     async lookUpIdentity(did: Did): Promise<PushSender> {
       const late = () => new Error(`${LOOK_UP_MS}ms`);
       await limitTime(ports.lookUpNameForOthers(did), LOOK_UP_MS, late).catch(
@@ -42,7 +44,9 @@ export function createIncomingCaller(ports: IncomingCallerPorts) {
       return identityOf(did);
     },
 
-    /** Who calls, or invites to a group meeting. Null once nobody does. */
+    /**
+     * The person who calls or invites to the group meeting. Null if the call or invite has ended.
+     */
     incomingCallerIdentity(meetingId: string): PushSender | null {
       const call = ports.currentCallState();
       if (call.peerDid && call.meetingId === meetingId) return identityOf(call.peerDid);

@@ -6,10 +6,10 @@ import {
 } from '@/services/conference/invites/pending-conference-invites';
 import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
 
-/** What group meetings mean to this phone right now. */
+/** Whether this device is in a group meeting or invited to one. */
 export type MeetingStance =
   | { kind: 'in'; meetingId: string; hosting: boolean }
-  /** `fresh`: it still rings. */
+  /** `fresh` says that the invite still rings. */
   | { kind: 'invited'; invite: PendingConferenceInvite; fresh: boolean }
   | { kind: 'none' };
 
@@ -22,7 +22,7 @@ interface MeetingStancePorts {
 }
 
 export function createMeetingStance(ports: MeetingStancePorts) {
-  /** Who is invited anew to the meeting they are in counts as invited. */
+  /** If the user is invited again to the meeting that they are in, this counts as an invite. */
   function meetingStance(now = ports.serverTimeNow()): MeetingStance {
     const invite = ports.pendingInvite();
     const { meetingId, seededFromInvite } = ports.conferenceState();
@@ -40,7 +40,7 @@ export function createMeetingStance(ports: MeetingStancePorts) {
       return stance.kind === 'invited' && stance.fresh;
     },
 
-    /** What the buttons of a notification act on, also when it no longer rings. */
+    /** The invite that a notification's buttons act on, even if it no longer rings. */
     meetingInviteForAction(): PendingConferenceInvite | null {
       const stance = meetingStance();
       return stance.kind === 'invited' ? stance.invite : null;

@@ -3,16 +3,19 @@ import { chosenName } from '@/lib/person-name';
 import type { PushData } from '@/services/push/fcm-channel';
 import type { MessageRef } from '@/services/wire/message-ref';
 
-/** A call push older than this doesn't ring any more. */
+/** If a call's push is older than this, the phone doesn't ring. */
 export const CALL_RINGING_TTL_MS = 60_000;
 
-/** Whether a push may bring the call's message itself. If not, it is always fetched from the store. */
+/**
+ * Whether the message of a call may be read from the push. If not, it is always fetched from the
+ * store.
+ */
 const TAKES_CALLS_FROM_PUSHES: boolean = false;
 
 const VERSION = '1';
 const KINDS: Record<string, PushEnvelope['kind']> = { 1: 'msg', 2: 'call_audio', 3: 'call_video' };
 
-/** Who wrote or calls, as the push tells it. */
+/** The person who wrote or calls, according to the push. */
 export interface PushSender {
   did: Did;
   nickname?: string;
@@ -21,11 +24,11 @@ export interface PushSender {
 }
 
 /**
- * What a push says. On its way it is a map of texts, of which this reads, under either name:
+ * The content of a push. It arrives as a map of texts, with long or short names:
  *
- *     v           "1"                        acct, a  the tag of the identity that it is for
- *     kind, k     "1", "2", "3": see KINDS   ts, t    when it happened, in milliseconds
- *     ref, r      of the message             s        the sender: 32 hex digits
+ *     v           "1"                        acct, a  the tag of the account that it is for
+ *     kind, k     "1", "2", "3": see KINDS   ts, t    the time of the event, in milliseconds
+ *     ref, r      the id of the message      s        the sender: 32 hex digits
  *     d           the call's message         sn su gn nickname, user name, name of the group
  */
 export interface PushEnvelope {
@@ -33,14 +36,14 @@ export interface PushEnvelope {
   ref: MessageRef;
   /** May be empty. */
   acct: string;
-  /** 0 if it isn't known. */
+  /** 0 if the time isn't known. */
   ts: number;
   sender: PushSender | null;
-  /** The call's message in base64. Mostly empty: then it has to be fetched. */
+  /** The call's message in base64. Usually empty, so that it must be fetched. */
   callPayload: string;
 }
 
-/** Null for what is no push of ours. Never fails. */
+/** Returns null if the data is no valid push. Never fails. */
 export function parsePushEnvelope(data: PushData | null | undefined): PushEnvelope | null {
   if (!data) {
     console.warn('[push] 下发体为空，丢弃');
@@ -86,7 +89,9 @@ function senderOf({ s, sn, su, gn }: PushData): PushSender | null {
 
 export const isCallKind = (kind: PushEnvelope['kind']): boolean => kind !== 'msg';
 
-/** Without a time, a call had better ring. */
+/**
+ * A push without a time never counts as expired, because missing a call is worse than a late ring.
+ */
 export function isCallExpired({ ts }: PushEnvelope, now: number): boolean {
   if (ts > 0) return now - ts > CALL_RINGING_TTL_MS;
   console.warn('[push] 下发体缺少可用的 ts，跳过过期判断（按未过期处理）');

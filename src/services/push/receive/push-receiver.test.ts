@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-/** Ann's phone lies on the table. What a push announces is a message from Ben. */
+/** Ann's phone with the app in the background. The push announces a message from Ben. */
 function setUp(ports: Partial<PushReceivePorts> = {}) {
   const unread = new Map<string, number>();
   const notified = new Set<string>();

@@ -18,33 +18,41 @@ import { receiptFailure, receiptRef, receiptTrace } from '@/services/relay/recei
 import { isCallKind, type PushEnvelope, parsePushEnvelope } from './push-envelope';
 import { pushTitleName } from './push-title-name';
 
-/** A pull that hangs must not keep the process that the push has woken. */
+/**
+ * The time limit for fetching messages, so that a slow network doesn't keep the woken app running.
+ */
 const SYNC_LIMIT_MS = 25_000;
 
 export interface PushReceivePorts {
-  /** Everybody who is signed in on this phone. */
+  /** All identities that are signed in on this device. */
   listDids(): readonly Did[];
   activeDid(): Did | null;
-  /** As they are stored: a process that was just woken knows nobody yet. */
+  /**
+   * Reads the identities from the storage, because a process that was just started has none in
+   * memory.
+   */
   accountFacts(): Promise<AccountFacts>;
   isForeground(): boolean;
   previewLevel(did: Did): Promise<PreviewLevel>;
-  /** Fetches what the push announces. Gives how many messages came, or -1 if nobody counted them. */
+  /** Fetches the announced messages. Returns their number, or -1 if it isn't known. */
   syncForPush(envelope: PushEnvelope, did: Did): Promise<number>;
-  /** The conversation of the message. Null while nothing is known of its sender. */
+  /** The conversation of the message. Null if the sender isn't known. */
   sessionOf(envelope: PushEnvelope): Promise<string | null>;
-  /** Whether the message, or else anything in its conversation, still has to be read. */
+  /**
+   * Whether the message is unread. If it isn't in memory, whether its conversation has unread
+   * messages.
+   */
   isUnread(envelope: PushEnvelope, sessionId: string): boolean;
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
-  /** "defer": whether it may be shown depends on the conversation. */
+  /** "defer" means that the decision depends on the conversation, which isn't known yet. */
   preSessionGate(did: Did): Promise<'present' | 'defer' | 'suppress'>;
-  /** Whether the user wants to hear nothing of the conversation. */
+  /** Whether the user has muted the conversation. */
   isMuted(did: Did, sessionId: string): Promise<boolean>;
   onCall(envelope: PushEnvelope, did: Did): Promise<void>;
-  /** The call is for nobody here. */
+  /** Called if a call is for an identity that isn't on this device. */
   onUnroutableCall(envelope: PushEnvelope): void;
   presenter: Pick<PushPresenter, 'present' | 'dismiss'>;
-  /** Knows what was notified before, on whatever road it came. */
+  /** Knows which messages have already been notified, by push or over the relay. */
   ledger: Pick<typeof notifLedger, 'recordNotified' | 'attachSession'>;
 }
 
@@ -54,15 +62,15 @@ export interface PushReceiveResult {
 }
 
 /**
- * Takes in what the phone's push service delivers:
+ * Handles the pushes that the phone receives:
  *
- *     damaged, for nobody here ────────────────────────────────> dropped
+ *     damaged, or for no identity on this device ──────────────> dropped
  *     a call ──────────────────────────────────────────────────> onCall
- *     for another identity, notified before ───────────────────> dropped
- *     in front, notifications off ─────────> sync
- *     else ── shown at once ──> sync ──┬── nothing is unread ──> withdrawn
- *        └── shown after it ──> sync ──┼── the chat is muted ──> withdrawn
- *                                      └── otherwise ──────────> goes when the chat is opened
+ *     for another identity, or notified before ────────────────> dropped
+ *     app in foreground, or notifications off ──> sync
+ *     else ── shown at once ──> sync ──┬── nothing is unread ──> removed
+ *        └── shown after sync ─> sync ─┼── the chat is muted ──> removed
+ *                                      └── otherwise ──────────> stays until the chat is opened
  */
 export async function handlePushMessage(
   data: PushData,
@@ -130,7 +138,7 @@ async function notify(
     return done('muted');
   }
   if (!session) return done('presented');
-  // Opening the conversation then takes the notification away.
+  // With the conversation in the record, opening it removes the notification.
   await ledger.attachSession(ref, session).catch(logFailure('[push] 回填会话失败:'));
   if (await ports.isMuted(target, session).catch(() => false)) {
     console.warn('[push] 该会话已静音但仍收到推送（服务端未挡），撤回通知');
@@ -141,7 +149,7 @@ async function notify(
   return done('presented');
 }
 
-/** Null when it failed. The message then comes with a later one. */
+/** Returns null after a failure. The message then arrives with a later sync. */
 async function syncQuietly(
   envelope: PushEnvelope,
   target: Did,

@@ -2,7 +2,10 @@ import { shortDid } from '@/lib/did';
 import { type NamedPerson, personName } from '@/lib/person-name';
 import type { PushSender } from './push-envelope';
 
-/** How a notification calls somebody: the group first, then the name that the user knows. */
+/**
+ * The title of a notification: the group's name, or else the name by which the user knows the
+ * person.
+ */
 export function pushTitleName(
   identity: PushSender | null | undefined,
   contact: NamedPerson | null | undefined,

@@ -29,7 +29,7 @@ test.each<[string, Partial<ConferenceState>, PendingConferenceInvite | null, str
     serverTimeNow: () => 0,
   });
   expect(meetingStance().kind).toBe(kind);
-  // An invite can be answered after its last ring.
+  // An invite can still be answered when it no longer rings.
   expect(meetingRingingNow()).toBe(false);
   expect(meetingInviteForAction()).toBe(kind === 'invited' ? invite : null);
 });

@@ -20,21 +20,27 @@ const DAY_MS = 24 * 60 * 60_000;
 const VALID_MS = 30 * DAY_MS;
 const RENEW_BEFORE_MS = 3 * DAY_MS;
 
-/** Where the state for a group's address is kept, in hex. */
+/** The prefix of the storage keys. Each key ends with the group's address in hex. */
 export const BIND_STATE_PREFIX = 'push.bind.state.v1.';
 
-/** What the group's store last accepted. Stored as JSON. */
+/** The registration that the group's store has last accepted. Stored as JSON. */
 export interface PushBindState {
   token: string;
-  /** In hex. Each member has another, so it is new after joining anew and for another identity. */
+  /**
+   * In hex. The tag depends on the member's keys, so it changes if the user joins again or with
+   * another identity.
+   */
   devTag?: string;
-  /** Whoever signs in anew on this phone has another, and the sealed token names it. */
+  /**
+   * The id changes if the user signs in again. The encrypted token contains it, so the registration
+   * must then be renewed.
+   */
   deviceId?: string;
   keyId: number;
-  /** In hex. Earlier versions didn't keep it. */
+  /** In hex. Missing in data of former versions. */
   pushKey?: string;
   ver: number;
-  /** Its end and when it was written, both in server time. */
+  /** When the registration expires and when it was written, in the server's time. */
   notAfter: number;
   at: number;
 }
@@ -42,26 +48,27 @@ export interface PushBindState {
 interface PrivacyBindPorts {
   groups: { privateGroupIds(): readonly string[]; subscribe(listener: () => void): () => void };
   isCurrent(did: Did): boolean;
-  /** Calls back when what failed is worth another try. */
+  /** Calls back when a failed registration should be tried again. */
   watchReturn(callback: () => void): () => void;
-  /** Hears when the push token of this phone was registered anew. */
+  /** Calls the listener when this phone's push token was registered again. */
   subscribeRegistration(listener: () => void): () => void;
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
   devTagFor: typeof devTagFor;
   acquireToken(): Promise<Pick<PushToken, 'token'> | null>;
   gateway: { getPushKey(did: Did): Promise<PushKey>; putPushBind: typeof putPushBind };
-  /** Leads the push service to the store of that identity. */
+  /** Tells the push service which store belongs to the identity. */
   homeHintOf(did: Did): Promise<string | undefined>;
   deviceIdOf(did: Did): Promise<string | null>;
-  /** Server time. */
+  /** The server's time. */
   now(): number;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
 }
 
 /**
- * Makes the store of a private group know where pushes for a member go. It knows the member by the
- * keys of that group only: who it is stands in the sealed token.
+ * Registers this phone for the pushes of private groups. A group's store knows members only by
+ * their keys in that group. The identity is in the encrypted token, which only the push service can
+ * read.
  */
 export function createPrivacyPushBind({ gateway, groups, now, ...ports }: PrivacyBindPorts) {
   async function write(did: Did, groupId: string): Promise<{ skipped: boolean; ver: number }> {
@@ -113,7 +120,10 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
   return {
     registerPrivacyBind: register,
 
-    /** Those that the identity is in, and those that it comes into until this is ended. */
+    /**
+     * Registers the identity's present private groups and those that it joins later. Returns a
+     * function that ends this.
+     */
     followPrivateGroups(did: Did): () => void {
       const inTurn = createQueue();
       const bound = new Set<string>();
@@ -122,12 +132,13 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
       const bindNew = () =>
         inTurn(async () => {
           const present = groups.privateGroupIds();
-          // Whoever comes back has other keys there.
+          // If the user joins a group again, their keys there are new, so the group must be
+          // registered again.
           for (const known of [tried, bound]) {
             for (const groupId of known) if (!present.includes(groupId)) known.delete(groupId);
           }
           for (const groupId of present) {
-            // Whoever is signing out takes pushes back.
+            // Signing out removes the registrations, so no new ones may be made.
             if (isOver || !ports.isCurrent(did)) return;
             if (tried.has(groupId)) continue;
             tried.add(groupId);

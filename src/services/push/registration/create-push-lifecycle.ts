@@ -8,7 +8,7 @@ import type { RegistrationResult } from './registration-result';
 
 const PENDING_UNBINDS_KEY = 'push.token.unbind.pending.v1';
 
-/** Long enough for the connections to be back. */
+/** Gives the connections enough time to come back. */
 const FOREGROUND_RETRY_DELAY_MS = 15_000;
 const FOREGROUND_RETRY_MIN_INTERVAL_MS = 5 * 60_000;
 
@@ -25,17 +25,17 @@ interface PushLifecyclePorts {
   >;
   currentIdentity(): Did | null;
   setPushAccountContext(accountTag: string | null, isSignedIn: boolean): void;
-  /** Null while there is no push channel. */
+  /** Null while there is no push service. */
   subscribeTokenRefresh(listener: () => void): Promise<(() => void) | null>;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
-  /** Server time. */
+  /** The server's time. */
   now(): number;
 }
 
 /**
- * Keeps the stores' knowledge of this phone with whoever is signed in: an identity that leaves takes
- * its registration back, or owes that until it succeeds.
+ * Keeps the registrations at the stores up to date with the identity that is signed in. When an
+ * identity leaves, its registration is deleted, and this is repeated until it succeeds.
  */
 export function createPushLifecycle(ports: PushLifecyclePorts) {
   const { registry, now } = ports;
@@ -52,7 +52,10 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
     }
   }
 
-  /** Lasts as long as the process. Without a channel the next identity tries again. */
+  /**
+   * The subscription lasts until the app ends. Without a push service, the next sign-in tries
+   * again.
+   */
   async function followTokenRefreshes(): Promise<void> {
     refreshes ??= ports
       .subscribeTokenRefresh(
@@ -115,7 +118,10 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
   }
 
   return {
-    /** For whoever is signed in now, or nobody. Never fails: without pushes the app still works. */
+    /**
+     * To be called when an identity signs in, or with null after signing out. Never fails, because
+     * the app also works without pushes.
+     */
     async bindPushAccount(did: Did | null): Promise<void> {
       tellPhone(did);
       if (!did) return;
@@ -129,13 +135,19 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
       }
     },
 
-    /** "retry": the store still sends pushes for that identity here. The next `bind` asks it again. */
+    /**
+     * "retry" means that the store still sends the identity's pushes to this phone. The next
+     * sign-in repeats the deletion.
+     */
     unbindPushAccount: async (did: Did | null): Promise<'done' | 'retry'> =>
       did ? unbind(did) : 'done',
 
     retryPushOnForeground,
 
-    /** A phone that was offline at the start registers once it is back. */
+    /**
+     * Repeats a failed registration after the app has been opened again, for example if the phone
+     * was offline at the start.
+     */
     watchForegroundPushRetry(app: typeof appState): () => void {
       let timer: ReturnType<typeof setTimeout> | undefined;
       const cancel = () => {

@@ -21,22 +21,28 @@ const RENEW_AFTER_MS = 7 * DAY_MS;
 
 export interface PushToken {
   token: string;
-  /** Where the phone has a way of its own for the pushes of calls. */
+  /** A separate token for the pushes of calls, on phones that have one. */
   voipToken?: string | undefined;
   channelId: string;
   platform: string;
 }
 
-/** What the store last accepted for an identity. Stored as JSON; null once it was taken back. */
+/**
+ * The registration that the store has last accepted for an identity. Stored as JSON; null after it
+ * was deleted.
+ */
 export interface PushTokenState {
   token: string;
   voipToken?: string | undefined;
   deviceId: string;
   keyId: number;
-  /** In hex. Earlier versions didn't keep it. */
+  /** In hex. Missing in data of former versions. */
   pushKey?: string;
   ver: number;
-  /** The end of the push key, 0 for none, and when this was written, both in server time. */
+  /**
+   * `notAfter` is the end of the push key, or 0 if it has none. `at` is when this was written. Both
+   * are in the server's time.
+   */
   notAfter: number;
   at: number;
   platform: string;
@@ -48,22 +54,22 @@ export interface TokenRegistryPorts {
   acquireToken(): Promise<PushToken | null>;
   gateway: { getPushKey(did: Did): Promise<PushKey>; putPushToken: typeof putPushToken };
   currentIdentity(): Did | null;
-  /** Server time. */
+  /** The server's time. */
   now(): number;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
-  /** Whether calls may make themselves heard. */
+  /** Whether calls may ring or vibrate for this identity. */
   wantsCallKit(did: Did): Promise<boolean>;
 }
 
 /**
- * Makes the store of the signed-in identity know where pushes for this phone go, and forget it again.
+ * Registers this phone's push token at the store of the current identity, and deletes it again.
  *
- *   unknown ── register ──> known to the store ── another token, push key or device; 7 days ──> written anew
- *      │ fails for now               └─ unregister ──> forgotten
- *      └──> pending ── retry ──> known
+ *   unknown ── register ──> registered ── other token, push key or device, or 7 days old ──> renewed
+ *      │ temporary failure      └─ unregister ──> deleted
+ *      └──> pending ── retry ──> registered
  *
- * What changes more than one identity or takes something back goes through one gate, in turn.
+ * Changes to the list of pending identities and deletions run one after another.
  */
 export function createTokenRegistry(ports: TokenRegistryPorts) {
   const { gateway, now } = ports;
@@ -126,7 +132,7 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
 
   const register = (did: Did): Promise<RegistrationResult> => resultOf(write(did), logRefusal);
 
-  /** Those that fail for now become the new list of who is pending. */
+  /** Identities that fail temporarily become the new list of pending ones. */
   async function registerEach(dids: readonly Did[]): Promise<Map<Did, RegistrationResult>> {
     const results = new Map<Did, RegistrationResult>();
     for (const did of dids) results.set(did, await register(did));
@@ -159,7 +165,8 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
     await gateway.putPushToken(session, entry).catch(async (error) => {
       const text = `删除推送登记失败:${messageOf(error)}`;
       if (!isTransient(error)) throw giveUp(text);
-      // The store may have got it all the same. If the identity stays, it has to register again.
+      // The store may have deleted the token although the request failed. If the identity signs in
+      // again, it must register anew.
       if (held) await ports.kvSet(stateKey(did), { ...held, token: '', ver });
       await ports.kvSet(PENDING_KEY, [...(await pendingWithout(did)), did]);
       throw tryLater(text);
@@ -193,7 +200,7 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
         return registerEach(kept);
       }),
 
-    /** Takes back what the store knows of this phone. */
+    /** Deletes this phone's token at the identity's store. */
     unregisterPushToken: (did: Did): Promise<RegistrationResult> =>
       inTurn(() => resultOf(takeBack(did), logRefusal)),
 
@@ -201,14 +208,14 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
 
     readPushTokenState: readState,
 
-    /** Whether pushes of calls come in a way of their own. */
+    /** Whether calls have a separate kind of push on this phone. */
     registeredWithVoip: async (did: Did): Promise<boolean> =>
       Boolean((await readState(did).catch(() => null))?.voipToken),
 
-    /** Hears of each change of what the store knows. */
+    /** Calls the listener whenever a registration was written or deleted. */
     subscribeRegistration: registrations.add,
 
-    /** The next registration then writes whatever it finds. */
+    /** Forgets the last registration, so that the next one is always sent. */
     clearRegisteredState: (did: Did): Promise<void> => ports.kvSet(stateKey(did), null),
   };
 }
@@ -227,7 +234,7 @@ function doWithoutVoip(error: unknown): undefined {
   pushLog('token', 'warn', text, { cat: 'bug' });
 }
 
-/** Nobody said no for good. */
+/** Whether another attempt may succeed, because the store didn't refuse the request itself. */
 function isTransient(error: unknown): boolean {
   const { status } = Object(error);
   return typeof status !== 'number' || status >= 500 || status === 429;

@@ -11,12 +11,16 @@ interface DeviceTagPorts {
   kvSet(key: string, value: unknown): Promise<void>;
 }
 
-/** Where the secret behind a group's tags is kept, by the group's address in hex. */
+/**
+ * The prefix of the storage keys for the secrets from which tags are derived. Each key ends with
+ * the group's address in hex.
+ */
 export const DEVICE_TAG_PREFIX = 'push.devtag.v1.';
 
 /**
- * By which a private group knows a member's phone, without learning whose it is. Each member has
- * another tag: two identities of one phone may meet in a group, where nobody is to see that.
+ * Makes the tags by which a private group identifies a member's phone. They reveal neither the
+ * identity nor the phone: if two identities of one phone are in the same group, they have different
+ * tags.
  */
 export function createDeviceTags(ports: DeviceTagPorts) {
   const running = createSharedRuns<Uint8Array>();
@@ -36,7 +40,7 @@ export function createDeviceTags(ports: DeviceTagPorts) {
   }
 
   return {
-    /** Takes the group's address in hex, and the key that the member signs with there. */
+    /** `groupAddress` is in hex. `signPub` is the member's signing key in that group. */
     async devTagFor(groupAddress: string, signPub: Uint8Array): Promise<Uint8Array> {
       const address = groupAddress.toLowerCase();
       const secret =

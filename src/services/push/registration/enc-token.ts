@@ -15,8 +15,8 @@ interface TokenParts {
 }
 
 /**
- * A push token that only the push service can read: `keyId` in 4 bytes, then a sealed box of the
- * identity (16), the device (16) and the token.
+ * Encrypts a push token so that only the push service can read it. The result is `keyId` in 4
+ * bytes, and a sealed box with the identity (16 bytes), the device (16 bytes) and the token.
  */
 export function buildEncToken({ keyId, pubkey, did, deviceId, token }: TokenParts): Uint8Array {
   if (!Number.isInteger(keyId) || keyId < 0 || keyId > 0xffffffff) {

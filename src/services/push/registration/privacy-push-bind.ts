@@ -15,7 +15,8 @@ import { acquirePushToken, tokenRegistry } from './token-registry';
 
 export const { followPrivateGroups } = createPrivacyPushBind({
   groups: {
-    // A group gets its conversation, which knows its kind, right after it came into this list.
+    // Only the conversation knows whether a group is private. It is created right after the group
+    // appears in the list of groups.
     privateGroupIds: () =>
       getConversations().flatMap(({ kind, groupId }) =>
         kind === 'privacy' && groupId && getMyGroup(groupId) ? [groupId] : [],

@@ -5,7 +5,7 @@ import { bindPushAccount, watchForegroundPushRetry } from './push-lifecycle';
 
 let ends: (() => void)[] = [];
 
-/** From now on pushes for that identity come to this phone, or for nobody. */
+/** Sends the identity's pushes to this phone from now on. With null, no pushes are sent to it. */
 export async function bindPushes(did: Did | null): Promise<void> {
   for (const end of ends) end();
   ends = did ? [watchForegroundPushRetry(appState), followPrivateGroups(did)] : [];

@@ -11,17 +11,17 @@ import { wireDid } from '@/services/store/wire-did';
 
 const KEY_BYTES = 32;
 
-/** Push tokens are sealed with it. */
+/** The key with which push tokens are encrypted. */
 export interface PushKey {
   keyId: number;
   pubkey: Uint8Array;
-  /** In server time; 0: without end. */
+  /** When the key expires, in the server's time. 0 means never. */
   notAfter: number;
 }
 
 export interface PushTokenEntry {
   deviceId: string;
-  /** Empty: the store forgets this device. */
+  /** An empty token makes the store forget this device. */
   encToken: Uint8Array;
   encVoipToken?: Uint8Array | undefined;
   platform: string;
@@ -30,15 +30,18 @@ export interface PushTokenEntry {
   ver: number;
 }
 
-/** Where pushes for a member of a private group go. Names no identity, but for what is sealed. */
+/**
+ * Registers a phone for the pushes of a private group. The identity appears only in the encrypted
+ * token.
+ */
 export interface PushBind {
   groupAddr: Uint8Array;
   groupId: string;
-  /** The member's keys of this group. */
+  /** The member's keys in this group. */
   sign: { publicKey: Uint8Array; secretKey: Uint8Array };
   devTag: Uint8Array;
   encToken: Uint8Array;
-  /** Leads the push service to the store of the member's identity. */
+  /** Tells the push service which store belongs to the member's identity. */
   homeHint: string;
   ver: number;
   notAfter: number;
@@ -61,7 +64,10 @@ export async function getPushKey(did: Did): Promise<PushKey> {
   return { keyId, pubkey, notAfter: Number(notAfter) };
 }
 
-/** Never signed anew: what was refused for its time may have come before. */
+/**
+ * If the store refuses the signature because of its time, the request isn't repeated with a new
+ * one: an earlier copy of it may already have been accepted.
+ */
 export async function putPushToken(session: DeviceSession, entry: PushTokenEntry): Promise<void> {
   const { did } = session;
   const { deviceId, encToken, encVoipToken, platform, channel, callPush, ver } = entry;

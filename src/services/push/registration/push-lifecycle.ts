@@ -25,7 +25,8 @@ const lifecycle = createPushLifecycle({
 
 export const { watchForegroundPushRetry } = lifecycle;
 
-// Where no pushes come no store has a token, so there is nothing to do or to take back.
+// Without a push service, no store has a token of this device, so there is nothing to register or
+// delete.
 
 export const bindPushAccount: typeof lifecycle.bindPushAccount = hasPushService
   ? lifecycle.bindPushAccount

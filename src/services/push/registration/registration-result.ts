@@ -4,22 +4,27 @@ const LATER = 'ERR_PUSH_LATER';
 const NEVER = 'ERR_PUSH_NEVER';
 
 export type RegistrationResult =
-  /** `skipped`: what the server has still holds. */
+  /** `skipped` means that the server's data is still valid, so nothing was sent. */
   { ok: true; skipped: boolean; ver: number } | { ok: false; reason: string; retryable: boolean };
 
-// How a registration may end before it is done: another try may help, or not.
+// A registration ends with one of these errors: `tryLater` if another attempt may succeed, `giveUp`
+// if not.
 
 export const tryLater = (reason: string) => new CodedError(LATER, reason);
 export const giveUp = (reason: string) => new CodedError(NEVER, reason);
 
-/** For a step that may fail: `await load().catch(failing(tryLater, '…'))`. */
+/**
+ * Turns an error of one step into one of these two: `await load().catch(failing(tryLater, '…'))`.
+ */
 export const failing =
   (end: typeof tryLater, text: string) =>
   (error: unknown): never => {
     throw end(`${text}:${messageOf(error)}`);
   };
 
-/** What nobody foresaw, such as a broken storage, still fails. */
+/**
+ * Turns these two errors into results. Unexpected ones, such as a broken storage, are still thrown.
+ */
 export async function resultOf(
   registration: Promise<{ skipped: boolean; ver: number }>,
   log: (reason: string, retryable: boolean) => void,

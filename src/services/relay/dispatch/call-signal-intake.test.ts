@@ -21,10 +21,10 @@ test('a signal waits until somebody is there for its kind', async () => {
   const onCall = vi.fn(async () => {});
   const onMeeting = vi.fn(async () => {});
 
-  // For somebody who isn't signed in any more.
+  // This signal is for an identity that is no longer signed in.
   await take('1', 'call.invite');
   await ingress.activateAccount(ME);
-  // Its message stays, in case this process ends before anybody comes.
+  // The message has to stay in the journal, in case the process ends before a handler is set.
   await expect(take('2', 'call.ringing')).rejects.toThrow('not bound yet');
   await expect(take('3', 'call.group_invite')).rejects.toThrow('not bound yet');
 

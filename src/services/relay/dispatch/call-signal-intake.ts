@@ -4,17 +4,23 @@ import { logFailure, messageOf } from '@/lib/errors';
 import type { CallEvent, createCallEventIngress } from '@/services/call/signals/call-event-ingress';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 
-/** `notificationRef` names the message that brought the signal, as its push does. */
+/**
+ * `notificationRef` names the message that brought the signal. The push for that message has the
+ * same one.
+ */
 export type CallEventHandler = (
   signal: InboundCallSignal & { notificationRef: string },
 ) => Promise<void>;
 
 type Ingress = Pick<ReturnType<typeof createCallEventIngress>, 'accept' | 'bind' | 'flush'>;
 
-/** The start of a reference, before the sending device. */
+/** The first bytes of a message reference, in hex. The sending device follows. */
 const REF_HEAD = '0a10';
 
-/** Hands call signals to the calls and the meetings, once these have said that they are there. */
+/**
+ * Hands call signals to the calls and meetings. Signals that come before a handler is set wait for
+ * it.
+ */
 export function createCallSignalIntake(ingress: Ingress) {
   let callSignalHandler: CallEventHandler | null = null;
   let meetingDirectHandler: CallEventHandler | null = null;
@@ -33,13 +39,13 @@ export function createCallSignalIntake(ingress: Ingress) {
     },
   });
 
-  /** What came before its handler. */
+  /** Hands over the signals that came before their handler was set. */
   function handOver(): void {
     ingress.flush().catch(logFailure('[call-ingress] flush failed:'));
   }
 
   return {
-    /** Fails while nobody takes the signal, so that its message stays in the journal. */
+    /** Fails while no handler is set, so that the message stays in the journal. */
     async takeSignal(signal: InboundCallSignal, context: Omit<CallEvent, 'signal'>): Promise<void> {
       const { ref, source, receivedAt } = context;
       const about = { type: signal.type, src: source, ref: callTag(ref) };

@@ -15,10 +15,10 @@ import type { ReceivedMessage } from './received-message';
 export interface InboundCall {
   messageType: number;
   plaintext: Uint8Array | null;
-  /** The other party, also of what another own device sent. */
+  /** The other party of the call, also when another own device sent the signal. */
   peerDid: Did;
   fromSelf: boolean;
-  /** Of the group to which it was sent. */
+  /** The group to which the signal was sent. */
   groupId?: string;
   context: { accountDid: Did; ref: MessageRef; source: ReceiveSource; receivedAt: number };
 }
@@ -29,11 +29,13 @@ export interface IncomingCallPorts {
     typeof MeetingAnswers,
     'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
   >;
-  /** Tells what a message was that a push took for a call. */
+  /** Tells whether a message that a push announced as a call really was one. */
   notePushedRefDecoded(ref: MessageRef, kind: 'call' | 'other' | null): void;
 }
 
-/** Invites are told by whoever rings for them. */
+/**
+ * Notes whether a pushed message was a call. Invites are left out: the code that rings notes them.
+ */
 export function noteCallRef(ports: IncomingCallPorts, { message, ref }: ReceivedMessage): void {
   const { messageType, plaintext } = message;
   if (plaintext && messageKind(messageType).invitesTo) return;
@@ -61,7 +63,7 @@ export async function mergeCall(
   });
 }
 
-/** Another own device has taken the call, or is in a meeting. */
+/** Remembers that another own device has taken the call, or is in a meeting. */
 async function rememberAnswer(
   ports: IncomingCallPorts,
   { message, senderDid, deviceHex }: ReceivedMessage,

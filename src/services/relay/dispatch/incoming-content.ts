@@ -28,7 +28,7 @@ interface IncomingContentPorts {
   receipts: Pick<ReceiptLedger, 'recordRejected' | 'recordAccepted'>;
 }
 
-/** What belongs into the conversation with the peer. */
+/** Adds a message to the conversation with the peer. */
 export async function mergeContent(
   ports: IncomingContentPorts,
   received: ReceivedMessage,
@@ -40,12 +40,13 @@ export async function mergeContent(
     const ctx = { seq: `${seq}`, type: `${messageType}`, fromMe: `${fromSelf}` };
     return chatDiag('receive', 'warn', `merge 丢弃:${nameOf(messageType)}定位不到对端`, { ctx });
   }
-  // What is refused never comes again. If nobody can be asked now, the journal keeps it for later.
+  // A refused message never comes again. If the sender's rights can't be checked now, the journal
+  // keeps the message for later.
   if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) {
     await ports.contactsSync.refreshBeforeRefusal(ownDid);
   }
   if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
-    // Whoever is blocked could go on talking by changing what they wrote before.
+    // Otherwise blocked people could go on talking by editing their old messages.
     if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) return;
     const apply = messageType === MSG_TYPE.EDIT ? applyEdit : applyReaction;
     return apply(ports, peer, received, plaintext);

@@ -41,7 +41,7 @@ export async function applyReceipt(
   markSent();
   noteReceiptApplied(message, apply.marks);
 
-  // From a store, the messages come along.
+  // A store delivers the messages along with their receipts, so nothing has to be fetched.
   if (source === 'store') return;
   ownCopies
     .fetchFor(senderDid, apply.marks)

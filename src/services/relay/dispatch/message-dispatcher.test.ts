@@ -31,7 +31,7 @@ beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
 });
 
-/** Ann's phone. */
+/** Sets up the dispatcher on Ann's phone. */
 function setUp({ refuses = '' } = {}) {
   const caches = new Map<string, ReceiptCache>();
   const myGroups = vi.fn(async () => {});
@@ -85,7 +85,7 @@ function setUp({ refuses = '' } = {}) {
       hexToBytes(ANN),
       'waku',
     );
-  /** Every port that was called, but for the notes on pushed calls. */
+  /** The ports that were called, except for the notes on pushed calls. */
   const reached = () =>
     Object.entries({ ...ports, myGroups }).flatMap(([name, port]) =>
       vi.isMockFunction(port) && port.mock.calls.length > 0 && name !== 'notePushedRefDecoded'

@@ -38,8 +38,8 @@ export interface MessageDispatcherPorts extends OwnNoticePorts, IncomingCallPort
 export type MessageDispatcher = ReturnType<typeof createMessageDispatcher>;
 
 /**
- * Hands a received 1:1 message to whom it is for. A failure leaves the message in the journal, from
- * which it comes again: everybody here has to bear seeing it twice.
+ * Hands a received 1:1 message to the part of the app that handles its type. If that fails, the
+ * message stays in the journal and comes again, so every handler must accept a message twice.
  */
 export function createMessageDispatcher(ports: MessageDispatcherPorts) {
   async function mergeDecrypted(
@@ -70,7 +70,7 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
       if (!fromSelf) await applyReceipt(ports, received, source);
       return;
     }
-    // The others are kept, and tried again.
+    // Messages that couldn't be opened stay in the journal, and are tried again.
     if (!plaintext) return;
 
     if (taker === 'group keys') await ports.groups.ingestGroupKey(sender, plaintext);

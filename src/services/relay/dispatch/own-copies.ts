@@ -9,16 +9,19 @@ interface OwnCopiesPorts {
 }
 
 /**
- * What another of the own devices writes may miss this one. It waits in the store then, and nobody tells
- * of it but the peer, who confirms it to all devices.
+ * Fetches messages from other own devices that this device has missed. They wait in the store, and
+ * the only hint is the peer's receipt, which goes to all devices.
  */
 export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
-  /** The newest message of each own device that was looked for, and the last look at each peer. */
+  /**
+   * `asked`: the newest message looked for, by peer and own device. `looks`: the running fetch for
+   * each peer.
+   */
   const asked = new Map<string, number>();
   const looks = new Map<Did, Promise<unknown>>();
 
   return {
-    /** Whether there was something to fetch, so that the receipt may now find its message. */
+    /** Gives whether a fetch took place. If so, the receipt may now find its message. */
     async fetchFor(
       peer: Did,
       marks: readonly { deviceHex: string; seq: number }[],
@@ -38,7 +41,7 @@ export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
         const end = () => looks.get(peer) === look && looks.delete(peer);
         look.then(end, () => {
           end();
-          // The next receipt has them looked for again.
+          // The fetch failed, so the next receipt has to start another one.
           for (const { device } of news) asked.delete(keyOf(device));
         });
       }

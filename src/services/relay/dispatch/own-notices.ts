@@ -10,9 +10,9 @@ import { decodeOrLog, type ReceivedMessage } from './received-message';
 export interface OwnNoticePorts {
   chatStore: Pick<typeof ChatStore, 'refreshAccountConvPrefs'>;
   contactStore: Pick<typeof ContactStore, 'refreshBlocksFromStore'>;
-  /** With the blocks. */
+  /** Also fetches the list of blocked people. */
   contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange'>;
-  /** Who may reach the identity, and of what it wants to be notified. */
+  /** Fetches the identity's settings: who may reach it, and which notifications it wants. */
   refreshAccountPrefs(did: Did): Promise<unknown>;
   myGroupsSyncHandler(): ((did: Did) => Promise<unknown>) | null;
 }

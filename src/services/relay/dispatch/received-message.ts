@@ -4,14 +4,14 @@ import { type Did, normalizeDid } from '@/lib/did';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { type MessageRef, messageRefHex } from '@/services/wire/message-ref';
 
-/** A message with what follows from who sent it to whom. */
+/** A message, with what follows from its sender and recipient. */
 export interface ReceivedMessage {
   message: RelayEnvelope;
   ownDid: Did;
   senderDid: Did;
-  /** The other party of the conversation; nothing when the message names none. */
+  /** The other party of the conversation. Undefined if the message names none. */
   peer: Did | undefined;
-  /** Another own device sent it. */
+  /** Whether another own device sent the message. */
   fromSelf: boolean;
   toSelf: boolean;
   deviceHex: string;
@@ -36,7 +36,10 @@ export function readReceived(message: RelayEnvelope, ownBody: Uint8Array): Recei
 
 const didOf = (body: Uint8Array): Did => normalizeDid(bytesToHex(body));
 
-/** Damaged bytes never get better, so the message that holds them is done with. */
+/**
+ * Gives undefined for damaged bytes. They never get better, so their message needn't be tried
+ * again.
+ */
 export function decodeOrLog<T>(decode: () => T, log: (error: unknown) => void): T | undefined {
   try {
     return decode();

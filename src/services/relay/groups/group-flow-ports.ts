@@ -12,16 +12,19 @@ import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
 import type * as GroupStore from '@/state/groups';
 
-/** Whom the flows of groups need. What has no state of its own they import. */
+/** The services that the group code needs. Modules without state are imported instead. */
 export interface GroupFlowPorts {
   account: RunningAccount;
   chats: MessageApi;
   chatStore: Pick<typeof ChatStore, 'notifyMeetingEnded' | 'waitForLocalAccountData'>;
   contactStore: Pick<typeof ContactStore, 'isBlocked'>;
   contactsSync: Pick<typeof ContactsSync, 'refreshBeforeRefusal'>;
-  /** Without what the identity privately calls them: whole groups read it. */
+  /**
+   * The name that others may read. It must not be the private nickname that this identity gave
+   * somebody, because it is sent to whole groups.
+   */
   lookUpNameForOthers(did: Did): Promise<string>;
-  /** The own groups, their members, and which of them miss a key. */
+  /** The own groups, their members, and which groups lack a key. */
   groupStore: typeof GroupStore;
   normalGroups: Pick<
     typeof NormalGroups,
@@ -35,14 +38,17 @@ export interface GroupFlowPorts {
     typeof Announcements,
     'readyAnnouncement' | 'refreshAnnouncement' | 'resealAnnouncementIfNeeded'
   >;
-  /** Messages of normal groups. Those of private ones are imported from `privacy-group-transport`. */
+  /**
+   * Sends messages to normal groups. Private groups use `privacy-group-transport`, which is
+   * imported.
+   */
   groupTransport: typeof GroupTransport;
-  /** To one identity. */
+  /** Sends a message to one identity. */
   sendPlaintext: SendPlaintext;
-  /** Whether the identity has asked its owner to be let in. */
+  /** Whether the identity has asked the group's owner to be let in. */
   hasAppliedToGroup(did: Did, groupId: string): Promise<boolean>;
   /** Tells the own other devices that this identity belongs to another group. */
   sendMyGroupsSyncNotice(): Promise<void>;
-  /** Takes signals of meetings. Fails while nobody does. */
+  /** Takes signals of meetings. Fails while no handler is set. */
   calls: Pick<SignalingClient, 'handleInboundSettled'>;
 }

@@ -52,10 +52,11 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     groupStore,
     sendGroup,
   });
-  // A key makes messages readable, and a message shows that a key is missing.
+  // Keys and messages need each other: a new key makes messages readable, and a message can show
+  // that a key is missing.
   const keys: GroupKeyFlows = createGroupKeyFlows(ports, {
     refreshGroupSubs: () => topics.refreshGroupSubs(),
-    // A new key may mean that somebody was removed, who isn't heard any more.
+    // A new key may mean that a member was removed. The pull also learns who is still a member.
     pullGroup: (groupId) => history.pullWithMembers(groupId),
     readToEnd: (groupId) => history.readToEnd(groupId),
     broadcastGroupSystem: broadcasts.broadcastGroupSystem,
@@ -100,23 +101,26 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     ...keys,
     reviewLiveTexts,
 
-    /** Another own device has left a group. */
+    /** Handles the notice that another own device has left a group. */
     applyLeave: (did: Did, groupId: string, admissionId: string): Promise<void> =>
       admissionId === NORMAL_GROUP_LEFT
         ? normalGroups.applyGroupLeave(did, groupId)
         : privacyGroups.applyPrivacyLeave(did, groupId, admissionId),
 
-    /** One that came to this identity alone. Anybody could send it. */
+    /**
+     * Applies a receipt that was sent to this identity, not to the group. Anybody could have sent
+     * it.
+     */
     applyMemberReceipt(sender: Did, frame: Uint8Array): void {
       const { groupId, marks } = decodeGroupReceipt(frame);
       const member = memberIn(groupStore.getGroupMembers(groupId), sender);
       if (member?.status === 'active') chats.markGroupSentRead(groupId, marks);
     },
 
-    /** After an outage. */
+    /** To be called after a connection loss, when the known epochs may be out of date. */
     forgetEpochLooks: epochs.forgetLooks,
 
-    /** For the next identity. */
+    /** To be called when another identity signs in. */
     clearGroupState(): void {
       forgetPulls();
       epochs.forgetLooks();

@@ -4,8 +4,9 @@ import { createSharedRuns } from '@/lib/shared-runs';
 export type GroupKeyRecoveryGate = ReturnType<typeof createGroupKeyRecoveryGate>;
 
 /**
- * A missing group key is asked for by every message that needs it. This lets one recovery a key run
- * at a time, and the next begin no sooner than `retryIntervalMs` after the last began.
+ * Limits how often a missing group key is asked for, since every message that needs the key asks.
+ * Each key has at most one recovery at a time, and the next starts at least `retryIntervalMs` after
+ * the start of the last.
  */
 export function createGroupKeyRecoveryGate(
   retryIntervalMs: number,
@@ -22,11 +23,11 @@ export function createGroupKeyRecoveryGate(
       if (now() - last < retryIntervalMs) return Promise.resolve();
 
       startedAt.set(key, now());
-      // Not at once: callers are in the middle of something.
+      // The recovery starts asynchronously, because callers may be in the middle of a change.
       return runs.run(key, () => Promise.resolve().then(recover));
     },
 
-    /** Lets the next one begin at once. */
+    /** Lets the next recovery of the key start without a pause. */
     clear: (key: string): void => void startedAt.delete(key),
 
     reset(): void {

@@ -11,13 +11,13 @@ import type { RelayTransport } from '@/services/relay/relay-transport';
 import { advanceSendHlc, nextSeq, pseudonymCounter } from '@/services/relay/seq-hlc';
 import type { PrivacyMember } from './keys/privacy/as-member';
 
-/** What an earlier attempt took: the same message keeps its id and its place. */
+/** The stamp of an earlier attempt. A message that is sent again keeps its id and its place. */
 interface FormerStamp extends Pick<TextAttempt, 'takeClock'> {
   seq?: number | undefined;
   hlc?: HlcStamp | undefined;
 }
 
-/** A message of this device to a normal group. */
+/** What it takes to send a message of this device to a normal group. */
 export async function asMember(
   transport: RelayTransport,
   { did, deviceId: deviceIdHex, signerSk, signerPub, grant }: DeviceSession,
@@ -28,14 +28,15 @@ export async function asMember(
   return { transport, signer, groupId, ...(await stampFor(deviceIdHex, groupId, former)) };
 }
 
-/** A message to a private group. */
+/** What it takes to send a message to a private group. */
 export async function asPseudonym(
   transport: RelayTransport,
   { did, groupId, identity }: Pick<PrivacyMember, 'did' | 'groupId' | 'identity'>,
   former?: FormerStamp,
 ): Promise<PrivacyGroupSending> {
   const counter = pseudonymCounter(did, bytesToHex(identity.sign.publicKey));
-  // Other devices of the member count on with the same key, and this one may not have heard of it yet.
+  // All devices of the member share one counter. This device may not know the latest number yet, so
+  // the number must also be above the server time.
   const seq = former?.seq ?? (await nextSeq(counter, serverTimeNow()));
   return {
     transport,
@@ -45,7 +46,7 @@ export async function asPseudonym(
   };
 }
 
-/** `counter` is this device in hex, or a `pseudonymCounter`. */
+/** `counter` is this device's id in hex, or a `pseudonymCounter`. */
 export async function stampFor(
   counter: string,
   groupId: string,
@@ -58,12 +59,15 @@ export async function stampFor(
   return { seq: number, hlc: clock, timestamp };
 }
 
-/** `dev` names this device, or the own key, in the order of messages. */
+/**
+ * `dev` names the sender in the order of messages: this device, or the own signing key in a private
+ * group.
+ */
 export function formerStampOf(
   dev: string,
   { order, reuseSeq, takeClock }: TextAttempt,
 ): FormerStamp {
-  // The number of another device may be taken here.
+  // A number that another device gave may already be used on this one.
   const former = order?.dev === dev ? order : undefined;
   return {
     seq: order ? former?.seq : reuseSeq,
@@ -72,7 +76,7 @@ export function formerStampOf(
   };
 }
 
-/** Publishes a text once its place is kept. */
+/** Publishes a text after its place in the conversation was saved. */
 export async function publishText(
   { seq, hlc }: SendStamp,
   dev: string,

@@ -3,25 +3,25 @@ import { logFailure } from '@/lib/errors';
 import { wait } from '@/lib/wait';
 import { RETRY_BASE_MS } from './protocol-policy';
 
-/** What is merely out of order comes within it. */
+/** Messages that are only out of order arrive within this time. */
 const FIRST_MS = 1000;
 
-/** Then the next sync of all peers has to bring it. */
+/** After this many pulls, the missing message is left to the next sync of all peers. */
 const MAX_PULLS = 6;
 
 interface CatchUpPorts {
-  /** Whether messages of the peer wait for what a pull may bring. */
+  /** Whether messages of the peer wait for an earlier one, or for keys, that a pull may bring. */
   isWaiting(peer: Did): Promise<boolean>;
   pull(peer: Did): Promise<void>;
   sleep?(ms: number, signal: AbortSignal): Promise<void>;
 }
 
 /**
- * Pulls a peer's messages when they wait for one that doesn't come. Its sender may have failed to
- * publish it, and only the store can tell that it never will.
+ * Pulls a peer's messages when some wait for a missing one. Perhaps its sender failed to publish
+ * it, and only the store can tell that it will never come.
  */
 export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
-  /** Peers that are being caught up with, and what wakes them for the next pull. */
+  /** Peers whose messages are being pulled. Aborting the signal starts the next pull at once. */
   const running = new Map<Did, AbortController>();
 
   async function run(peer: Did): Promise<void> {

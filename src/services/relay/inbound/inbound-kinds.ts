@@ -3,11 +3,11 @@ import { messageKind } from '@/services/wire/message-kinds';
 
 const DID_BYTES = 16;
 
-/** Notices between devices that mean the same whenever they arrive. */
+/** Whether a message is a notice between devices that doesn't depend on the order of messages. */
 export const isOrderFreeControl = (messageType: number): boolean =>
   messageKind(messageType).isOrderFree;
 
-/** Whether this is the copy of what another of the own devices wrote to somebody. */
+/** Whether this is the copy of a message that another own device wrote to somebody. */
 export const isSelfSyncContent = (
   {
     sender,

@@ -29,7 +29,10 @@ import {
   senderAddress,
 } from './relay-envelope';
 
-/** Live messages in a row, or tries of stored ones, after which a session counts as broken. */
+/**
+ * A session counts as broken after this many live messages in a row, or tries of a stored one, have
+ * failed.
+ */
 const LIVE_FAILURES = 2;
 const STORED_TRIES = 3;
 
@@ -37,7 +40,7 @@ export interface InboundRecoveryPorts extends SessionResetPorts, MergePorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount' | 'deps'>;
   devices: Pick<typeof Devices, 'replenishOpks'>;
   owed: OwedMessages;
-  /** The journal in the open database; null while no identity's is. */
+  /** The journal in the open database. Null while no identity's database is open. */
   open(): Pick<OwedJournal, 'listByPeer' | 'read'> | null;
   fireDelivered: RealtimeIngress['fireDelivered'];
   pullPeer: OfflinePulls['pullPeer'];
@@ -45,15 +48,21 @@ export interface InboundRecoveryPorts extends SessionResetPorts, MergePorts {
 
 export type InboundRecovery = ReturnType<typeof createInboundRecovery>;
 
-/** Whether a message that doesn't open is newer than all that did, so that its session may be broken. */
+/**
+ * Whether a message that can't be opened is newer than all opened ones. If so, its session may be
+ * broken.
+ */
 export const isFrontierDesync = (seq: number, highestOpened: number): boolean =>
   seq > highestOpened;
 
-/** Notices when the session with a device is broken, and gets both sides to begin a new one. */
+/** Detects a broken session with a device, and makes both sides begin a new one. */
 export function createInboundRecovery(ports: InboundRecoveryPorts) {
   const { account, devices, owed } = ports;
   const reset = createSessionReset(ports);
-  /** Which they were: the same one may come again and again. */
+  /**
+   * The failed live messages of each device. Their ids are kept, because the same message may
+   * arrive several times.
+   */
   const rtFrontierFails = new Map<PeerDeviceAddress, Set<string>>();
 
   const catchUp = createCatchUp({
@@ -72,7 +81,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     },
   });
 
-  /** For every live message after its merge. */
+  /** To be called for every live message that couldn't be opened, after its merge. */
   async function noteRealtimeUndecryptable(
     message: RelayEnvelope,
     ownDid: Uint8Array,
@@ -108,7 +117,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     await reset.condemn(peer, deviceHex, `realtime: 连续 ${LIVE_FAILURES} 条前沿内容解不开`);
   }
 
-  /** Tries again to open what the journal keeps of the peer. */
+  /** Tries again to open the peer's messages that are in the journal. */
   async function retryPending(peer: Did, ownDid: Uint8Array): Promise<void> {
     const [session, deps] = [account.session(), account.deps()];
     if (!session || !deps) return;
@@ -118,7 +127,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       const due = await duePending(rows);
       const read = (await journal?.read(due).catch(() => [])) ?? [];
       if (read.length === 0) continue;
-      // Whoever was looked up since then may still have the false key.
+      // The sender's cached account key may be the false one that kept these messages closed.
       if (due.some(({ reason }) => reason === 'unproven')) deps.doubtAccountIk(rows[0].senderHex);
       await warmPeerAccountIks(
         deps,
@@ -129,7 +138,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     }
   }
 
-  /** False when the account changed meanwhile. */
+  /** Gives false if the account changed meanwhile. */
   async function retryDevice(
     peer: Did,
     [{ senderHex, deviceHex }]: readonly [PendingHead, ...PendingHead[]],
@@ -142,7 +151,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)';
       const ctx = { peer: peer.slice(-8), dev: deviceHex.slice(0, 8), n: `${hopeless.length}` };
       chatDiag('receive', 'warn', text, { ctx: { ...ctx, seqs: seqsOf(hopeless) } });
-      // Their sender takes them for delivered, so people have to learn that they missed something.
+      // The sender thinks that these messages have arrived, so the user must learn that they can't
+      // be read.
       for (const row of hopeless) owed.placeOwed(row);
     }
     if (recovered.length === 0) {
@@ -165,20 +175,20 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   }
 
   return {
-    /** Emptied when messaging starts or stops, like those of `reset`. */
+    /** This map is cleared when messaging starts or stops, and so are the maps from `reset`. */
     rtFrontierFails,
     ...reset,
     catchUp,
     noteRealtimeUndecryptable,
     retryPending,
 
-    /** For every live message of the device that has opened. */
+    /** To be called for every live message that was opened. */
     recovered(device: PeerDeviceAddress): void {
       reset.escapeRounds.delete(device);
       rtFrontierFails.delete(device);
     },
 
-    /** For people who tap on a message that can't be read. */
+    /** For users who tap on a message that can't be read. */
     async retryDecrypt(peer: Did): Promise<void> {
       const session = account.session();
       if (!session) return;
@@ -191,14 +201,19 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   };
 }
 
-/** Whether the message waits for keys that couldn't be had, and so may open any time. */
+/**
+ * Whether the message only waits for keys that couldn't be read or fetched, so that it may be
+ * opened any time.
+ */
 const isPassing = ({ isOpened, reason }: Pick<PendingHead, 'isOpened' | 'reason'>) =>
   !isOpened && (reason === 'no-ik' || reason === 'unproven' || reason === 'storage');
 
-/** Whether the message opened, and only a server was missing to make something of it. */
+/**
+ * Whether the message was opened and its merge hasn't failed yet. Then it only waits for a server.
+ */
 const isUntried = ({ isOpened, tries }: PendingHead) => isOpened && tries === 0;
 
-/** What doesn't open, by device, in the order of their first messages. */
+/** Groups the messages that couldn't be opened by device, in the order of their first messages. */
 function bySender(rows: readonly PendingHead[]): Iterable<[PendingHead, ...PendingHead[]]> {
   const groups = new Map<PeerDeviceAddress, [PendingHead, ...PendingHead[]]>();
   for (const row of rows) {

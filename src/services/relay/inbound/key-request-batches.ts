@@ -9,8 +9,8 @@ interface Batch {
 }
 
 /**
- * Requests for a group key may come by several roads at once, and each answer costs the group a
- * message. While anybody works on a peer's messages, each request is merged once.
+ * Merges each request for a group key only once while a peer's messages are being processed. The
+ * same request may arrive in several ways at once, and each answer costs the group a message.
  */
 export function createKeyRequestBatches() {
   const batches = new Map<string, Batch>();

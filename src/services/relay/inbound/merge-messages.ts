@@ -14,8 +14,8 @@ export interface MergePorts {
 }
 
 /**
- * Merges messages into their conversations, which change and are saved once for all of them. The journal
- * keeps the rest for later, also when the account has changed meanwhile: then it is "over".
+ * Merges messages into their conversations, which are updated and saved once for all of them.
+ * Messages that couldn't be merged stay in the journal. "over": the account has changed meanwhile.
  */
 export async function mergeMessages(
   { account, chats, journal }: MergePorts,
@@ -45,8 +45,8 @@ export async function mergeMessages(
 }
 
 /**
- * What an own device wants to be fetched again, or nothing. All messages are here before the first is
- * merged, so one notice does for all that say the same.
+ * The content of a notice that asks this device to fetch something again, or "" for other messages.
+ * Of several equal notices in a batch, one is enough.
  */
 const noticeOf = ({ messageType, sender, plaintext }: RelayEnvelope): string =>
   messageType === MSG_TYPE.ACCOUNT_SYNC && plaintext

@@ -2,13 +2,16 @@ import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 
-/** A merge that hangs holds up the later ones no longer than this, and only once. */
+/** The longest time that a merge can delay later ones. */
 const WAIT_MS = 10_000;
 
 export interface OpenPage {
-  /** Call it within the session lock, whose order the merges keep. */
+  /** Call this within the session lock, because messages are merged in the order of these calls. */
   noteOpened(): void;
-  /** Resolves when all is merged that was opened before. Never wait for it within the lock. */
+  /**
+   * Resolves when everything that was opened earlier is merged. Never wait for it within the
+   * session lock.
+   */
   turn(): Promise<void>;
 }
 
@@ -17,12 +20,12 @@ interface Unmerged {
   merged: Promise<unknown>;
 }
 
-/** Pulled pages of which something is opened and not merged yet, and what waits behind them. */
+/** Pulled pages that are opened but not merged yet, and the live messages that wait behind them. */
 const unmerged = new Set<Unmerged>();
 
 /**
- * Runs the task, which opens and merges one page of the talk with the peers. What is opened after a
- * page must not be merged before it: an edit wouldn't find its message.
+ * Runs a task that opens and merges one page of the messages with the peers. Messages that are
+ * opened later must also be merged later, otherwise an edit wouldn't find its text.
  */
 export function withOpenPage<T>(
   peers: readonly Did[],
@@ -43,7 +46,10 @@ export function withOpenPage<T>(
   return run;
 }
 
-/** For what came live. If it has to wait, it takes a place in the line, or all would go on at once. */
+/**
+ * Merges live messages after the open pages. If they have to wait, they count as a page themselves,
+ * so that later messages wait for them in turn.
+ */
 export function afterOpenPages<T>(peers: readonly Did[], merge: () => Promise<T>): Promise<T> {
   if (unmergedOf(peers).length === 0) return merge();
   return withOpenPage(peers, (page) => {
@@ -55,7 +61,10 @@ export function afterOpenPages<T>(peers: readonly Did[], merge: () => Promise<T>
 const unmergedOf = (peers: readonly Did[]): Unmerged[] =>
   [...unmerged].filter((entry) => peers.some((peer) => entry.peers.includes(bodyOf(peer))));
 
-/** One by one, so that those who give up on the same merge still keep their order. */
+/**
+ * Waits for the merges one after the other. If one hangs, all tasks behind it still go on in their
+ * order.
+ */
 async function allMerged(entries: readonly Unmerged[]): Promise<void> {
   for (const entry of entries) {
     if (!unmerged.has(entry)) continue;

@@ -1,12 +1,12 @@
 import { messageKind } from '@/services/wire/message-kinds';
 
-/** Tries after which a message is lost whose one-time prekey is gone. */
+/** If a message's one-time prekey is gone, the message is given up after this many tries. */
 export const OPK_GONE_TRIES = 3;
 
 export const RETRY_BASE_MS = 15_000;
 export const RETRY_MAX_MS = 600_000;
 
-/** A message that didn't open for so long never will. */
+/** Messages that couldn't be opened within this time are given up. */
 export const JOURNAL_TERMINAL_MS = 14 * 24 * 60 * 60 * 1000;
 
 const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
@@ -31,10 +31,12 @@ export type PendingReason =
   | 'forged'
   | 'repeat';
 
-/** What this device has for a device of the peer; "unavailable" while the phone is locked. */
+/**
+ * Whether this device has a session with a device of the peer. "unavailable": the phone is locked.
+ */
 export type SessionState = 'have' | 'none' | 'unavailable';
 
-/** How to reach a device when sending. Receipts open no session of their own accord. */
+/** What to do to send to a device. Receipts don't begin a session, unless `mayHandshake` is set. */
 export function targetAction(
   session: SessionState,
   isReceipt: boolean,
@@ -58,11 +60,14 @@ export function rehandshakeNow(
   return ownDidSortsFirst || round >= 2;
 }
 
-/** Whether a failure says something about the message, so that it counts as a try. */
+/** Whether a failure is due to the message itself, so that it counts as a try. */
 export const isCountable = (reason: PendingReason | null): boolean =>
   COUNTABLE_REASONS.some((countable) => countable === reason);
 
-/** `cutoff` is the highest sequence number that this device opened from the sending one. */
+/**
+ * Whether to give up a message. `cutoff` is the highest sequence number that this device has opened
+ * from the sending one.
+ */
 export function isHopeless(
   { seq, tries }: { seq: number; tries: number },
   reason: PendingReason | null,
@@ -98,5 +103,5 @@ export function shouldJournal(message: {
   return hasMyWrap && !isOwnEcho && !isReceipt && !bypassDelivered;
 }
 
-/** Whether a message that doesn't open gets a line in the conversation. */
+/** Whether a message that can't be opened is shown as a line in the conversation. */
 export const wantsPlaceholder = (messageType: number): boolean => messageKind(messageType).isMissed;

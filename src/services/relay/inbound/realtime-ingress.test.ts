@@ -104,7 +104,8 @@ test('a call that two pushes bring is taken in once', async () => {
   const ingest = () => ingress.ingestPushedCall(payload, 'ref');
   expect(await ingest()).toBe(false);
 
-  // The intake itself gets none: it is enough that the call comes to the merge.
+  // While the call is taken in, no keys are available. It is enough that the call gets to the
+  // merge.
   deps
     .mockReturnValueOnce({} as never)
     .mockReturnValueOnce(null)

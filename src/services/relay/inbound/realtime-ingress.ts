@@ -40,11 +40,11 @@ export interface RealtimeIngressPorts {
 
 export type RealtimeIngress = ReturnType<typeof createRealtimeIngress>;
 
-/** Takes in what the relay and pushes bring, while the messaging of a device runs. */
+/** Takes in messages from the relay and from pushes while messaging runs. */
 export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   const { account, chats, callRefs, journal, recovery } = ports;
   const pushedCallInFlight = new Map<string, Promise<boolean>>();
-  /** By peer and device: up to which message its sender knows that it arrived. */
+  /** The highest number for which a device has been sent a receipt, by peer and device. */
   const deliveredWm = new Map<string, number>();
   const diag = (message: string, counts: Record<string, number>) =>
     ports.diag('receive', 'info', message, {
@@ -60,7 +60,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     const [session, deps] = [account.session(), account.deps()];
     ports.traceReceive('incoming', payload);
     if (!(await account.waitForBlockList(session))) {
-      // The store keeps it for the next pull.
+      // The message is dropped here, because the store keeps it for the next pull.
       return ports.traceReceive(refusal(session), payload);
     }
     ports.traceReceive('gate_passed', payload);
@@ -83,7 +83,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     console.log('[relay-service] 解析', messages.length, '条, 已解密', decrypted, '条');
     diag('waku 到达', { parsed: messages.length, decrypted });
 
-    // Calls can't wait.
+    // Call signals don't wait for the pages that are being merged.
     const peers = messages
       .filter(({ messageType }) => !isAnyCallMessageType(messageType))
       .map((message) => counterpartOf(message, bytesToHex(ownDid)));
@@ -97,7 +97,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     return account.sameAccount(session) ? 'blocklist_unavailable' : 'account_changed';
   };
 
-  /** False when the account changed meanwhile. */
+  /** Gives false if the account changed meanwhile. */
   async function merge(
     messages: readonly RelayEnvelope[],
     ownDid: Uint8Array,
@@ -120,7 +120,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     return true;
   }
 
-  /** Never fails. What can't be taken in comes again with the next pull. */
+  /** Never fails. Messages that can't be taken in now come again with the next pull. */
   const onIncoming = (
     payload: Uint8Array,
     ownDid: Uint8Array,
@@ -131,7 +131,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       logFailure('[relay-service] onIncoming 失败:'),
     );
 
-  /** Tells the senders that their messages are here, as far as they don't know yet. */
+  /** Sends receipts for the messages, unless their senders already have a newer one. */
   function fireDelivered(messages: readonly RelayEnvelope[]): void {
     const session = account.session();
     const ownHex = session ? bodyOf(session.did) : '';
@@ -156,13 +156,13 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   }
 
   return {
-    // Both are emptied when messaging stops.
+    // Both maps are cleared when messaging stops.
     pushedCallInFlight,
     deliveredWm,
     onIncoming,
     fireDelivered,
 
-    /** Takes in a call that a push brought. Gives whether its meeting is known now. */
+    /** Takes in a call that a push brought. Gives whether the call's meeting is known now. */
     async ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean> {
       const session = account.session();
       const canReceive = session && account.deps() && account.sameAccount(session);
@@ -181,7 +181,10 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   };
 }
 
-/** The newest message of each device. What doesn't open may have a number that somebody made up. */
+/**
+ * The newest message of each device, which gets the receipt. Messages that couldn't be opened don't
+ * count, because their number may be made up.
+ */
 export function selectDeliveredReceiptTargets(
   messages: readonly RelayEnvelope[],
   ownHex: DidHex,

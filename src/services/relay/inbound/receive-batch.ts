@@ -11,7 +11,9 @@ import { type GateOptions, gatedProcess, heldMessages } from './gate/inbound-gat
 import { commitReceived } from './receive-commit';
 import type { RelayEnvelope } from './relay-envelope';
 
-/** Writes down what became of a batch's messages, or fails. */
+/**
+ * Writes the outcome for each message of a batch into the journal. Fails if that isn't possible.
+ */
 export type JournalMessages = (
   messages: readonly RelayEnvelope[],
   decryptor: Pick<BatchDecryptor, 'failReason'>,
@@ -26,7 +28,7 @@ export interface ReceiveOptions extends GateOptions {
 }
 
 interface ReceivedBatch {
-  /** An aborted batch will come again, so it gives only what can't wait: calls. */
+  /** An aborted batch will come again, so its result has only the calls, which can't wait. */
   outcome: 'committed' | 'aborted';
   messages: RelayEnvelope[];
   gapPending: boolean;
@@ -35,8 +37,8 @@ interface ReceivedBatch {
 }
 
 /**
- * Opens a batch in its order, writes it down and saves how far it came. Runs within the session lock.
- * Undefined once messaging stops.
+ * Opens a batch in order, writes it into the journal and saves how far it has come. Runs within the
+ * session lock. Gives undefined after messaging has stopped.
  */
 export const receiveBatch = (
   envelopes: readonly RelayEnvelope[],
@@ -69,8 +71,9 @@ export const receiveBatch = (
   });
 
 /**
- * Adds why messages didn't open. False ones end here: they must neither get a receipt nor a line in
- * the conversation with the person in whose name they came. So do repeats, which have had both.
+ * Adds the reason to messages that couldn't be opened. Forged messages are dropped: they must
+ * neither get a receipt nor a line in the conversation of the person whose name they use. Repeats
+ * are dropped too, because they had both before.
  */
 export const annotateFailures = (
   envelopes: readonly RelayEnvelope[],

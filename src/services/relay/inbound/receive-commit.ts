@@ -3,20 +3,21 @@ import { logFailure } from '@/lib/errors';
 interface GatedProgress {
   /** Saves how far the gate has come. */
   commit(): Promise<void>;
-  /** Makes it take in the same messages again. */
+  /** Resets the gate, so that it accepts the same messages again. */
   abort(): void;
 }
 
 interface ReceiveWriters {
-  /** What became of every message of the batch. */
+  /** Writes the outcome for every message of the batch into the journal. */
   journal(): Promise<void>;
-  /** The sessions that were moved on. */
+  /** Saves the sessions that have changed. */
   flush(): Promise<void>;
 }
 
 /**
- * Saves what a received batch has changed. The journal comes first: once it holds the outcome
- * nothing is lost, and until then nothing else may move on, so that the batch can come again.
+ * Saves what a received batch has changed. The journal must be written first. If that fails,
+ * nothing else may be saved, so that the same batch can come again. Once it is written, no message
+ * can be lost.
  */
 export async function commitReceived(
   gated: GatedProgress,
@@ -38,7 +39,7 @@ export async function commitReceived(
 
 export type ReceiveBatchLifetime = ReturnType<typeof createReceiveBatchLifetime>;
 
-/** Lets an account stop receiving between two batches, never within one. */
+/** Lets an account stop receiving between two batches, but never during one. */
 export function createReceiveBatchLifetime() {
   let isClosed = false;
   let current: Promise<unknown> | undefined;
@@ -48,7 +49,10 @@ export function createReceiveBatchLifetime() {
       return isClosed;
     },
 
-    /** Nothing, and the task never starts, once it is closed. Batches come one at a time. */
+    /**
+     * Runs the task, or gives undefined if receiving was stopped. Don't call it while another task
+     * runs.
+     */
     async run<T>(task: () => Promise<T>): Promise<T | undefined> {
       if (isClosed) return undefined;
       const run = task();
@@ -60,7 +64,7 @@ export function createReceiveBatchLifetime() {
       }
     },
 
-    /** For good. Resolves when the batch in progress is through. */
+    /** Stops receiving for good. Resolves when the current batch is finished. */
     async close(): Promise<void> {
       isClosed = true;
       await current?.catch(() => {});

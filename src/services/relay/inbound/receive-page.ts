@@ -4,12 +4,15 @@ import { sortByOrder } from './gate/envelope-order';
 import { type ReceiveOptions, receiveBatch } from './receive-batch';
 import type { RelayEnvelope } from './relay-envelope';
 
-/** Each is saved by itself. The last one gives way to nobody, so that every page comes to an end. */
+/**
+ * How many batches a page may be split into. Each is saved separately. The last one isn't
+ * interrupted, so that every page is finished.
+ */
 const MAX_BATCHES = 4;
 
 /**
- * Takes in a pulled page within the session lock. When something urgent needs the lock, the page
- * saves how far it has come, lets it pass, and goes on with the rest.
+ * Takes in a pulled page within the session lock. If something urgent needs the lock, the page
+ * saves how far it has come, releases the lock, and then goes on with the rest.
  */
 export async function receivePage(
   envelopes: readonly RelayEnvelope[],
@@ -19,7 +22,8 @@ export async function receivePage(
   const messages: RelayEnvelope[] = [];
   for (let batch = 1; ; batch += 1) {
     const mustGiveWay = () => !priority && batch < MAX_BATCHES && isUrgentWaiting();
-    // The rest goes before other pages, as what is opened of this one waits for it.
+    // The rest of this page runs before other pages, because its opened messages can only be merged
+    // after it.
     const lane = batch > 1 ? 'high' : priority;
     const received = await receiveInLock(envelopes, lane, { ...options, mustGiveWay });
     messages.push(...(received?.messages ?? []));

@@ -6,7 +6,10 @@ import { decodeMessage } from '@/services/wire/relay-codec';
 
 const HASH_BYTES = 16;
 
-/** Tells a payload from others without its content. What is no relay message has no type and id. */
+/**
+ * Fields for the log that identify a payload without its content. A payload that isn't a relay
+ * message has no type and id.
+ */
 export function receiveTraceFields(payload: Uint8Array) {
   const hash = bytesToHex(primitives.sha256(payload).subarray(0, HASH_BYTES));
   return { hash, bytes: payload.length, ...messageFields(payload) };
@@ -26,7 +29,7 @@ function messageFields(payload: Uint8Array): { type?: number; id?: string } {
 
 const fieldsOf = oncePer(receiveTraceFields);
 
-/** Follows a payload on its way in. */
+/** Logs each stage of a received payload. */
 export function traceReceive(stage: string, payload?: Uint8Array, topic?: string): void {
   coreLog().trace('rx.ingress', { stage, ...(payload && fieldsOf(payload)), topic });
 }

@@ -23,7 +23,8 @@ import type { CertifiedDevices } from './decrypt/certified-devices';
 import { handshakeFor } from './decrypt/decrypt-envelope';
 import { envelopeFromMessage } from './relay-envelope';
 
-// Real keys, ratchets and databases. Ben is written to, and the relay does with it what it likes.
+// These tests use real keys, ratchets and databases. Messages go to Ben, and the tests decide what
+// the relay does with them.
 
 let world: World;
 let ann: ChatPhone;
@@ -42,7 +43,7 @@ beforeAll(async () => {
 afterAll(() => world.network.stop());
 
 beforeEach(async () => {
-  // Both know each other, and nobody has read anything yet.
+  // Ann and Ben have a session, and their conversation is empty.
   ben.recovery.rehandshakeAt.clear();
   ben.recovery.rtFrontierFails.clear();
   await ann.write(ben.did, 'hello');
@@ -60,7 +61,7 @@ const writeAll = async (...texts: string[]) => {
   return payloads as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
 };
 
-/** Leaves a gap in Ann's chain. Gives the number that the text has taken. */
+/** Lets a text of Ann's fail, which leaves a gap in her chain. Gives the text's sequence number. */
 async function failToPublish(): Promise<number> {
   let taken = -1;
   const beforePublish = async ({ seq }: { seq: number }) => {
@@ -71,10 +72,10 @@ async function failToPublish(): Promise<number> {
   return taken;
 }
 
-/** What Ben sees of Ann, who finds out in no other way. */
+/** The texts that Ben sees from Ann. */
 const seen = () => ben.texts(ann.did);
 
-/** A message as somebody might change it on its way. */
+/** A message that somebody has changed on its way. */
 function altered(payload: Uint8Array, change: (message: Message, bundle: Bundle) => void) {
   const message = decodeMessage(payload.slice());
   const bundle = decodeBundle(message.messageContent);
@@ -91,7 +92,9 @@ const raiseSeq = (message: Message) => {
   idOf(message).senderSeq += 1;
 };
 
-/** The number in the chain stands after the ratchet key and another number. */
+/**
+ * Raises the position in the chain. It stands in the wrap after the ratchet key and another number.
+ */
 const moveOn = ({ wraps }: Bundle) => {
   for (const { wrap } of wraps) {
     const numbers = new DataView(wrap.buffer, wrap.byteOffset + 36);
@@ -111,7 +114,7 @@ test('messages come by three roads, in any order, and each is shown once in its 
   expect(await seen()).toEqual(['1', '2', '3', '4']);
   expect(await ben.pending()).toEqual([]);
 
-  // The own other phone finds what was written here.
+  // Ann's other phone gets copies of her texts.
   await ann2.pull(ben.did);
   expect(await ann2.texts(ben.did)).toEqual(expect.arrayContaining(['1', '2', '3', '4']));
 });
@@ -336,7 +339,7 @@ test('a sender that draws its nonces at random is understood', async () => {
   expect(await seen()).toEqual(['bound', 'random']);
 });
 
-/** Ann and Ben take turns, until Ben has forgotten her former chains. Then he starts anew. */
+/** Ann and Ben take turns until Ben has forgotten her former chains. Then Ben's app restarts. */
 async function talkLongAndRestart(): Promise<void> {
   for (let turn = 0; turn < 10; turn += 1) {
     await ann.hear(await ben.write(ann.did, 'and?'));
@@ -440,7 +443,7 @@ test('a false account key of a sender costs nobody the first message', async () 
   await ben.pull(dea.did);
   expect(await ben.texts(dea.did)).toEqual(['very first']);
   expect(await ben.pending()).toEqual([]);
-  // From now on, whatever doesn't fit is forged.
+  // The account key is proven now, so a message that doesn't match it counts as forged.
   expect(ben.deps?.doubtAccountIk(didHex(dea.did))).toBe(false);
 });
 
@@ -483,12 +486,12 @@ test('two that write to each other at once understand each other from then on', 
   await ann2.hear(await cem.write(ann2.did, 'c3'));
   expect(await cem.texts(ann2.did)).toEqual(expect.arrayContaining(['a1', 'a2', 'a3']));
   expect(await ann2.texts(cem.did)).toEqual(['c1', 'c2', 'c3']);
-  // Only one of them has changed to the other's session.
+  // Only one of the two has changed to the other's session.
   const changes = [await cem.sessionChanges(ann2), await ann2.sessionChanges(cem)];
   expect(changes.sort()).toEqual([0, 1]);
 });
 
-/** When both begin a session at once, the one of the first stays. */
+/** Ann and Ben. The first is the one whose session is kept if both begin one at once. */
 const bySession = () => (ann.did < ben.did ? ([ann, ben] as const) : ([ben, ann] as const));
 
 test('when each waits for an answer in a session of its own, both come together again', async () => {
@@ -533,12 +536,12 @@ test('while the phone is locked, messages wait', async () => {
 
 test('a phone that ends between two steps of receiving loses nothing', async () => {
   const [one, two] = await writeAll('1', '2');
-  // Nothing could be written down.
+  // Nothing can be written into the journal.
   ben.journalStore.journalBatch.mockRejectedValueOnce(new Error('disk full'));
   await ben.hear(one);
   expect(await seen()).toEqual([]);
 
-  // It is written down, but neither the session nor the message is saved.
+  // The journal is written, but then the phone ends before the session and the message are saved.
   const before = new Map(world.secure);
   ben.merge.mockRejectedValueOnce(new Error('killed'));
   await ben.hear(one);
@@ -550,7 +553,7 @@ test('a phone that ends between two steps of receiving loses nothing', async () 
   expect(await ben.pending()).toEqual([]);
 });
 
-/** Ben's phone ends before it has noted what it opened. */
+/** Ben's phone receives messages, and ends before it has noted what it opened. */
 async function hearAndEnd(...payloads: Uint8Array[]): Promise<void> {
   const { kv, modules } = world;
   const noted = [...kv].filter(([key]) => key.includes(`.${ben.session.ikPub.slice(0, 16)}.`));
@@ -566,7 +569,7 @@ test('a phone that ends before it has noted what it opened goes on with the same
   const before = await modules.loadSession(...place);
   await hearAndEnd(...(await writeAll('1')));
   await ann.hear(await ben.write(ann.did, 'received'));
-  // A save that was cut off has left an older copy of the session, too.
+  // An interrupted save has also left an older copy of the session in the archive.
   const copy = { gen: 0, at: Date.now(), s: before as NonNullable<typeof before> };
   ben.on();
   await modules.saveArchive(...place, { entries: [copy] });
@@ -634,7 +637,7 @@ test("when the receiver's session comes from an old copy, both begin a new one",
   await ben.hear(...(await writeAll('3')));
   expect(await seen()).toEqual(['before', 'before', '3']);
   expect(ben.unreadable.size).toBe(0);
-  // Of sessions that broke one after the other, not all are kept.
+  // If several sessions broke one after the other, the oldest are deleted.
   await ben.db.execAsync('UPDATE pending_inbound SET gen = 1000 WHERE seq % 2');
   await ben.pull(ann.did);
   expect(ben.unreadable.size).toBe(2);

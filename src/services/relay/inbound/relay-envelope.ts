@@ -12,12 +12,15 @@ import {
 } from '@/services/wire/relay-codec';
 import type { PendingReason } from './protocol-policy';
 
-/** A 1:1 relay message on its way in. All but what the bundle seals is the sender's mere word. */
+/**
+ * A received 1:1 relay message. Only what the bundle seals is proven, and all other fields may be
+ * made up by the sender.
+ */
 export interface RelayEnvelope {
   /** Bodies of DIDs. */
   sender: Uint8Array;
   receiver: Uint8Array;
-  /** The sending device; empty when the message doesn't name it. */
+  /** The sending device. Empty if the message doesn't name it. */
   deviceId: Uint8Array;
   seq: number;
   hlc: HlcStamp;
@@ -26,17 +29,19 @@ export interface RelayEnvelope {
   messageType: number;
   helloParams?: HelloParams;
   bundle: Bundle;
-  /** These two are known of stored messages only. */
+  /** `ackMarks` and `messageHash` are only set for messages from a store. */
   ackMarks?: AckMark[];
   messageHash?: Uint8Array;
-  /** It may have opened before, and would then not open again. */
+  /** Whether the message may have been opened before. A second time it can't be opened. */
   mayBeRepeat?: true;
-  /** Null when the message didn't open, and `failReason` says why. */
+  /** Null if the message couldn't be opened. `failReason` then says why. */
   plaintext?: Uint8Array | null;
   failReason?: PendingReason;
 }
 
-/** Names a device of somebody: the body of the DID, "|" and the device id, in lower-case hex. */
+/**
+ * The address of a peer's device: the body of the DID, "|" and the device id, in lower-case hex.
+ */
 export type PeerDeviceAddress = string;
 
 export const peerDeviceAddress = (peerHex: string, deviceHex: string): PeerDeviceAddress =>
@@ -48,18 +53,20 @@ export const senderAddress = ({
 }: Pick<RelayEnvelope, 'sender' | 'deviceId'>): PeerDeviceAddress =>
   peerDeviceAddress(bytesToHex(sender), bytesToHex(deviceId));
 
-/** The id of the message's row, in the journal as in the chat. */
+/** The message's row id, in the journal and in the chat. */
 export const journalIdOf = ({ deviceId, seq }: Pick<RelayEnvelope, 'deviceId' | 'seq'>): string =>
   `${bytesToHex(deviceId)}:${seq}`;
 
-/** With whom the conversation is that the message belongs to. Empty when it doesn't say. */
+/**
+ * The other party of the conversation that the message belongs to. Empty if the message names none.
+ */
 export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHex): Did {
   const senderHex = bytesToHex(sender);
   const body = senderHex === ownHex ? bytesToHex(receiver) : senderHex;
   return body && normalizeDid(body);
 }
 
-/** Fails when the content is damaged. */
+/** Fails if the content is damaged. */
 export function envelopeFromMessage(message: Message): RelayEnvelope {
   const { sender, receiver, timestamp, serverTimestamp = 0, messageId, hlc, helloParams } = message;
   return {
@@ -76,7 +83,7 @@ export function envelopeFromMessage(message: Message): RelayEnvelope {
   };
 }
 
-/** Keeps what it takes to open the message later. */
+/** Turns the envelope back into a message with all that is needed to open it later. */
 export function messageFromEnvelope(envelope: RelayEnvelope): Message {
   const { sender, receiver, timestamp, serverTimestamp, deviceId, seq, hlc, helloParams } =
     envelope;

@@ -22,7 +22,10 @@ import { traceReceive } from './receive-trace';
 
 type MyGroupsSyncHandler = NonNullable<ReturnType<MessageDispatcherPorts['myGroupsSyncHandler']>>;
 
-/** Everything that comes in: over the relay, from the stores, and once more from the journal. */
+/**
+ * Puts together what receives messages: from the relay, from the stores, and again from the
+ * journal.
+ */
 export function createRelayReceiving(
   account: RunningAccount,
   ports: RelayRuntimePorts,
@@ -55,8 +58,8 @@ export function createRelayReceiving(
   const owed = createOwedMessages({ open, chats });
   const store = { open: openJournal };
   const journal = createInboundJournal({ account, chats, dispatcher, owed, store });
-  // Whatever opens late has to be acknowledged and may show that more is missing, so the recovery
-  // needs the two that need it.
+  // When the recovery opens a message late, it has to send a receipt, and it may notice that more
+  // is missing. So it also needs the modules for both.
   const recovery = createInboundRecovery({
     account,
     chats,
@@ -104,7 +107,7 @@ export function createRelayReceiving(
     pulls,
     reconcileReactions,
 
-    /** Told when another own device has joined or left a group. */
+    /** The handler is called when another own device has joined or left a group. */
     setMyGroupsSyncHandler(handler: MyGroupsSyncHandler | null): void {
       myGroupsSyncHandler = handler;
     },

@@ -38,34 +38,40 @@ type Decrypt = (envelope: RelayEnvelope) => Uint8Array | null;
 interface PullOptions {
   selfDid: Did;
   peerDid: Did;
-  /** This device. */
+  /** The id of this device. */
   deviceId: Uint8Array;
-  /** Without them nothing can be opened, and the next pull brings the same messages. */
+  /**
+   * What it takes to open messages. If it is null, nothing is opened, and the next pull brings the
+   * same messages.
+   */
   deps: DecryptorDeps | null;
-  /** Where the last pull ended; none for all that the store has. */
+  /**
+   * Where the last pull ended. Without a cursor, the pull begins with the oldest message in the
+   * store.
+   */
   cursor?: PullCursor | undefined;
   limit?: number | undefined;
   priority?: 'high' | undefined;
   journal?: JournalMessages | undefined;
-  /** Takes calls that can't wait for the messages before them. */
+  /** Takes call signals that can't wait for earlier messages. */
   onCallSignal?: ((signal: RelayEnvelope) => Promise<void>) | undefined;
 }
 
 interface PullResult {
   messages: RelayEnvelope[];
-  /** None when the next pull has to begin where this one did. */
+  /** Where the next pull begins. Undefined if it has to begin where this one did. */
   nextCursor: PullCursor | undefined;
-  /** Whether the store has no more. */
+  /** Whether the store has no more messages. */
   reachedEnd: boolean;
-  /** Messages of the page wait for an earlier one, and come again. */
+  /** Whether messages of the page wait for an earlier one. The next pull brings them again. */
   isHeld?: true;
-  /** Nothing could be saved, so the page will come again. */
+  /** Nothing could be saved, so the next pull brings the whole page again. */
   aborted?: true;
 }
 
 const SAME_AGAIN = { nextCursor: undefined, reachedEnd: false };
 
-/** Fetches a page of what the store keeps of the talk with a peer, and takes its messages in. */
+/** Fetches a page of the messages with a peer from the store, and takes them in. */
 export async function pullSession(options: PullOptions): Promise<PullResult> {
   const { selfDid, peerDid, deviceId, deps, priority } = options;
   const ownDid = did16(selfDid);
@@ -140,7 +146,10 @@ async function fetchPage(
   }
 }
 
-/** The next pull has to bring the messages again that wait, so it begins behind the last before them. */
+/**
+ * The cursor before the first waiting message, because the next pull has to bring the waiting
+ * messages again.
+ */
 function cursorBefore(
   pending: ReadonlySet<RelayEnvelope>,
   envelopes: readonly RelayEnvelope[],
@@ -150,7 +159,9 @@ function cursorBefore(
   return last && encodeCursor(hlcEncode10(last.hlc), last.deviceId, last.seq);
 }
 
-/** Without the gate: opens what it can, and leaves out repeats and what this device sent. */
+/**
+ * Opens what it can without sorting the messages. Leaves out repeats and messages from this device.
+ */
 export function processParsed(
   envelopes: readonly RelayEnvelope[],
   ownDid: Uint8Array,

@@ -6,7 +6,7 @@ interface BlockListGatePorts {
   sameAccount(session: DeviceSession): boolean;
 }
 
-/** Holds messages back until it is known who is blocked. */
+/** Holds messages back until the list of blocked people is known. */
 export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
   let gate: { did: Did; ready: Promise<unknown> } | undefined;
 
@@ -19,7 +19,7 @@ export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
       gate = undefined;
     },
 
-    /** False when that can't be known, or messaging runs for another device by now. */
+    /** Gives false if the list can't be fetched, or if messaging now runs for another device. */
     async waitForBlockList(session: DeviceSession | null): Promise<boolean> {
       if (!session) return false;
       while (gate) {

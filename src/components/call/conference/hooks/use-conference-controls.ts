@@ -16,10 +16,13 @@ const DEVICES = {
   video: { scene: 'video', failure: '摄像头切换失败' },
 } as const;
 
-/** So that the preview has given the camera back. */
+/** The preview needs this long to release the camera. */
 const CAMERA_PAUSE_MS = 120;
 
-/** This user's microphone, camera and loudspeaker. They show at once what was asked of them. */
+/**
+ * Switches this user's microphone, camera and loudspeaker. The buttons show the new state at once,
+ * and change back if switching fails.
+ */
 export function useConferenceControls(conference: ConferenceState, showToast: ShowToast) {
   const self = conference.members.find(({ isSelf }) => isSelf);
   const [micWanted, setMicWanted] = useFollowing(self?.micOn ?? false);
@@ -43,7 +46,7 @@ export function useConferenceControls(conference: ConferenceState, showToast: Sh
     else showToast(failure, FAILURE);
   }
 
-  /** The user first sees what the others will see. */
+  /** Shows the user their own video before the others can see it. */
   async function openPreview(): Promise<void> {
     if (!(await hasCamera())) return showToast('没有可用的摄像头', FAILURE);
     if (await ensureCamera()) {
@@ -100,7 +103,7 @@ export function useConferenceControls(conference: ConferenceState, showToast: Sh
 
 export type ConferenceControls = ReturnType<typeof useConferenceControls>;
 
-/** Follows a value, and may run ahead of it. */
+/** A state that follows `value`, but can be set before `value` changes. */
 function useFollowing(value: boolean) {
   const [seen, setSeen] = useState(value);
   const [shown, setShown] = useState(value);

@@ -15,11 +15,17 @@ interface Options {
   shown: ShownConference;
   isInvited: boolean;
   joined: boolean;
-  /** For an invitation: "previous", if the screen below is one to go back to. */
+  /**
+   * Only set for an invitation. "previous" means that the user can go back to the page below this
+   * one.
+   */
   returnTo: string | undefined;
 }
 
-/** Leaves the screen when its meeting is over. A meeting that runs goes on in its small window. */
+/**
+ * Closes the screen when its meeting is over. If the user closes it earlier, the meeting continues
+ * in a small window.
+ */
 export function useConferenceExit({ shown, isInvited, joined, returnTo }: Options) {
   const { conference, isElsewhere } = shown;
   const { meetingId } = conference;
@@ -33,7 +39,7 @@ export function useConferenceExit({ shown, isInvited, joined, returnTo }: Option
   );
   useEffect(() => {
     setConferenceMinimized(false);
-    // So it is after a reload of the page.
+    // After the page was reloaded there is no meeting to show.
     if (isEmpty()) goBack();
     return () => onConferenceScreenUnmount(lastMeetingId.current);
   }, []);
@@ -48,7 +54,7 @@ export function useConferenceExit({ shown, isInvited, joined, returnTo }: Option
     else if (lastMeetingId.current && !isClosed.current) leave();
   }, [isElsewhere, meetingId]);
 
-  /** Before joining there is nothing to keep. */
+  /** A meeting that the user hasn't joined doesn't continue in a small window. */
   function minimize(): void {
     if (joined) setConferenceMinimized(true);
     goBack();
@@ -61,7 +67,7 @@ export function useConferenceExit({ shown, isInvited, joined, returnTo }: Option
     isInFront,
     minimize,
 
-    /** Once the user has seen that another device has joined. */
+    /** Closes the screen after the user has seen that another of their devices has joined. */
     leaveElsewhere(invitedTo: string): void {
       if (isClosed.current || !isInFront) return;
       isClosed.current = true;

@@ -11,11 +11,14 @@ import { useGroupMembers } from '@/state/groups';
 export interface Invitee {
   did: Did;
   name: string;
-  /** When the person was last here, translated. */
+  /** When the person was last online, already translated. */
   sub?: string;
 }
 
-/** Who isn't in the meeting yet, of its group and of one's contacts. */
+/**
+ * People who can be invited: members of the meeting's group, and contacts. Those already in the
+ * meeting are left out.
+ */
 export function useConferenceInvitees(groupId: string): { group: Invitee[]; contact: Invitee[] } {
   const t = useT();
   const nameOf = usePersonNameResolver();
@@ -24,7 +27,7 @@ export function useConferenceInvitees(groupId: string): { group: Invitee[]; cont
   const presence = useContactPresence(contacts.map(({ did }) => did));
 
   const members = useGroupMembers(groupId)
-    // Where members go by pseudonyms, nobody can be invited as one.
+    // In a private group, members are known by pseudonyms only and can't be invited.
     .filter(({ status, memberRef }) => status === 'active' && isCanonicalDid(memberRef))
     .filter(({ memberRef }) => !present.has(memberRef));
 

@@ -18,25 +18,28 @@ import {
 import { useAuth } from '@/state/chats';
 import type { ShownConference } from './use-shown-conference';
 
-/** Whoever is in a meeting without sound and picture can do nothing about it themselves. */
+/**
+ * How long to wait before connecting sound and video again. This repeats by itself, because the
+ * user has no button for it.
+ */
 const RETRY_MS = 2000;
 
 interface Options {
   shown: ShownConference;
-  /** The screen was opened for an invitation. */
+  /** Whether the screen was opened for an invitation. */
   isInvited: boolean;
   showToast: ShowToast;
-  /** Once sound and picture are connected. */
+  /** Called when sound and video are connected. */
   onConnected: () => void;
 }
 
 /**
- * The way into the meeting:
+ * How a user gets into a meeting:
  *
- *   invited ── join ──► joined ── sound and picture ──► in it
+ *   invited ── join ──► joined ── sound and video ──► in the meeting
  *      └── ignore ──► gone      host ───┘        └── the room is full ──► gone
  *
- * Whoever comes back to a meeting is in it already.
+ * A user who returns to a running meeting is in it already.
  */
 export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: Options) {
   const { conference, isElsewhere } = shown;
@@ -50,7 +53,7 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   const [isFull, setFull] = useState(false);
   const [hasMediaAnswer, setMediaAnswer] = useState(conference.conn !== 'idle');
 
-  // It stays so when the meeting ends, until the screen has gone.
+  // `joined` stays true after the meeting has ended, until the screen is closed.
   const isInside = meetingId !== '' && !seededFromInvite;
   const [joined, setJoined] = useState(isInside);
   if (isInside && !joined) setJoined(true);
@@ -73,7 +76,7 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
       const result = await connectConference(id, nameOf);
       if (conferenceState().meetingId !== id) return;
       setMediaAnswer(true);
-      // Whoever has left the screen meanwhile isn't asked for a camera.
+      // A user who has left the screen must not be asked for their camera.
       if (result === 'ok') return conferenceState().minimized ? undefined : onConnected();
       if (result === 'room-full') return setFull(true);
       setConferenceConn('reconnecting');
@@ -85,13 +88,15 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
     if (isJoining || isElsewhere) return;
     setJoining(true);
     if (!(await joinPendingInvite())) showToast('加入会议失败,请重试', FAILURE);
-    // Without the screen nothing else connects sound and picture.
+    // If the user has closed the screen meanwhile, the effect below no longer runs, so the
+    // connection starts here.
     else if (isMeetingHidden(conferenceState())) void connect(conferenceState().meetingId);
     setJoining(false);
     setTried(true);
   }
 
-  // Accepted outside the app. A link can't accept: only the invitation itself says so.
+  // The user has accepted outside the app, for example in a notification. Only the invitation
+  // itself can say so, never the page's address: otherwise a link could make somebody join.
   const isAccepted = isInvited && !joined && pending?.autoJoin === true;
   const hasAccepted = useRef(false);
   const accept = useEffectEvent(join);
@@ -113,7 +118,7 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   return {
     joined,
     isJoining,
-    /** Nothing else is to be seen until sound and picture are there. */
+    /** Whether to hide the meeting until sound and video are connected. */
     isEntering: isInvited && !isElsewhere && (joined ? !hasMediaAnswer : isAccepted && !hasTried),
     join,
 

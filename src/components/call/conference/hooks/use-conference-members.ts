@@ -22,7 +22,7 @@ interface Options {
   showToast: ShowToast;
 }
 
-/** What this user does about the others in the meeting. */
+/** What this user can do with the other members of the meeting. */
 export function useConferenceMembers({ conference, joined, isHost, showToast }: Options) {
   const { members } = conference;
   const nameOf = usePersonNameResolver();
@@ -43,7 +43,7 @@ export function useConferenceMembers({ conference, joined, isHost, showToast }: 
     if (!result.ok) showToast(result.message, FAILURE);
   }
 
-  // Once for each of them: the host may let them speak again.
+  // Each member is muted only once, because the host may unmute them later.
   const silenced = useRef(new Set<Did>());
   const silence = useEffectEvent(() => {
     for (const { did, isSelf, micOn, mutedByHost } of members) {
@@ -69,7 +69,7 @@ export function useConferenceMembers({ conference, joined, isHost, showToast }: 
 
     toggleMute: (did: Did): void => void tell(hostToggleMute(did)),
 
-    /** The menu has closed by now, so it says whom it was about. */
+    /** The menu has already closed when this is called, so the member is an argument. */
     choose(did: Did, choice: MemberChoice): void {
       if (!members.some((member) => member.did === did)) return;
       if (choice === 'message') {

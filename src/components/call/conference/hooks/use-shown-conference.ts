@@ -5,11 +5,14 @@ import { useConferenceAnsweredElsewhere } from '@/services/conference/invites/pe
 
 export interface ShownConference {
   conference: ConferenceState;
-  /** Another device of this user has joined it. The screen then shows it as it was, and closes. */
+  /**
+   * Whether another device of this user has joined the meeting. The screen then shows the meeting's
+   * last state for a moment, and closes.
+   */
   isElsewhere: boolean;
 }
 
-/** The meeting that the screen was opened for. */
+/** The state of the meeting that the screen was opened for. */
 export function useShownConference(meetingId: string | undefined): ShownConference {
   const live = useConference();
   const elsewhere = useConferenceAnsweredElsewhere();
@@ -19,7 +22,10 @@ export function useShownConference(meetingId: string | undefined): ShownConferen
   return { conference: withNames(isKept ? elsewhere.conference : live, nameOf), isElsewhere };
 }
 
-/** As people are called now: of many a name becomes known only after they have come. */
+/**
+ * Replaces the members' names by their current ones, as some names become known only after the
+ * member has joined.
+ */
 const withNames = (conference: ConferenceState, nameOf: (did: Did) => string): ConferenceState => ({
   ...conference,
   members: conference.members.map((member) => ({ ...member, name: nameOf(member.did) })),

@@ -3,30 +3,33 @@ import { createKeyRecoveries } from './key-recoveries';
 import { createNormalKeyFlows } from './normal/normal-key-flows';
 import { createPrivacyKeyFlows } from './privacy/privacy-key-flows';
 
-/** What the keys of groups ask of their messages. */
+/** What the code for group keys needs from the code for group messages. */
 export interface GroupMessageDoors {
-  /** Follows the list of the own groups. */
+  /** Updates the subscriptions after the list of own groups has changed. */
   refreshGroupSubs(): void;
-  /** False when it didn't run, or somebody else signed in meanwhile. */
+  /** False if the pull didn't run, or if another identity signed in meanwhile. */
   pullGroup(groupId: string): Promise<boolean>;
-  /** Before the group goes from this device. Never fails. */
+  /** Reads the group's last messages before the group is removed from this device. Never fails. */
   readToEnd(groupId: string): Promise<void>;
   /** Never fails. */
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
-  /** Those that an interruption or a missing key has kept from the members. Never fails. */
+  /**
+   * Sends the system lines that couldn't be sent earlier, because of an interruption or a missing
+   * key. Never fails.
+   */
   sendOwedLines(groupId: string): Promise<void>;
 }
 
 export type GroupKeyFlows = ReturnType<typeof createGroupKeyFlows>;
 
 /**
- * How keys of groups get from member to member. Each epoch of a group has its own:
+ * How keys of groups get from member to member. Each epoch of a group has its own key:
  *
- *     somebody joins .......... it follows from the one before, so only the newcomer is given one
- *     somebody is removed ..... the owner draws it anew, and gives it to all that are left
- *     a device lacks one ...... it asks; as the owner's it draws a new one if nobody answers
+ *     somebody joins .......... the key follows from the last one, so only the newcomer is given it
+ *     somebody is removed ..... the owner draws a new key, and gives it to all remaining members
+ *     a device lacks a key .... it asks; the owner's device draws a new one if nobody answers
  *
- * Without `GROUP_KEY_STEP` no key follows from another, and only the owner gives them.
+ * Without `GROUP_KEY_STEP` no key follows from another, and only the owner gives keys.
  */
 export function createGroupKeyFlows(ports: GroupFlowPorts, messages: GroupMessageDoors) {
   const recoveries = createKeyRecoveries(ports);
@@ -36,10 +39,10 @@ export function createGroupKeyFlows(ports: GroupFlowPorts, messages: GroupMessag
   return {
     ...normal,
     ...privacy,
-    /** The group is up to date again, or no longer the identity's. */
+    /** To be called when the group has its current key again, or is no longer the identity's. */
     clearKeyRecovery: recoveries.clearKeyRecovery,
 
-    /** For the next identity. */
+    /** To be called when another identity signs in. */
     clearKeyState(): void {
       recoveries.forgetAll();
       forgetFollowUps();

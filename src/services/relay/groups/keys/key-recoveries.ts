@@ -10,20 +10,23 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 const RETRY_MS = 20_000;
 /**
- * Mostly the key comes sooner. What is written meanwhile waits for it, while a text field that closes
- * for a moment swallows keys and presses.
+ * How long a key must be missing before the text field is closed. Usually the key comes sooner, and
+ * texts written meanwhile wait for it. Closing the field for a moment would lose key presses.
  */
 const SHOWN_AFTER_MS = 10_000;
-/** So often others were asked for the key before the owner draws a new one. */
+/** How often other members are asked for the key before the owner draws a new one. */
 const FEWEST_ATTEMPTS = 2;
-/** Added to the first look, so that it finds the time of the first miss long enough ago. */
+/**
+ * Added to the delay of the first look. Otherwise that look could come a moment too early to tell
+ * the user.
+ */
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
-/** In a large group each question sets many phones to work. */
+/** The pause grows with the group, because each question keeps many phones busy. */
 const PAUSE_PER_MEMBER_MS = 1000;
 
 interface Recovery {
-  /** Server time of the first miss. */
+  /** The server time at which the key was first found missing. */
   since: number;
   attempts: number;
 }
@@ -35,7 +38,10 @@ interface Look {
 
 export type KeyRecoveries = ReturnType<typeof createKeyRecoveries>;
 
-/** Which groups lack their current key on this device, and for how long. Restarts don't begin anew. */
+/**
+ * Which groups lack their current key on this device, and since when. A restart doesn't reset that
+ * time.
+ */
 export function createKeyRecoveries({
   account,
   groupStore,
@@ -54,8 +60,8 @@ export function createKeyRecoveries({
   }
 
   /**
-   * For a group that lacks its key: whoever has it may only come later, and nothing else may ask for a
-   * long time. `look` calls this again while the key is missing.
+   * Calls `look` again and again while the group's key is missing. A member who has the key may
+   * only come online later, and nothing else may trigger another question for a long time.
    */
   function lookAgain(groupId: string, look: () => Promise<void>, members = 0): void {
     const last = looks.get(groupId);
@@ -68,9 +74,9 @@ export function createKeyRecoveries({
       await pause(next.pauseMs);
       if (looks.get(groupId) !== next) return;
       next.isDue = false;
-      // The return to the app looks by itself.
+      // In the background no look is needed, because the return to the app triggers one.
       if (appState.current === 'background') return;
-      // What looked a moment ago found nothing either, and this may be the last look for a long time.
+      // The pause between recoveries must not stop this look: it may be the last for a long time.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();
@@ -82,11 +88,14 @@ export function createKeyRecoveries({
   }
 
   return {
-    /** One at a time for each group, or for each epoch of it, and not too often. */
+    /**
+     * Runs one recovery at a time for each group, or for each epoch of it, and limits how often
+     * they run.
+     */
     run: (did: Did, groupId: string, recover: () => Promise<void>, epoch?: number): Promise<void> =>
       gate.run(gateKey(did, groupId, epoch), recover),
 
-    /** At once. */
+    /** Lets the next recovery start without a pause. */
     allowNext: (did: Did, groupId: string, epoch?: number): void =>
       gate.clear(gateKey(did, groupId, epoch)),
 
@@ -104,7 +113,7 @@ export function createKeyRecoveries({
       if (recovery) recovery.attempts += 1;
     },
 
-    /** Whether nobody seems to have the key, so that its owner has to draw a new one. */
+    /** Whether probably no member has the key, so that the owner has to draw a new one. */
     isHopeless(groupId: string): boolean {
       const { since, attempts } = recoveries.get(groupId) ?? { since: 0, attempts: 0 };
       return attempts >= FEWEST_ATTEMPTS && serverTimeNow() - since >= GROUP_REKEY_FALLBACK_MS;
@@ -112,7 +121,7 @@ export function createKeyRecoveries({
 
     lookAgain,
 
-    /** The key is here, or the group is no longer the identity's. */
+    /** To be called when the key is here, or when the group is no longer the identity's. */
     clearKeyRecovery(groupId: string): void {
       recoveries.delete(groupId);
       looks.delete(groupId);
@@ -121,7 +130,7 @@ export function createKeyRecoveries({
         gate.clear(gateKey(session.did, groupId));
         kvRemove(sinceKey(session.did, groupId)).catch(() => {});
       }
-      // Also what was noted before messaging started anew.
+      // Also clears a mark that was set before messaging was restarted.
       groupStore.setGroupRecovering(groupId, false);
     },
 

@@ -6,16 +6,19 @@ import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
-/** A store that hangs holds up no text for longer. */
+/** How long a text waits for the store's answer. */
 export const LOOK_MS = 5000;
-/** Nor does the key of a removal, and only once: its owner may never have made it. */
+/**
+ * How long a text waits for the new key after a removal. It waits once only, because the owner may
+ * never have made the key.
+ */
 const KEY_MS = 15_000;
 const POLL_MS = 500;
 
 interface GroupEpoch {
-  /** Asks the store for it, and for the members if this device is behind. */
+  /** Asks the store for the epoch, and for the members too if this device is behind. */
   read(): Promise<number>;
-  /** Whether the key of the epoch is here, or can be derived. */
+  /** Whether this device has the epoch's key, or can derive it. */
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
 }
@@ -28,20 +31,20 @@ interface EpochCatchUpPorts {
 export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
 /**
- * People come and go while this device has no line, and the newest key that it knows may be an old one.
- * So it looks before it first says something in a group, and again after an outage, when a text didn't get
- * through, or when the answer to one names an epoch that is newer than the last look:
+ * Makes sure that a text isn't sealed with an old key. Members come and go while this device is offline.
+ * So the device asks the store before it first sends to a group. It asks again after a connection loss,
+ * after a failed text, and if the relay's answer to a text names a newer epoch:
  *
- *     somebody joined ........ with the members, their key follows from the held one
+ *     somebody joined ........ with the list of members, their key is derived from the held one
  *     somebody was removed ... the new key is on its way, and the text waits for it
  */
 export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPorts) {
   const looks = new Map<string, Promise<void>>();
-  /** The epoch that the last look has found, by group. */
+  /** The epoch that the last look has found in each group. */
   const seen = new Map<string, number>();
-  /** The last epoch whose key was waited for, by group. */
+  /** The last epoch in each group for whose key a text has waited. */
   const awaited = new Map<string, number>();
-  /** Or what is written later would overtake a text that waits. */
+  /** Texts of a group are sent in order. Otherwise a later text could overtake one that waits. */
   const inTurn = createKeyedQueue();
 
   async function look(groupId: string, { read, isReached, askForKey }: GroupEpoch): Promise<void> {
@@ -55,19 +58,22 @@ export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPort
 
   return {
     /**
-     * Whatever fails, a text goes out with the key that is here, but never in the name of somebody who
-     * has signed in meanwhile. It fails for whoever was removed unheard: the relay takes what they write,
-     * but no member does. Without a network it fails, too, or it would go out unlooked once there is one.
+     * Waits until the group's current key is here. If that fails, the text is sent with the key
+     * that is here, but with three exceptions. It fails if another identity has signed in
+     * meanwhile. It fails if this identity was removed from the group, because members would ignore
+     * the text. And it fails without a network, because the text would otherwise be sent unchecked
+     * later.
      */
     async catchUp(session: DeviceSession, groupId: string, epoch: GroupEpoch): Promise<void> {
-      // Without steps, newcomers are given the present key.
+      // Without `GROUP_KEY_STEP`, newcomers are given the present key.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const isOffline = isPhoneOffline();
       if (isOffline) looks.delete(groupId);
       const unlessFutile = (error: unknown) => {
         if (!hasCode(error, 'ERR_NOT_MEMBER') && !isOffline) return log(error);
-        // They may be let in again, or the network come back.
+        // The next text has to look again, because the identity may be let in again, or the network
+        // may return.
         looks.delete(groupId);
         throw error;
       };
@@ -78,12 +84,17 @@ export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPort
       if (!account.sameAccount(session)) throw new Error('group text account changed');
     },
 
-    /** The store has named the present epoch, too late for what is out. */
+    /**
+     * Notes the epoch that the store named in its answer to a text. That text is out already, but
+     * the next one can wait for the key.
+     */
     noteEpoch(groupId: string, epoch: number): void {
       if (epoch > (seen.get(groupId) ?? 0)) looks.delete(groupId);
     },
 
-    /** For a text that fails: much may have changed by the next attempt. */
+    /**
+     * For a text that has failed. Much may change before the next attempt, so that one looks again.
+     */
     doubt: (groupId: string) => (error: unknown) => {
       looks.delete(groupId);
       throw error;

@@ -13,7 +13,7 @@ const DEVICE = 'Ab'.repeat(16);
 const session = { did: `did:zq:${'c3'.repeat(16)}`, deviceId: 'dd'.repeat(16) } as never;
 const maxPullIndex = { hlc: '', senderDeviceId: '', senderSeq: '1' };
 
-/** Their clocks count like their numbers. */
+/** A page of texts whose clocks have the same values as their numbers. */
 const page = (seqs: number[], reachedEnd = true): Partial<PullReply> => ({
   messages: seqs.map((seq) => ({
     messageId: { senderDeviceId: hexToB64(DEVICE), senderSeq: `${seq}` },
@@ -27,9 +27,9 @@ afterEach(() => void vi.useRealTimers());
 
 interface Case {
   when: string;
-  /** What the store gives from the first text on. */
+  /** The pages that the store gives, beginning with the first text. */
   pages: Partial<PullReply>[];
-  /** What it has at all. */
+  /** The numbers of all texts that the store has. */
   kept?: number[];
   refused: number[] | string;
 }

@@ -8,17 +8,18 @@ import { resolveStoreForGroup } from '@/services/store/store-route';
 import { encodeCursor, type PullCursor } from '@/services/store/stored-messages';
 import { pullGroupPage } from './group-pages';
 
-/** A text may reach the store later than this phone. */
+/** The store may receive a text later than this phone does. */
 const STORE_MS = 2000;
-/** Each reader of a text leaves a receipt there, too. */
+/** A high limit, because the store also keeps a receipt from each reader of a text. */
 const MAX_PAGES = 200;
-/** A text that waits to be sent again can't wait for more. */
+/** The limit for a text that waits to be sent again. */
 const FEW_PAGES = 4;
 const ANY_DEVICE = new Uint8Array(16);
 
 /**
- * Those of a group's texts that its store has refused. People lose them by it, so what the store may have
- * forgotten isn't among them: of a group that is over, it need keep nothing.
+ * Finds the texts that a group's store has refused. These are removed from the conversation, so
+ * texts that the store may have forgotten aren't included. The store of a dissolved group needn't
+ * keep anything.
  */
 export async function findRefused<Text extends MessageOrder>(
   session: DeviceSession,
@@ -34,7 +35,7 @@ export async function findRefused<Text extends MessageOrder>(
   return missing.filter((text) => hlcCompare({ l: Number(physicalTime), c }, text) < 0);
 }
 
-/** Whether its store is sure to have a text. Fails when it doesn't tell. */
+/** Whether the group's store certainly has a text. Fails if the store doesn't answer. */
 export async function isStored(
   session: DeviceSession,
   groupId: string,
@@ -44,7 +45,9 @@ export async function isStored(
   return names.size === 0;
 }
 
-/** Those that its store doesn't have. Fails unless it has answered in full. */
+/**
+ * Finds the texts that the group's store doesn't have. Fails if the store's answer is incomplete.
+ */
 export async function findMissing<Text extends MessageOrder>(
   session: DeviceSession,
   groupId: string,
@@ -57,13 +60,16 @@ export async function findMissing<Text extends MessageOrder>(
     await pause(ms);
     const wanted = missing.map(nameOf);
     const { names, isEnd } = await missingSince(session, groupId, oldest, wanted, MAX_PAGES);
-    // What so much has followed counts as kept.
+    // If the search stops at the page limit, the texts count as kept.
     missing = missing.filter((text) => isEnd && names.has(nameOf(text)));
   }
   return missing;
 }
 
-/** Which of these names no message has from that place on, or on so many pages. */
+/**
+ * Finds which of the wanted names don't appear in the store after the given place. `isEnd` is false
+ * if the search stopped at `maxPages`.
+ */
 async function missingSince(
   session: DeviceSession,
   groupId: string,
@@ -87,7 +93,7 @@ async function missingSince(
   return { names, isEnd: false };
 }
 
-/** Gives the page after a cursor, or the first one. */
+/** Gives a function that reads the page after a cursor, or the first page. */
 async function openStore(session: DeviceSession, groupId: string) {
   const address = groupAddr(hexToBytes(groupId));
   const store = await resolveStoreForGroup(address);

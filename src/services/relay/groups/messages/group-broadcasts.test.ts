@@ -12,7 +12,7 @@ function setUp() {
     isOnline: true,
     isInGroup: true,
     signedIn: true,
-    /** Texts by id. */
+    /** The texts on screen, by id. */
     shown: new Map<string, string>(),
     sent: [] as string[],
     local: vi.fn(),

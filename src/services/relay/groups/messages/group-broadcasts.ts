@@ -22,8 +22,8 @@ interface GroupBroadcastsPorts extends Pick<GroupFlowPorts, 'account' | 'chats' 
 type GroupRow = Parameters<MessageApi['appendIncomingGroupMessage']>[1];
 
 /**
- * What the app itself says in normal groups. A line shows here at once, as the message that the others
- * get, and is owed to them until it is out:
+ * System lines that the app itself sends to normal groups. A line is shown here at once, as the same
+ * message that the others get. It stays noted until it is sent:
  *
  *     noted ──> placed, shown ──> sent ──> forgotten
  *                            └──> failed ──> with the group's key, or the next look at the group
@@ -42,7 +42,7 @@ export function createGroupBroadcasts({
     order,
   });
 
-  /** Nowhere once the group was left, or another identity signed in. */
+  /** Does nothing if the identity has left the group, or if another identity has signed in. */
   function show(groupId: string, row: GroupRow): void {
     if (groupStore.getMyGroup(groupId)) chats.appendIncomingGroupMessage(groupId, row);
   }
@@ -89,7 +89,7 @@ export function createGroupBroadcasts({
       await sendOwedLines(groupId);
     },
 
-    /** Whether it went out. */
+    /** Gives whether the record was sent. */
     async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const sent = await sendGroup(groupId, frameMeetingRecord(meeting)).catch(
         logFailure('[relay-service] 群会议记录广播失败:'),

@@ -6,7 +6,10 @@ import type { PrivacyGroupItem } from '@/services/groups/wire/privacy-group-tran
 import { groupAddr } from '@/services/relay/addresses';
 import { advanceRecvHlc, passSeq, pseudonymCounter } from '@/services/relay/seq-hlc';
 
-/** What is written from now on comes after the message. Nobody waits for it. */
+/**
+ * Moves the clock past a received message, so that later texts from this device come after it. It
+ * runs in the background.
+ */
 export function absorbGroupHlc({ rawGroupId, order, fromMe }: GroupMessageItem): void {
   if (fromMe) return;
   const address = bytesToHex(groupAddr(hexToBytes(rawGroupId)));
@@ -14,8 +17,9 @@ export function absorbGroupHlc({ rawGroupId, order, fromMe }: GroupMessageItem):
 }
 
 /**
- * In a private group all devices of a member speak with one key, and nobody could tell which of two
- * texts with one number was edited.
+ * Moves the counter past a text from another own device. In a private group, all devices of a
+ * member use one key. If two texts had the same number, nobody could tell which of them an edit
+ * means.
  */
 export function absorbOwnSeq(
   self: Did,

@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-/** Each group has two pages in the store, with one message each. */
+/** Each group has two pages in the store, with one message on each. */
 function setUp(groupIds = [newGroupId()]) {
   const read: string[] = [];
   const pages = (groupId: string, page = 0): Partial<PullReply> => ({

@@ -17,19 +17,26 @@ import type { GroupReader } from './intake';
 import type { NormalIntake } from './normal-intake';
 import type { PrivacyIntake } from './privacy-intake';
 
-/** Strangers can write as much as they like, and the store needn't be asked for each of them. */
+/**
+ * The pause between two questions to the store. Strangers can publish as many messages as they
+ * like.
+ */
 const ASK_PAUSE_MS = 2000;
-/** The longest, between tries that fail. */
+/** The longest pause between failed attempts. */
 const MAX_PAUSE_MS = 15_000;
-/** Before each try to read a group to its end. Messaging may only be starting. */
+/** The pauses before each attempt to read a group to its end. Messaging may only be starting. */
 const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
 
 /**
- * Each return to the app syncs, and the store can only send all members. A group on screen looks for
- * itself, whoever was removed learns of it by the next key, and new names and members are told there.
+ * How often a group's name and members are fetched. Each return to the app starts a sync, and the
+ * store can only send the whole list of members. Nothing urgent waits for this: an open group is
+ * refreshed by its screen, and a removal shows by the next key.
  */
 const REFRESH_MS = 10 * 60_000;
-/** After a line of the app. A new avatar is still on its way then, and not all members ask at once. */
+/**
+ * The delay after a system line that tells of a change. A new avatar may still be uploading, and
+ * not all members should ask at the same moment.
+ */
 const NEWS_MS = { min: 4000, max: 12_000 };
 
 interface GroupHistoryPorts
@@ -45,19 +52,19 @@ interface GroupHistoryPorts
 
 export type GroupHistory = ReturnType<typeof createGroupHistory>;
 
-/** Fetches what was said in groups while this device didn't listen. */
+/** Fetches the group messages that were sent while this device wasn't connected. */
 export function createGroupHistory(ports: GroupHistoryPorts) {
   const { account, chats, chatStore, groupStore, keys, normalGroups, privacyGroups } = ports;
   const { reviewLiveTexts } = ports;
   const pulls = new Map<string, OfflineSync>();
-  /** Groups whose store is being asked, perhaps once more. */
+  /** Groups whose store is being asked. `again`: another question has to follow. */
   const asking = new Map<string, { again: boolean }>();
-  /** Groups in which something has changed. */
+  /** Groups whose name or members have changed. */
   const changed = new Set<string>();
-  /** By identity and group. */
+  /** When each group was last refreshed, by identity and group. */
   const refreshedAt = new Map<string, number>();
 
-  /** Null while nothing can be read. */
+  /** Null while the group's messages can't be read. */
   async function openReader(
     session: DeviceSession,
     groupId: string,
@@ -74,7 +81,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     const session = account.session();
     if (!session || !(await account.waitForBlockList(session))) return false;
     await account.visibleFromReady();
-    // What comes before the chats were read would be lost.
+    // Messages that arrive before the chats were loaded would be lost.
     if (!(await chatStore.waitForLocalAccountData(session.did))) return false;
     const isActive = () => account.sameAccount(session) && !!groupStore.getMyGroup(groupId);
     const open = isActive() ? await openReader(session, groupId) : null;
@@ -83,10 +90,10 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     return account.sameAccount(session);
   }
 
-  /** Whoever asks while a pull runs shares the one that follows. */
+  /** A call during a pull doesn't join that pull. All such calls share the next one. */
   async function pullGroup(groupId: string): Promise<boolean> {
-    // A conversation is removed after the last pull, with all that has come by then: whoever left the
-    // group could be back already.
+    // A conversation is removed after its last pull, with all messages up to then. Another pull
+    // could bring back a group that was left.
     if (!groupStore.getMyGroup(groupId)) return false;
     const pull =
       pulls.get(groupId) ?? createOfflineSync(async () => ((await pullOnce(groupId)) ? 0 : -1));
@@ -130,7 +137,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     else await normalGroups.refreshGroupState(groupId, did);
   }
 
-  /** For when somebody may have come or gone. */
+  /** Pulls the messages and the list of members. For when somebody may have joined or left. */
   async function pullWithMembers(groupId: string): Promise<boolean> {
     const session = account.session();
     if (!session || !groupStore.getMyGroup(groupId)) return false;
@@ -143,7 +150,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     pullGroup,
     pullWithMembers,
 
-    /** Whether some of what was fetched can't be read yet. */
+    /** Whether some fetched messages can't be read yet because their key is missing. */
     async waitsForKey(groupId: string): Promise<boolean> {
       const did = account.session()?.did;
       const identity = did && (await getGk(did, groupId));
@@ -151,7 +158,10 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       return !!did && hasHeldPages(did, groupId, signPubHex);
     },
 
-    /** So that nothing of a deleted chat comes back. Fails when the store couldn't be read. */
+    /**
+     * Fetches what is in the store before a chat is deleted, so that no deleted message comes back.
+     * Fails if the store couldn't be read.
+     */
     async pullForDeletion(groupId: string): Promise<void> {
       const did = account.session()?.did;
       try {
@@ -164,8 +174,9 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
 
     /**
-     * For a group that is about to go from this device: without it, nobody could fetch its last words or
-     * read them. Never fails, as a store that doesn't answer mustn't keep a group alive.
+     * Reads the last messages of a group that will be removed from this device. Afterwards nobody
+     * could fetch or read them. Never fails, because the removal must not depend on a store that
+     * doesn't answer.
      */
     async readToEnd(groupId: string): Promise<void> {
       const log = logFailure('[relay-service] 拉群失败', { group: groupId.slice(0, 8) });
@@ -180,7 +191,10 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       }
     },
 
-    /** Fails when one of them couldn't be read to the end. The others are none the worse for it. */
+    /**
+     * Pulls all groups. Fails if one of them couldn't be read to the end, but only after the others
+     * were read.
+     */
     async pullGroups(): Promise<void> {
       const session = account.session();
       if (!session) return;
@@ -199,9 +213,9 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
 
     /**
-     * For live messages that can't be judged here: the store keeps only what members sent. It is asked
-     * again after the pause, as a message may reach it later than this phone, and until it has answered:
-     * nothing else may ask for a long time.
+     * Asks the store about live messages that this device can't judge, because the store keeps only
+     * messages of members. It is asked again after a pause, since it may receive a message later
+     * than this phone, and until it answers. Nothing else may ask for a long time.
      */
     async askStore(groupId: string): Promise<void> {
       const session = account.session();
@@ -228,7 +242,10 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       if (asking.get(groupId) === run) asking.delete(groupId);
     },
 
-    /** For a line that tells of a change: a new name or avatar shows in the list of chats, too. */
+    /**
+     * Fetches a group's new name or avatar after a system line has told of the change. The list of
+     * chats shows them too.
+     */
     async followNews(groupId: string): Promise<void> {
       const session = account.session();
       if (!session || changed.has(groupId)) return;
@@ -236,13 +253,13 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
       if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
-      // A sync that has brought old lines has read the group, too.
+      // If a sync brought old lines, it has also fetched the group's name and members.
       if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
       await normalGroups.refreshGroupLook(groupId).catch(log);
     },
 
-    /** One that the store was asked for by the message it belongs to. */
+    /** Merges a reaction that the store gave together with its message. */
     async mergeGroupReaction(
       target: Exclude<SendTarget, { peerDid: string }>,
       reaction: StoredMessage,
@@ -253,7 +270,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await open?.reader.process(wireToGroupMessage(reaction));
     },
 
-    /** What still runs counts for nothing. */
+    /** Pulls that still run are ignored. */
     forgetPulls(): void {
       for (const pull of pulls.values()) pull.reset();
       pulls.clear();

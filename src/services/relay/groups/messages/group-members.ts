@@ -7,7 +7,7 @@ import type { GroupsStore } from '@/services/groups/store/groups-store';
 
 type Member = Pick<GroupMember, 'memberRef' | 'role' | 'status' | 'muteUntil'>;
 
-/** Lists of members stay the same object until somebody comes or goes. */
+/** Gives the same list object until a member joins or leaves. */
 const byBody = oncePer(
   (members: readonly Member[]): ReadonlyMap<DidHex, Member> =>
     new Map(members.map((member) => [bodyOf(member.memberRef), member])),
@@ -16,7 +16,7 @@ const byBody = oncePer(
 export const memberIn = (members: readonly Member[], did: Did | DidHex): Member | undefined =>
   byBody(members).get(bodyOf(did));
 
-/** By the mute of the whole group or their own, as far as this phone knows. */
+/** Whether the member is muted, alone or with the whole group, as far as this phone knows. */
 export const isMutedIn = (
   groupStore: Pick<GroupsStore, 'getMuteAllUntil'>,
   groupId: string,

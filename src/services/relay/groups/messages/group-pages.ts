@@ -25,19 +25,25 @@ import { dbWrite } from '@/state/db/account-db';
 import type { GroupReader } from './intake';
 
 const PAGE_SIZE = 50;
-/** In one go. Whoever was away for long wants to see the newest, which come last. */
+/**
+ * The limit for one pull. It is high because the newest messages come last, and people want to see
+ * them after a long absence.
+ */
 const MAX_PAGES = 1000;
 
 interface GroupPages {
   session: DeviceSession;
   groupId: string;
-  /** Of the identity in a private group: whoever joins anew begins anew. */
+  /**
+   * The identity's signing key in a private group. It changes when the identity joins again, and
+   * reading then starts from the beginning.
+   */
   signPubHex?: string | undefined;
   reader: GroupReader;
   isActive(): boolean;
 }
 
-/** Reads what the store has of a group since the last time. Fails when it may no longer go on. */
+/** Reads the group's new messages from the store. Fails if `isActive` turns false. */
 export async function readGroupPages(
   chats: Pick<MessageApi, 'isAllWritten' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'>,
   { session, groupId, signPubHex, reader, isActive }: GroupPages,
@@ -51,11 +57,12 @@ export async function readGroupPages(
   };
 
   /**
-   * Of an app that ends now, the next start finds the messages here, or their page in the store. False
-   * while there is no space for them: they show, and the page counts as read only with a later one.
+   * Waits until the messages of a page are saved, because a page that counts as read isn't fetched
+   * again. Gives false while the disk is full: the messages are shown, but their page counts as
+   * read only together with a later one.
    */
   async function finishWriting(): Promise<boolean> {
-    // Another's batch may hold them back.
+    // An unfinished batch of another pull may hold these messages back.
     chats.flushMergeBatch([]);
     await dbWrite(async () => {});
     const isWritten = await chats.isAllWritten();
@@ -98,7 +105,7 @@ export async function readGroupPages(
   });
 }
 
-/** Of the messages at that address, the next ones after `startToPullIndex`. */
+/** Reads the messages at the group's address that follow `startToPullIndex`. */
 export const pullGroupPage = (
   { did, deviceId }: DeviceSession,
   store: string,
@@ -114,8 +121,8 @@ export const pullGroupPage = (
   });
 
 /**
- * For a chat that is deleted. What waits for a key there goes with it: once the key came, all since the
- * first of those messages would be back.
+ * Forgets the pages that wait for a key, before a chat is deleted. Otherwise the key's arrival
+ * would bring back all messages since the first of them.
  */
 export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: string) {
   const addressHex = bytesToHex(groupAddr(hexToBytes(groupId)));
@@ -126,11 +133,11 @@ export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: str
   await scans.save(undefined);
 }
 
-/** Whether something there waits for its key. */
+/** Whether messages in the store wait for their key. */
 export const hasHeldPages = async (did: Did, groupId: string, signPubHex?: string) =>
   !!(await scanStore(did, bytesToHex(groupAddr(hexToBytes(groupId))), signPubHex).load());
 
-/** Where a pull went on to while a key was missing. */
+/** Remembers how far a pull has read on while a key was missing. */
 function scanStore(did: Did, addressHex: string, signPubHex?: string) {
   const place = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];
   const key = place.join('.');
@@ -150,7 +157,10 @@ function scanStore(did: Did, addressHex: string, signPubHex?: string) {
   };
 }
 
-/** Empty for what can't be read, or its page could never be taken. */
+/**
+ * Gives no message if the stored one can't be read. An error here would block its whole page for
+ * ever.
+ */
 function readStored(stored: StoredMessage): Message[] {
   try {
     return [wireToGroupMessage(stored)];

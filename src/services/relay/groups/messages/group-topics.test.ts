@@ -7,7 +7,7 @@ import { createGroupTopics } from './group-topics';
 
 const ann = aSigner('a1');
 
-/** Listens to one group. */
+/** Sets up a phone that listens to one group. */
 function setUp() {
   vi.spyOn(console, 'log').mockReturnValue();
   const [takeLive, askStore] = [vi.fn(async () => 'taken'), vi.fn(async () => {})];

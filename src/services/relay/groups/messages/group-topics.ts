@@ -14,7 +14,10 @@ import type { LiveIntake } from './intake';
 import type { NormalIntake } from './normal-intake';
 import type { PrivacyIntake } from './privacy-intake';
 
-/** Anybody can publish again what they once heard, but the store gives each message only once. */
+/**
+ * Older live messages are ignored. Anybody can publish an old message again, while the store gives
+ * each message only once.
+ */
 const LIVE_FOR_MS = 5 * 60_000;
 
 interface GroupTopicsPorts extends Pick<GroupFlowPorts, 'account' | 'chatStore' | 'groupStore'> {
@@ -58,7 +61,7 @@ export function createGroupTopics(ports: GroupTopicsPorts) {
   }
 
   return {
-    /** Follows the list of the own groups. */
+    /** Updates the subscriptions after the list of own groups has changed. */
     refreshGroupSubs(): void {
       const transport = account.transport();
       if (!transport || !account.isConnected()) return;

@@ -1,19 +1,24 @@
 import type { Message } from '@/services/wire/relay-codec';
 
-/** What became of a message. "key": it brought one. "held": it waits for the key of that epoch. */
+/**
+ * What became of a message. "key": it brought a key. "held": it waits for the key of that epoch.
+ */
 export type Intake = 'done' | 'key' | { held: number };
 
-/** Reads what a store has of one group. */
+/** Processes what the store has of one group. */
 export interface GroupReader {
-  /** To be called before each page is fetched, since members may have come by then. */
+  /** Call this before each page is fetched, because members may have joined since the last one. */
   newPage(): void;
-  /** Looks up what all messages of a page need. Never fails. */
+  /** Looks up what the messages of a page need. Never fails. */
   prepare(messages: readonly Message[]): Promise<void>;
-  /** Fails when nobody could tell what to do with the message, so that it has to come again. */
+  /**
+   * Fails if it can't be decided now what to do with the message, so that the message has to come
+   * again.
+   */
   process(message: Message): Promise<Intake>;
-  /** Whether messages of one of these epochs needn't wait any longer. */
+  /** Whether messages of one of these epochs no longer have to wait. */
   revisit(epochs: readonly number[]): Promise<boolean>;
 }
 
-/** Whether a live message was taken. "ask": only the store can tell whether it counts. */
+/** What became of a live message. "ask": only the store can tell whether it counts. */
 export type LiveIntake = 'taken' | 'ask';

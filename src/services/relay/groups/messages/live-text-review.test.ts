@@ -5,7 +5,7 @@ import { createLiveTextReview } from './live-text-review';
 
 const [SELF, ANN, BEN] = ['aa', 'a1', 'b2'].map((hex) => `did:zq:${hex.repeat(16)}`);
 
-/** Ann's group. The store has kept nothing of these, but for the texts in `kept`. */
+/** Ann's group. Its store has kept only the texts in `kept`. */
 function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {}) {
   const rowOf = (memberRef = '', role = 'member') => ({ memberRef, role, status: 'active' });
   const textBy = (dev: string, seq: number, author: Partial<ChatMessage>): ChatMessage => {
@@ -54,7 +54,8 @@ test.each([
     ...{ muteAllUntil: soon, kept: ['ben:1'], left: 'ann:1 ben:1 ben:3 ben:4 here:1' },
   },
   { when: 'the group is over', isOver: true, kept: ['ann:1'], left: 'ann:1 ben:3 ben:4 here:1' },
-  // Nothing there tells what this phone has sent before a reload.
+  // In a private group, nothing tells after a reload which own texts this phone has sent, so they
+  // all stay.
   {
     when: 'a private group is over',
     ...{ kind: 'privacy', isOver: true, left: 'ben:3 ben:4 here:1 there:1' },

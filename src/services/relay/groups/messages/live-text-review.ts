@@ -12,13 +12,19 @@ import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-ro
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from './group-members';
 
-/** Stores forget in time, and what is gone there wasn't refused. */
+/**
+ * Older texts aren't checked. Stores delete messages in time, so a missing one wasn't necessarily
+ * refused.
+ */
 const OLDEST_MS = 24 * 3_600_000;
-/** Whoever is silenced soon finds out, so that only their last texts can have come too late. */
+/**
+ * How many of a member's last texts are checked. Muted people soon notice it, so only their last
+ * texts can have come too late.
+ */
 const MOST_TEXTS = 50;
 
 interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
-  /** Those of the texts that the store has never kept. Fails when it doesn't tell. */
+  /** Finds the texts that the store has never kept. Fails if the store doesn't answer. */
   findRefused<Text extends MessageOrder>(
     session: DeviceSession,
     groupId: string,
@@ -27,12 +33,12 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
 }
 
 /**
- * The relay hands out what anybody writes to a group. Until this phone has heard that somebody was muted or
- * removed, or the group dissolved, it shows texts that their store refuses, and that nobody else will ever
- * see. So their last ones are held against the store once it has heard:
+ * Removes live texts that the group's store has refused. The relay delivers what anybody writes to a group.
+ * This phone may learn late that somebody was muted or removed, or that the group was dissolved. Until then
+ * it shows texts that nobody else will ever see. So it then looks for these people's last texts in the store:
  *
  *     kept .............. stays
- *     refused ........... goes; sent again, it comes back
+ *     refused ........... is removed; if it is sent again, it comes back
  *     forgotten ......... stays, as it may have been kept
  *     no answer ......... stays until the next review
  */
@@ -42,7 +48,7 @@ export function createLiveTextReview({
   groupStore,
   findRefused,
 }: LiveTextReviewPorts) {
-  /** Texts that needn't be asked for again. */
+  /** Texts that the store is known to have, so that it isn't asked again. */
   const kept = new Set<MessageRowId>();
   const reviews = createSharedRuns<void>();
 
@@ -77,7 +83,7 @@ export function createLiveTextReview({
           ts > since && isFromElsewhere(message, conversation, session) && !mayStay(message);
         return isDue && order && !kept.has(id) ? { ...order, id } : [];
       });
-    // While the store is asked, more of them may come.
+    // More of their texts may arrive while the store is asked.
     for (let texts = findSuspects(); texts.length > 0; texts = findSuspects()) {
       const refused = await findRefused(session, groupId, texts.slice(-MOST_TEXTS));
       if (!account.sameAccount(session)) return;
@@ -86,14 +92,18 @@ export function createLiveTextReview({
     }
   }
 
-  /** Of a group that `isOver` for this identity, nobody can tell any more who may speak. */
+  /**
+   * `isOver`: the identity no longer belongs to the group, so this device can't tell who may write
+   * there.
+   */
   return (groupId: string, isOver = false): Promise<void> =>
     reviews.run(`${account.session()?.did}:${groupId}:${isOver}`, () => review(groupId, isOver));
 }
 
 /**
- * What this phone sends has been asked for already. In private groups it can't be told from what other own
- * devices send, so all of that stays.
+ * Whether another device sent the text. This phone's own texts have been checked when they were
+ * sent. In private groups they look the same as those of other own devices, so all own texts are
+ * left out.
  */
 function isFromElsewhere(
   message: ChatMessage,

@@ -14,12 +14,15 @@ import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
 interface Joins {
   kind: GroupKind;
   isOwner: boolean;
-  /** When the last of today's members joined, as far as this device knows. */
+  /** The epoch at which the newest of today's members joined, as far as this device knows. */
   newest: number;
   isJoinEpoch: JoinEpochTest;
 }
 
-/** The key under which to seal. Whoever has just joined couldn't read what an older one seals. */
+/**
+ * The key with which to seal a message. A member who has just joined couldn't read it if an older
+ * key were used.
+ */
 export async function newestGroupKey(
   did: Did,
   groupId: string,

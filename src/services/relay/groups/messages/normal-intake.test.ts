@@ -32,7 +32,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 
-/** Ann's group. Ben is a member, Cat has left, and nobody knows Eve. */
+/** Ann's group. Ben is a member, Cat has left, and Eve is a stranger. */
 function setUp() {
   const rowOf = (person: typeof ann, row: Partial<GroupMember>) =>
     ({ memberRef: person?.signer.did, role: 'member', status: 'active', ...row }) as GroupMember;
@@ -155,7 +155,7 @@ test('a message on its way does not bring back a group that was left', async () 
 test("today's mute says nothing about older texts", async () => {
   const { texts, own, mutes, write, hear, reader } = setUp();
   mutes.all = Date.now() + 60_000;
-  // Ben, or another device of the reader.
+  // Ben is another member, and Dan is the reader's own identity on another device.
   for (const person of [ben, dan]) expect(await hear(await write(person, 'now'))).toBe('ask');
   await hear(await write(ann, 'I own it'));
   mutes.all = 0;

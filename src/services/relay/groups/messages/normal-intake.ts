@@ -25,7 +25,7 @@ interface NormalIntakePorts extends NormalMergePorts, Pick<GroupFlowPorts, 'grou
   keys: Pick<GroupKeyFlows, 'recoverMissingGroupKey'>;
 }
 
-/** Who receives, and with what. */
+/** The receiving identity, and what it needs to open messages. */
 interface Recipient {
   session: DeviceSession;
   deps: DecryptorDeps;
@@ -46,14 +46,14 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
 export function createNormalIntake(ports: NormalIntakePorts) {
   const { account, chats, groupStore, groupTransport, keys } = ports;
   const merge = createNormalMerge(ports);
-  /** The newest that the store has named, by group. */
+  /** The newest epoch that the store has named for each group. */
   const storeEpochs = new Map<string, number>();
 
-  /** Nothing for somebody who is no active member, as far as this phone knows. */
+  /** The sender, if this phone knows them as an active member. */
   function speakerIn(groupId: string, body: DidHex, self: Did): Sender | undefined {
     const member = memberIn(groupStore.getGroupMembers(groupId), body);
     if (body === bodyOf(self)) {
-      // The group is known before its members are.
+      // After a start, the list of own groups is here before the lists of members.
       const held = groupStore.getMyGroup(groupId);
       return held && { role: held.role, muteUntil: member?.muteUntil };
     }
@@ -64,7 +64,10 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     if (!account.sameAccount(session)) throw new Error('group pull cancelled');
   }
 
-  /** Members can write any number, and nobody has to wait for a key that never existed. */
+  /**
+   * Whether the message's epoch exists. Members can write any number into a message, and it must
+   * not wait for a key that never existed.
+   */
   async function isEpochReached(groupId: string, keyEpoch: number): Promise<boolean> {
     if (keyEpoch > (storeEpochs.get(groupId) ?? 0)) {
       storeEpochs.set(groupId, (await getGroup(groupId))?.keyEpoch ?? 0);
@@ -92,7 +95,10 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     return { held: keyEpoch };
   }
 
-  /** Most are about what others wrote, or about what somebody else has read before. */
+  /**
+   * Whether a receipt changes anything here. Most don't: they concern other people's texts, or
+   * texts that somebody else has read already.
+   */
   function isReceiptOfUse(groupId: string, { messageType, ackMarks = [] }: Message): boolean {
     const id = messageType === MSG_TYPE.READ && chats.conversationIdForGroup(groupId);
     const conversation = id ? chats.getConversation(id) : undefined;
@@ -125,7 +131,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     const parse = () =>
       groupTransport.parseGroupMessage(message, bodyOf(did), to.deps.getPeerAccountIk);
     const first = await parse();
-    // The store may have named a false key for the sender.
+    // The message may be fine, if the store has named a false key for its sender. So it is opened
+    // again when the store now names another one.
     const isWorthIt = first.status === 'dropped' && (await to.deps.hasOtherAccountIk(body));
     const received = isWorthIt ? await parse() : first;
     checkAccount(to);
@@ -147,7 +154,10 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     readerOf(groupId: string, to: Recipient): GroupReader {
       let roster: ReturnType<typeof listMembers> | undefined;
 
-      /** Nobody is looked up who never was a member: that could fail for ever. */
+      /**
+       * The record of a member or former member. Strangers aren't looked up any further, because
+       * that could fail for ever.
+       */
       async function findSender(body: DidHex): Promise<Sender | undefined> {
         const known = memberIn(groupStore.getGroupMembers(groupId), body);
         if (known) return known;
@@ -155,7 +165,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
         const members = await roster.catch((error) => {
           if (!hasCode(error, 'ERR_NOT_MEMBER')) throw error;
         });
-        // Whoever was removed isn't told any more. The store has kept only what members sent.
+        // The store no longer gives the list to an identity that was removed. It only keeps
+        // messages of members, so the sender must be one.
         return members ? memberIn(members, body) : { role: 'member' };
       }
 

@@ -17,10 +17,13 @@ import { meetingRow } from './meeting-row';
 import { createSilencedTexts } from './silenced-texts';
 import { isToldAlready } from './told-lines';
 
-/** "waku": as it was sent, and nobody has looked at it yet. "store": kept by a store, which has. */
+/**
+ * "waku": a live message that nobody has checked. "store": a message that a store has checked and
+ * kept.
+ */
 export type GroupSource = 'waku' | 'store';
 
-/** "muted": whoever sent it may not speak now, as far as this phone knows. */
+/** "muted": the sender may not write now, as far as this phone knows. */
 type Merged = 'done' | 'muted';
 
 export interface NormalMergePorts
@@ -34,11 +37,13 @@ export interface NormalMergePorts
     | 'calls'
     | 'lookUpNameForOthers'
   > {
-  /** A line has told of a change in the group. */
+  /** Fetches the group's new name, avatar or members after a system line has told of a change. */
   followNews(groupId: string): Promise<void>;
 }
 
-/** Puts what a member of a normal group has sent where it belongs. Fails for calls nobody takes. */
+/**
+ * Merges what a member of a normal group has sent. Fails for a call signal if no handler is set.
+ */
 export function createNormalMerge({
   account,
   chats,
@@ -75,7 +80,7 @@ export function createNormalMerge({
     if (!session) throw new Error('[call-ingress] group event arrived without an active account');
     const { rawGroupId: groupId, id: ref, messageType, raw, fromMe, senderDidHex } = item;
     if (isCallMessageType(messageType)) {
-      // Nobody may let all members' phones ring at once.
+      // A one-to-one call in a group would let all members' phones ring at once.
       return console.warn('[merge] 群里不收一对一呼叫信令,已丢弃 id=', ref);
     }
     const origin = { peerDid: normalizeDid(senderDidHex), fromSelf: fromMe, groupId };
@@ -87,7 +92,7 @@ export function createNormalMerge({
     const session = account.session();
     const ports = { chats, lookUpNameForOthers };
     if (!session || (await isToldAlready(ports, groupId, line, session.did))) return;
-    // The look-up takes its time.
+    // The identity may have changed, or left the group, during the look-up.
     if (!account.sameAccount(session) || !groupStore.getMyGroup(groupId)) return;
     chats.appendIncomingGroupMessage(groupId, { ...line, system: true });
     void followNews(groupId);
@@ -102,8 +107,8 @@ export function createNormalMerge({
     const place = { id, ts, order };
     const meeting = parseMeetingRecord(text);
     const line = parseGroupSystem(text);
-    // Every member could write them, but a meeting's record comes from its host, and a line that
-    // speaks for the app from the owner.
+    // Every member could send such a message. A meeting's record is only valid from its host, and a
+    // system line only from the owner.
     const isForged = meeting
       ? bodyOf(meeting.hostDid) !== bodyOf(senderDidHex)
       : line !== null && role !== 'owner';
@@ -127,14 +132,16 @@ export function createNormalMerge({
   ): Promise<Merged> {
     const { rawGroupId: groupId, messageType, ts, id, senderDidHex } = item;
     const { role } = sender;
-    // It could have been left since, and a message would bring it back.
+    // The identity may have left the group meanwhile, and a new message would bring the
+    // conversation back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return 'done';
     absorbGroupHlc(item);
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
     else if (messageType === UNKNOWN_MSG_TYPE)
       console.warn('[merge] 群消息类型未知,已丢弃 id=', id);
-    // Today's mute says nothing about what is older, and the store has mostly refused the rest.
+    // A mute that holds now doesn't apply to older texts from the store, which has refused most
+    // texts of muted people anyway.
     else if (source === 'waku' && isMutedIn(groupStore, groupId, sender)) return 'muted';
     else if (source === 'store' && (await isSilenced({ groupId, senderDidHex, role, ts }))) {
       return 'muted';

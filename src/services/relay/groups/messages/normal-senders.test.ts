@@ -8,7 +8,7 @@ test('whoever was just let in can read what the app says', async () => {
   const { signIn } = startKeyPhones();
   const ben = await signIn(network.config, 'ben');
   const ann = await signIn(network.config, 'ann');
-  // For Ann, who has the phone of the last sign-in.
+  // The module uses the phone that signed in last, which is Ann's.
   const { createNormalSenders } = await import('./normal-senders');
   const publishGroupMessage = vi.fn();
   const { sendGroup } = createNormalSenders({

@@ -36,11 +36,11 @@ import { runningFor } from './running-for';
 interface NormalSenderPorts
   extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'groupTransport'> {
   epochs: EpochCatchUp;
-  /** Without an epoch, for the newest. */
+  /** Asks for the key of the given epoch, or for the newest one. */
   askForKey(groupId: string, epoch?: number): void;
 }
 
-/** What this device says in normal groups. */
+/** Sends texts, changes, reactions and receipts of this device to normal groups. */
 export function createNormalSenders({
   account,
   groupStore,
@@ -56,7 +56,10 @@ export function createNormalSenders({
       isOwner: groupStore.getMyGroup(groupId)?.role === 'owner',
     });
 
-  /** That of the whole group, which is given, and the own one. Fails for whoever is no member any more. */
+  /**
+   * Reads the mute of the whole group, which is returned, and the identity's own. Fails if the
+   * identity is no longer a member.
+   */
   async function readMutes(groupId: string, did: Did): Promise<GroupRecord | null> {
     const [group, membership] = await Promise.all([
       getGroup(groupId, { foreground: true }),
@@ -67,7 +70,7 @@ export function createNormalSenders({
       .getGroupMembers(groupId)
       .find(({ memberRef }) => bodyOf(memberRef) === bodyOf(did));
     const { muteUntil = 0 } = membership ?? {};
-    // A change would undo a refresh that is under way.
+    // Only real changes are written, because a change cancels a refresh that is under way.
     if (own && (own.muteUntil ?? 0) !== muteUntil) {
       groupStore.upsertGroupMember({ ...own, muteUntil });
     }
@@ -99,7 +102,7 @@ export function createNormalSenders({
   function isMuted(groupId: string, did: Did): boolean {
     const held = groupStore.getMyGroup(groupId);
     const own = memberIn(groupStore.getGroupMembers(groupId), did);
-    // Right after the start, the groups may not be here yet.
+    // Right after the start, the list of groups may not be loaded yet.
     const isOwner = held?.role !== 'member' || own?.role === 'owner';
     const { muteUntil } = own ?? {};
     return isMutedIn(groupStore, groupId, { role: isOwner ? 'owner' : 'member', muteUntil });
@@ -115,15 +118,19 @@ export function createNormalSenders({
   }
 
   /**
-   * The relay takes what muted people write, but no member does. A refusal is final, while a mute may have
-   * been lifted unheard: the store has the last word, and until it can be asked the text waits.
+   * Refuses a text if the identity is muted. The relay would take it, but no member would show it.
+   * A refusal is final, and this phone may not know yet that a mute was lifted. So only the store's
+   * answer counts, and the text waits for it.
    */
   async function catchUpUnlessMuted(groupId: string): Promise<void> {
     await catchUp(groupId);
     if (isMuted(groupId, runningFor(account).session.did)) await requireVoice(groupId);
   }
 
-  /** Their key follows from the roster. Until they have been given it, this phone may not know them. */
+  /**
+   * Reads the list of members, from which the newest key follows if somebody has joined. Before
+   * newcomers are sent their key, this phone may not know them.
+   */
   async function meetNewcomers(groupId: string): Promise<void> {
     const { session } = runningFor(account);
     const owed = GROUP_KEY_STEP ? await owedAdmissions(session.did, groupId) : [];
@@ -136,8 +143,9 @@ export function createNormalSenders({
   }
 
   /**
-   * The one way out for what people say, change or react to: an older key may be known to somebody who was
-   * removed, and unknown to a newcomer. What waits for a key doesn't have its place yet.
+   * All texts, changes and reactions are sent through this function. It makes sure that the newest
+   * key is used: a removed member may know an older one, and a newcomer may lack it. A text that
+   * waits for a key gets its place in the conversation only when it is sent.
    */
   async function speakIn(
     groupId: string,
@@ -147,7 +155,7 @@ export function createNormalSenders({
     await look(groupId);
     const { session, transport } = runningFor(account);
     if (!(await newestKey(session.did, groupId))) {
-      // It may be for them to draw.
+      // The owner may have to draw the missing key.
       if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
       throw new Error(`[group] ${groupId} 无群钥`);
     }
@@ -162,7 +170,8 @@ export function createNormalSenders({
     ): Promise<SendConfirmation> {
       const { session } = runningFor(account);
       const { deviceId } = session;
-      // What the app itself says is about a change of the group, whose key may only be made after it.
+      // System lines don't wait for a new key: they tell of a change of the group, whose key may
+      // only be made afterwards.
       const isLine = !attempt.keepOrder;
       const sending = await speakIn(groupId, attempt, isLine ? meetNewcomers : catchUpUnlessMuted);
       const publish = () =>
@@ -203,7 +212,7 @@ export function createNormalSenders({
       await groupTransport.publishGroupEdit(sending, body, anchor, anchorHlc);
     },
 
-    /** True when it went out. Never fails. */
+    /** Gives true if the receipt was sent. Never fails. */
     async sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<unknown> {
       const [session, transport] = [account.session(), account.transport()];
       if (!session || !transport || marks.length === 0) return false;

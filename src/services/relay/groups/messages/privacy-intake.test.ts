@@ -34,7 +34,7 @@ beforeEach(() => {
 const member = (identity: typeof own, joinedEpoch: number, status = 'active') =>
   ({ signPub: hexOf(identity), joinedEpoch, status }) as PrivacyGroupMember;
 
-/** Ben joined at epoch 2 and Cat at 4. In between somebody was removed. Nobody knows Eve. */
+/** Ben joined at epoch 2 and Cat at 4. In between, somebody was removed. Eve is a stranger. */
 async function setUp() {
   const groupId = newGroupId();
   await putGk(ME, groupId, own);
@@ -86,7 +86,7 @@ async function setUp() {
         KEY.map((byte) => byte + epoch),
       ),
     epochs: async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch),
-    /** Under the key that everybody who held the first one can step to. */
+    /** Writes under the key of the epoch, which everybody who held the first key can derive. */
     async write(identity: typeof own, text: string, keyEpoch = 1) {
       const key = stepChain(KEY, 1, keyEpoch, groupId).at(-1)?.key ?? KEY;
       await wire.publishPrivacyGroupMessage(sendingOf(identity), { keyEpoch, key }, text);
@@ -161,7 +161,7 @@ test('a receipt counts when it is by a member and opens, and never holds up the 
     await hear(receipt);
   }
   expect(markGroupSentRead).not.toHaveBeenCalled();
-  // By the second epoch somebody had joined.
+  // The second epoch began because somebody joined.
   for (const epoch of [1, 2]) await hear(await read(ben, KEY, epoch));
   const read5 = [[{ deviceHex: hexOf(own), seq: 5 }], ['ab'.repeat(32)]];
   expect(markGroupSentRead.mock.calls.map(([, ...given]) => given)).toEqual([read5, read5]);
@@ -169,7 +169,7 @@ test('a receipt counts when it is by a member and opens, and never holds up the 
 
 test('keys, and the wish for them, go to whoever looks after them', async () => {
   const { askForKeys, giveKey, hear, reader, keys } = await setUp();
-  // Whoever asks may have joined just now.
+  // The sender of this request may have joined just now.
   expect(await hear(await askForKeys(eve))).toBe('ask');
   expect(await reader.process(await askForKeys(ben))).toBe('done');
   expect(keys.answerPrivacyKeyReq.mock.calls.map(([, , isLive]) => isLive)).toEqual([true, false]);

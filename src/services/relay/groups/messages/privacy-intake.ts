@@ -50,7 +50,7 @@ interface PrivacyIntakePorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 
   >;
 }
 
-/** Who receives, as whom in which group. */
+/** The receiving identity, with its pseudonym in the group. */
 interface Recipient {
   session: DeviceSession;
   groupId: string;
@@ -62,9 +62,9 @@ type Roster = readonly PrivacyGroupMember[];
 export type PrivacyIntake = ReturnType<typeof createPrivacyIntake>;
 
 /**
- * Takes in what comes for a private group, where all that is known of a sender is a key:
+ * Takes in what comes for a private group, where senders are only known by their signing keys:
  *
- *     a key, or the wish for one ........ for those who look after the keys
+ *     a key, or a request for one ....... for the code that handles keys
  *     live, by an active member ......... opened and merged
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
  *     stored, by a member or former one . opened and merged, or held until its key is here
@@ -92,7 +92,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     return key && !(former && equals(former, key)) ? 'key' : 'done';
   }
 
-  /** One that doesn't open is done with. */
+  /** Applies a receipt. One that can't be opened is dropped. */
   async function applyReceipt(
     receipt: PrivacyReadReceipt,
     to: Recipient,
@@ -105,7 +105,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     if (own.length === 0) return;
     const open = (key: Uint8Array) => attempt(() => openPrivacyReadReferences(receipt, key));
     const opens = (key: Uint8Array) => open(key) !== null;
-    // Somebody may have joined between a text and its reading, and nobody has written since.
+    // Somebody may have joined between a text and its receipt. If nobody has written since, the new
+    // key isn't derived yet.
     const key =
       exact &&
       ((await getGroupKey(session.did, groupId, exact.epoch)) ??
@@ -117,7 +118,9 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     chats.markGroupSentRead(groupId, read, references);
   }
 
-  /** Steps to the key of a message over the epochs that began with somebody joining. */
+  /**
+   * Derives the key of a message from the held one, over epochs that began because somebody joined.
+   */
   async function adopt(
     to: Recipient,
     target: number,
@@ -138,7 +141,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
     await putGroupKeys(session.did, groupId, chain);
     const key = chain.at(-1)?.key ?? null;
-    // Nothing has waited for an older key.
+    // If a newer key was held already, no message has waited for this one.
     if (held.some(({ epoch }) => epoch > target)) return key;
     await setPrivacyKeyStep(session.did, groupId, target);
     groupStore.setGroupRecovering(groupId, false);
@@ -155,7 +158,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     return isWaiting ? { held: keyEpoch } : 'done';
   }
 
-  /** `readRoster` asks the store. */
+  /** Opens a message. `readRoster` asks the store for the members. */
   async function open(
     message: Message,
     to: Recipient,
@@ -168,7 +171,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       bytesToHex(identity.sign.publicKey),
       async (_, keyEpoch, opens) => {
         const key = await getGroupKey(session.did, groupId, keyEpoch);
-        // The message may be right, and the key false.
+        // The message may be fine, and the held key false.
         const isFalse = key && (await isKeyInDoubt(session.did, groupId, keyEpoch)) && !opens(key);
         return isFalse ? null : key;
       },
@@ -180,7 +183,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     return 'done';
   }
 
-  /** Takes what a member has sent. */
+  /** Merges what a member has sent. */
   async function take(
     message: Message,
     to: Recipient,
@@ -205,7 +208,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       if (kind === 'key') await keys.claimPrivacyKeyUpdate(message, true);
       if (kind === 'request') answer(message, true);
       if (kind === 'key' || kind === 'foreign') return 'taken';
-      // Somebody who has just joined asks for keys.
+      // A newcomer, who isn't in this phone's list yet, asks for keys first.
       const member = memberIn(cachedPrivacyRoster(groupId, identity), sender);
       const isOwn = sender === bytesToHex(identity.sign.publicKey);
       if (!isOwn && member?.status !== 'active') return 'ask';
@@ -224,7 +227,10 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
         return (await roster).members;
       }
 
-      /** Whoever was removed isn't told any more. The store has kept only what members sent. */
+      /**
+       * The store no longer gives the list to an identity that was removed. It only keeps messages
+       * of members, so the sender must be one.
+       */
       async function isMember(sender: string): Promise<boolean> {
         if (memberIn(cachedPrivacyRoster(groupId, identity), sender)) return true;
         const members = await readRoster().catch((error) => {
@@ -272,7 +278,10 @@ function isReadable(keyEpoch: number, members: Roster, { sign }: GroupIdentity):
 
 type Head = { sender: string; kind: 'key' | 'request' | 'content' | 'foreign' };
 
-/** Who claims to have sent the message, and what it is. "foreign": not for this group. */
+/**
+ * The signing key that the message names as its sender, and the kind of message. "foreign": it
+ * isn't for this group.
+ */
 function readHead({ messageType, messageContent }: Message, groupId: string): Head {
   if (messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) return { sender: '', kind: 'key' };
   const content = attempt(() => decodePrivacyGroupMessage(messageContent));
@@ -287,7 +296,7 @@ const nobody = (error: unknown): Roster => {
   return [];
 };
 
-/** Null for damaged bytes. */
+/** Gives null for damaged bytes. */
 function attempt<T>(read: () => T): T | null {
   try {
     return read();

@@ -15,12 +15,12 @@ import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { absorbGroupHlc, absorbOwnSeq } from './group-clock';
 
-/** Puts what a member of a private group has sent where it belongs. */
+/** Merges what a member of a private group has sent. */
 export function createPrivacyMerge(
   { chats, groupStore }: Pick<GroupFlowPorts, 'chats' | 'groupStore'>,
   keys: Pick<GroupKeyFlows, 'takePrivacyAnnouncementKey'>,
 ) {
-  /** Members edit only what they wrote themselves. */
+  /** Applies an edit, if the text is the sender's own. */
   function applyEdit({ rawGroupId, raw, senderSignPubHex, order }: PrivacyGroupItem): void {
     const log = logFailure('[merge] 隐私群 EDIT 解析失败:');
     const edit = decodeOrLog(() => decodeEdit(raw, { hlc: order }), log);
@@ -47,7 +47,7 @@ export function createPrivacyMerge(
       const log = logFailure('[announce] 收公告钥失败:');
       return keys.takePrivacyAnnouncementKey(groupId, announcementKey).catch(log);
     }
-    // Private groups have neither.
+    // Private groups have neither system lines nor meeting records, so these are forged.
     if (parseGroupSystem(text) !== null || parseMeetingRecord(text)) return;
     const author = { senderSignPub: senderSignPubHex, pseudonym, fromMe };
     chats.appendIncomingGroupMessage(groupId, { id, text, ts, order, ...author, isLive });
@@ -61,7 +61,8 @@ export function createPrivacyMerge(
     const { rawGroupId: groupId, messageType, ts, id } = item;
     absorbGroupHlc(item);
     absorbOwnSeq(self, item);
-    // It could have been left since, and a message would bring it back.
+    // The identity may have left the group meanwhile, and a new message would bring the
+    // conversation back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return;
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);

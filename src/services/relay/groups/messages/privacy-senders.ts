@@ -50,9 +50,9 @@ interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStor
   keys: Pick<GroupKeyFlows, 'keepPrivacyKeys' | 'maybeSendPrivacyKeyReq'>;
 }
 
-/** What the identity says in private groups, where nobody may learn who it is. */
+/** Sends what the identity writes in private groups, without revealing who it is. */
 export function createPrivacySenders({ account, groupStore, epochs, keys }: PrivacySenderPorts) {
-  /** An owner may owe the group its key, and draws it once, however many texts wait for it. */
+  /** An owner who owes the group a new key draws it once, even if several texts wait for it. */
   const recoveries = createSharedRuns<void>();
   const publishHeard = createRefusedTexts({
     ...{ account, findMissing, isStored },
@@ -89,7 +89,10 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     });
   }
 
-  /** Nobody tells whoever was removed, and those of a dissolved group stay its members. */
+  /**
+   * Asks the store whether the identity is still a member. Nobody tells people who were removed,
+   * and after a group was dissolved its members still count as members.
+   */
   async function requireMember(groupId: string): Promise<void> {
     const identity = await getGk(runningFor(account).session.did, groupId);
     if (identity) {
@@ -104,8 +107,9 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
   }
 
   /**
-   * The one way out for what people say, change or react to: an older key may be known to somebody who was
-   * removed, and unknown to a newcomer. What waits for a key doesn't have its place yet.
+   * All texts, changes and reactions are sent through this function. It makes sure that the newest
+   * key is used: a removed member may know an older one, and a newcomer may lack it. A text that
+   * waits for a key gets its place in the conversation only when it is sent.
    */
   async function speakIn(
     groupId: string,
@@ -116,7 +120,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     const { session, transport } = runningFor(account);
     const identity = await getGk(session.did, groupId);
     if (!identity) {
-      // It goes with the membership.
+      // The pseudonym is deleted when the membership ends.
       throw new CodedError('ERR_NOT_MEMBER', `本地无该隐私群匿名身份(gk),无法${act}`);
     }
     const { key: sealing } = await newestKey(session, groupId, identity);
@@ -203,5 +207,5 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
   };
 }
 
-/** Names the member in the order of messages. */
+/** The name of the member in the order of messages. */
 const devOf = ({ sign }: GroupIdentity): string => bytesToHex(sign.publicKey).slice(0, 32);

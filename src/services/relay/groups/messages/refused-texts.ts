@@ -9,39 +9,42 @@ import { DEVICE_REMOVED } from '@/services/relay/outbound/send-targets';
 
 interface RefusedTextsPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
-  /** Asks the store, and fails for whoever may not speak. */
+  /** Asks the store, and fails if the identity may not write in the group. */
   requireVoice(groupId: string): Promise<void>;
-  /** Those of the texts that the store doesn't have. */
+  /** Finds the texts that the store doesn't have. */
   findMissing(
     session: DeviceSession,
     groupId: string,
     texts: readonly MessageOrder[],
   ): Promise<readonly MessageOrder[]>;
-  /** Whether the store has a text for sure. */
+  /** Whether the store certainly has a text. */
   isStored(session: DeviceSession, groupId: string, text: MessageOrder): Promise<boolean>;
 }
 
 interface OutgoingText {
   order: MessageOrder;
-  /** An earlier attempt may have got it out, although it failed or the app ended. */
+  /**
+   * Whether the text was sent before. It may have reached the relay, even if that attempt failed or
+   * the app ended.
+   */
   isRepeated: boolean;
   publish(): Promise<unknown>;
 }
 
 const REFUSALS = ['ERR_GROUP_MUTED', 'ERR_NOT_MEMBER', DEVICE_REMOVED];
-/** Between questions that nobody answers. */
+/** The pauses between questions to the store while it doesn't answer. */
 const PAUSE_MS = { first: 1000, longest: 15_000 };
-/** A store that hangs holds up no repeated text for longer. */
+/** How long a repeated text waits for the store's answer. */
 const LOOK_MS = 3000;
 
 /**
- * The relay takes what anybody writes to a group. Whoever was muted or removed a moment ago isn't heard
- * there, and their phone doesn't know yet. So the store is asked once a text is out, and only its tick
- * waits for that:
+ * Finds out whether a text that was sent to a group really counts. The relay takes what anybody writes. If
+ * this identity was muted or removed a moment ago, its phone doesn't know yet, and no member shows the text.
+ * So the store is asked after the text was sent. Only the tick next to the text waits for the answer:
  *
  *     may speak .......................... sent
  *     may not, but the store has it ...... sent: it was in time
- *     may not, and nobody knows of it .... refused
+ *     may not, and the store lacks it .... refused
  *     no answer .......................... asked again; after a restart the outbox does so
  */
 export function createRefusedTexts(ports: RefusedTextsPorts) {
@@ -49,7 +52,10 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
   const questions = createSharedRuns<void>();
   const next = createSharedRuns<void>();
 
-  /** An answer says nothing of texts that left after its question. They share the one that follows. */
+  /**
+   * Asks the store with a new question. An answer doesn't apply to texts that were sent after its
+   * question, so these texts share the next one.
+   */
   const askAfresh = (groupId: string): Promise<void> =>
     next.run(groupId, async () => {
       await questions.get(groupId)?.catch(() => {});
@@ -67,7 +73,7 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
 
   async function waitForAnswer(session: DeviceSession, groupId: string, text: MessageOrder) {
     for (let ms = PAUSE_MS.first; ; ms = Math.min(2 * ms, PAUSE_MS.longest)) {
-      // Nobody is asked about the next identity in place of this one.
+      // The question must not be asked in the name of an identity that has signed in meanwhile.
       if (!account.sameAccount(session)) throw new Error('group text account changed');
       const failure = await ask(session, groupId, text).then(() => null, Object);
       if (!failure) return;
@@ -77,13 +83,14 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
     }
   }
 
-  /** Publishes a text, and lasts until the store has answered. Fails if it was refused. */
+  /** Publishes a text, and resolves when the store has answered. Fails if the text was refused. */
   return async function publishHeard(
     session: DeviceSession,
     groupId: string,
     { order, isRepeated, publish }: OutgoingText,
   ): Promise<void> {
-    // Sealed anew it would be another message to the store, and closed phones would ring twice.
+    // First look whether the store has the text. Sealed again, it would be a new message to the
+    // store, and phones would get a second notification.
     const look = () =>
       limitTime(isStored(session, groupId, order), LOOK_MS, () => new Error('late'));
     const log = logFailure('[group] nobody tells whether a text was out already:');

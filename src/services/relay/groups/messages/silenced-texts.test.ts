@@ -18,17 +18,20 @@ interface Case {
   all?: boolean;
   isEndless?: boolean;
   isLifted?: boolean;
-  /** Until later than before. */
+  /** Whether a second mute follows, which ends later than the first. */
   isMutedAgain?: boolean;
   role?: GroupMember['role'];
-  /** Whether it is silenced when written before the phone knew of the mute, and since. */
+  /**
+   * `before` and `since`: whether a text is hidden if it was written before or after this phone
+   * learned of the mute.
+   */
   before: boolean;
   since: boolean;
 }
 
 let groups = 0;
 
-/** At noon this phone hears that Ben, or everybody, is muted, mostly for two hours. */
+/** At noon this phone learns that Ben, or everybody, is muted, usually for two hours. */
 async function setUp({ all = false, isLifted, isEndless, isMutedAgain, role = 'member' }: Case) {
   groups += 1;
   const groupId = `${groups}`.padStart(32, '0');
@@ -37,7 +40,7 @@ async function setUp({ all = false, isLifted, isEndless, isMutedAgain, role = 'm
   if (all) await noteMuteAll(SELF, groupId, until);
   else await noteMutedMembers(SELF, groupId, [{ ...muted, muteUntil: until }]);
   vi.setSystemTime(NOON + HOUR);
-  // As after a restart, the store has yet to tell whether they still are.
+  // As after a restart, the phone first has to ask the store whether the mutes still hold.
   const now = { all: 0, ben: until };
   const refreshGroupState = vi.fn(async () => {
     now.all = all && !isLifted ? until : 0;

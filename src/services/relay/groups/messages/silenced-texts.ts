@@ -15,17 +15,20 @@ interface StoredText {
 }
 
 /**
- * Stores refuse what muted people write, and mostly that is enough. Should one keep it all the same:
+ * Hides texts of muted people. Stores refuse most of them, so this only matters if one was kept:
  *
  *     written before this phone knew of the mute ... shown
- *     since then, and the mute still holds ......... not shown
- *     since then, but it was lifted unheard ........ shown, also if there is another one by now
+ *     written later, and the mute still holds ...... not shown
+ *     written later, but the mute was lifted ....... shown, even if a new mute holds by now
  */
 export function createSilencedTexts({ account, groupStore, normalGroups }: SilencedTextsPorts) {
-  /** By group. What is older than the last look needs no other one. */
+  /**
+   * When the store was last asked about the mutes of each group. Texts older than that need no new
+   * question.
+   */
   const lookedAt = new Map<string, number>();
 
-  /** Fails when nobody can tell, so that the text comes again. */
+  /** Fails if the store can't be asked, so that the text comes again. */
   return async function isSilenced({ groupId, senderDidHex, role, ts }: StoredText) {
     const did = account.session()?.did;
     if (!did) return false;

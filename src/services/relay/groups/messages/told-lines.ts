@@ -6,7 +6,7 @@ import { orderOf } from '@/services/chat/message-order';
 import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 
-/** Lines so close to each other speak of the same thing. */
+/** Two lines that are closer than this can tell of the same event. */
 const TOGETHER_MS = 5 * 60_000;
 
 interface Line {
@@ -14,7 +14,7 @@ interface Line {
   order: MessageOrder;
 }
 
-/** What the app has written into a group's conversation. */
+/** The system lines in a group's conversation. */
 export function linesIn(
   chats: Pick<MessageApi, 'conversationIdForGroup' | 'getConversation'>,
   groupId: string,
@@ -24,8 +24,8 @@ export function linesIn(
 }
 
 /**
- * Whether a line says nothing new: two phones of the owner can tell of the same thing, and newcomers
- * have been told of themselves in other words.
+ * Whether a line repeats what the conversation says already. Two phones of the owner can announce
+ * the same change, and newcomers have seen another line about their own joining.
  */
 export async function isToldAlready(
   { chats, lookUpNameForOthers }: Pick<GroupFlowPorts, 'chats' | 'lookUpNameForOthers'>,
@@ -33,7 +33,7 @@ export async function isToldAlready(
   { text, order }: Line,
   self: Did,
 ): Promise<boolean> {
-  // A line that its author owed for long still tells of what was then.
+  // The time that counts is when the line was written, because it may have been sent much later.
   const isNear = (line: ChatMessage) => Math.abs(orderOf(line).l - order.l) < TOGETHER_MS;
   const near = linesIn(chats, groupId).filter(isNear);
   if (near.some((line) => line.text === text && line.order?.dev !== order.dev)) return true;

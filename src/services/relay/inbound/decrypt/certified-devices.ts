@@ -8,7 +8,7 @@ import { storeListDevices } from '@/services/store/device-roster';
 
 interface CertifiedDevicesPorts {
   listDevices(did: Did): Promise<{ deviceId: string; revoked?: boolean }[]>;
-  /** Only devices that the account key vouches for. */
+  /** Gives only devices that the account key has certified. */
   getPrekeyBundle(
     did: Did,
   ): Promise<{ accountIkPub: string; devices: Pick<PreKeyBundle, 'deviceId' | 'ikPub'>[] }>;
@@ -17,19 +17,23 @@ interface CertifiedDevicesPorts {
 export type CertifiedDevices = ReturnType<typeof createCertifiedDevices>;
 
 /**
- * The identity keys that accounts have certified for their devices. A handshake under any other key
- * comes from somebody who only claims to be that device.
+ * The identity keys that accounts have certified for their devices. If a handshake uses another
+ * key, its sender only pretends to be that device.
  */
 function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const reads = createSharedRuns<void>();
-  /** For good, since a device keeps its key as long as its id. But the account key may prove false. */
+  /**
+   * Certified keys by device. They are kept, since a device never changes its key. But they only
+   * hold together with the account key, which may prove false.
+   */
   const known = new Map<PeerDeviceAddress, { ikPub: string; accountIkPub: string }>();
-  /** Of no device that their account has or had. */
+  /** Devices that their supposed account has never had. */
   const foreign = new Set<PeerDeviceAddress>();
 
   async function read(peer: DidHex, deviceHex: string): Promise<void> {
     const did = normalizeDid(peer);
-    // Each look at the keys costs the peer a one-time prekey, so nobody may cause it with mere names.
+    // Check first whether the device exists. Each read of the keys costs the peer a one-time
+    // prekey, so made-up device ids must not cause one.
     const devices = await ports.listDevices(did);
     const device = devices.find(({ deviceId }) => b64ToHex(deviceId) === deviceHex);
     if (device) foreign.delete(peerDeviceAddress(peer, deviceHex));
@@ -42,7 +46,10 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   }
 
   return {
-    /** Asks the store if need be, so never within the session lock. The account key may not be known yet. */
+    /**
+     * Looks up the keys of a device, if necessary in the store, so never call this within the
+     * session lock. The account key may not be known yet.
+     */
     async learn(peer: DidHex, deviceHex: string, accountIkPub?: string): Promise<void> {
       const address = peerDeviceAddress(peer, deviceHex);
       const device = known.get(address);
@@ -50,15 +57,16 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
       if (!isKnown) await reads.run(address, () => read(peer, deviceHex));
     },
 
-    /** Undefined for a device that nobody has learned of under this account key. */
+    /** Undefined if the device's key wasn't looked up yet, or belongs to another account key. */
     ikOf(address: PeerDeviceAddress, accountIkPub: string): string | undefined {
       const device = known.get(address);
       return device?.accountIkPub === accountIkPub ? device.ikPub : undefined;
     },
 
     /**
-     * Whether somebody writes under the id of a device that isn't theirs. Device and number name a message, so
-     * they could use up the names of what somebody else is about to write.
+     * Whether the sender uses the id of a device that isn't theirs. Device id and number name a
+     * message, so a stranger could otherwise use up the names of messages that the real device will
+     * write.
      */
     isForeign: (address: PeerDeviceAddress): boolean => foreign.has(address),
   };

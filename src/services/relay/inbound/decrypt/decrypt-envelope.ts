@@ -31,20 +31,20 @@ export interface SenderKeys {
 interface DecryptContext extends SenderKeys {
   selfDevKeys: OwnDeviceKeys;
   session: RatchetSession | null;
-  /** Whether a handshake may take the place of a session that fails. */
+  /** Whether a handshake may replace a session that can't open the message. */
   allowRebuild?: boolean;
 }
 
 type SealedMessage = Pick<RelayEnvelope, 'bundle' | 'helloParams'>;
 
-/** The keys of the sending device have to be looked up first. */
+/** The keys of the sending device must be looked up before the message can be opened. */
 export const DEVICE_UNKNOWN = 'ERR_DEVICE_UNKNOWN';
-/** Somebody else made the handshake in the device's name. */
+/** The handshake wasn't made by the device that it names. */
 export const DEVICE_FORGED = 'ERR_DEVICE_FORGED';
 
 /**
- * Opens a message with the session, which moves on but stays the same record, or with a new one that
- * its handshake begins. Fails, with the session as it was, when neither opens it.
+ * Opens a message with the session, or with a new one that its handshake begins. Opening changes
+ * the session object in place. If neither works, this fails and leaves the session as it was.
  */
 export function decryptEnvelope(
   envelope: RelayEnvelope,
@@ -57,7 +57,8 @@ export function decryptEnvelope(
 
   if (session) {
     noteSkipped(session.skipped.size);
-    // Opening puts new members in the place of these. A whole copy takes long when many keys are kept.
+    // A shallow copy is enough, because opening replaces the members of the session and doesn't
+    // change them. A deep copy would be slow if many keys are kept.
     const before = timedSync('appClone', () => ({ ...session }));
     try {
       return { plaintext: openEnvelope(sealed, session, peerAccountIkPub, maxSkip), session };
@@ -73,20 +74,22 @@ export function decryptEnvelope(
   return answer(handshake, sealed, context, maxSkip);
 }
 
-/** What the sender began a session with, if this device has still to answer. */
+/** The handshake with which the sender began the session, if this device hasn't answered it yet. */
 export function handshakeFor(
   { bundle, helloParams }: SealedMessage,
   deviceHex: string,
 ): X3dhInitMessage | undefined {
-  // The message has a copy of the first handshake, which may be another device's.
+  // If no wrap has a handshake of its own, the message's handshake applies. Otherwise that one may
+  // be meant for another device.
   const isShared = !bundle.wraps.some(({ hello }) => hello);
   const hello = findWrapHello(bundle, deviceHex) ?? (isShared ? helloParams : undefined);
   return hello && initFromHello(hello);
 }
 
 /**
- * Own devices make one wrap for each. Whoever forged more, or sent the same body again and again, would keep
- * this one busy with so long a way.
+ * How many messages of a chain may be skipped to open this one. Own devices may skip more, but only
+ * for a new body with a single wrap, as they send it. Otherwise forged or repeated messages could
+ * keep this device busy.
  */
 const maxSkipOf = (
   envelope: RelayEnvelope,
@@ -95,8 +98,9 @@ const maxSkipOf = (
 ): number => (isOwn && wraps.length === 1 && !isBodyLost(envelope) ? OWN_MAX_SKIP : MAX_SKIP);
 
 /**
- * Whoever got a message could wrap it for others in the name of its author. Devices that are gone have no
- * certificate any more, but what they wrote to this identity proves itself.
+ * Checks that the message's author sealed it for this device. Anybody who got a message could seal
+ * it again for others in its author's name. Devices that were removed have no certificate any more,
+ * but their messages to this identity are proven by their own signature.
  */
 function checkSender(
   envelope: RelayEnvelope,

@@ -8,7 +8,7 @@ import type { SenderDevice } from './session-choice';
 
 const ERROR_LENGTH = 120;
 
-/** Tells of every message whether it opened, and how, without anything that it says. */
+/** Logs for each message whether it could be opened, and how, without its content. */
 export function createDecryptLog(ownDeviceHex: string) {
   const trace = (envelope: RelayEnvelope, fields: object) =>
     coreLog().trace('rx.decrypt', { id: journalIdOf(envelope), ...fields });

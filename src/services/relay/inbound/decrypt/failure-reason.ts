@@ -14,7 +14,7 @@ import {
   StorageWait,
 } from './session-choice';
 
-/** Why a message didn't open, which decides whether it is worth trying again. */
+/** Why a message couldn't be opened. The reason decides whether it is tried again. */
 export function failureReason(
   error: unknown,
   envelope: RelayEnvelope,
@@ -27,21 +27,25 @@ export function failureReason(
   const isFirst = claimBody(envelope, true);
   if (hasCode(error, DEVICE_FORGED)) return 'forged';
   if (hasCode(error, HANDSHAKE_SPENT)) return 'repeat';
-  // Its time alone may come from a clock that was set back.
+  // The number has to be checked too, because the message's time may come from a clock that was set
+  // back.
   if (envelope.mayBeRepeat && envelope.seq <= (highestSeq ?? -1)) return 'repeat';
   if (!isFirst) return 'forged';
   if (namesLostPrekey(envelope, keys)) return 'opk-gone';
   return session ? 'crypto' : 'no-session';
 }
 
-/** Whether a device signed the message that the sender's account key vouches for. */
+/** Whether the message was signed by a device that the sender's account key has certified. */
 function isFromSender({ bundle }: RelayEnvelope, { peerAccountIkPub }: OpeningKeys): boolean {
   if (!bundle.grant) return false;
   const { grant, body, sigSigner } = wireBundleToSdk(bundle);
   return verifyProxySignature({ grant, payload: body, sigSigner }, peerAccountIkPub);
 }
 
-/** Whether only the account key speaks against the sender. */
+/**
+ * Whether the message is consistent in itself, so that only the account key speaks against its
+ * sender.
+ */
 function isOfOnePiece({ bundle, sender }: RelayEnvelope): boolean {
   const { grant, body, sigSigner } = bundle;
   return (

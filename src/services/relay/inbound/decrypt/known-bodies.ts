@@ -4,12 +4,16 @@ import { journalIdOf, type RelayEnvelope } from '@/services/relay/inbound/relay-
 const MAX_BODIES = 5000;
 const TAG_BYTES = 16;
 
-/** The message that a body came with, by the tag at its end, and whether it didn't open. */
+/**
+ * The message in which each body first came, and whether it couldn't be opened. The keys of the map
+ * are the tags at the end of the bodies.
+ */
 const known = new Map<string, { id: string; isLost: boolean }>();
 
 /**
- * Takes down that the body belongs to this message; false when it came with another one before. Authors sign
- * the body but not the head, and seal each for one message only: whoever got one can't make it up into many.
+ * Notes that the body belongs to this message. Gives false if it came in another message before.
+ * Authors sign only the body, and use each body for one message. So nobody can turn one received
+ * message into many.
  */
 export function claimBody(envelope: RelayEnvelope, isLost = false): boolean {
   const tag = tagOf(envelope);
@@ -22,7 +26,7 @@ export function claimBody(envelope: RelayEnvelope, isLost = false): boolean {
   return first === id;
 }
 
-/** Whether the body was tried before, and nothing opened it. */
+/** Whether the body was tried before and couldn't be opened. */
 export const isBodyLost = (envelope: RelayEnvelope): boolean =>
   known.get(tagOf(envelope))?.isLost ?? false;
 

@@ -11,12 +11,21 @@ import {
 } from '@/services/e2ee/ratchet-store';
 import type { SenderDevice } from './session-choice';
 
-/** Of skipped messages. Only sessions with own devices keep more. */
+/**
+ * How many keys of skipped messages a session usually keeps. Only sessions with own devices keep
+ * more.
+ */
 const USUAL_KEYS = 2 * MAX_SKIP;
 
-/** Where sessions are kept, by the peer's DID body and the device id in lower-case hex. */
+/**
+ * Where sessions are stored. Peers are named by the body of their DID, devices by their id in
+ * lower-case hex.
+ */
 export interface SessionStorage {
-  /** Like the other reads of secrets, fails with `SessionStoreUnavailable` while the phone is locked. */
+  /**
+   * Fails with `SessionStoreUnavailable` while the phone is locked, as do the other functions that
+   * read secrets.
+   */
   loadSession(peer: DidHex, deviceHex: string): Promise<RatchetSession | null>;
   saveSession(peer: DidHex, deviceHex: string, session: RatchetSession): Promise<void>;
   /** The highest sequence number opened so far. */
@@ -60,8 +69,8 @@ export async function loadSenderDevice(
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
     const changes: SenderDevice['changes'] = new Set(isChanged ? ['archive'] : []);
     if (crowdedSince !== archive.crowdedSince) changes.add('archive').add('session');
-    // The number is saved after the session. If the phone ends in between, the session still knows it,
-    // and so does a retired one.
+    // The highest number is saved after the sessions. If the phone ended in between, the sessions
+    // have the newer number.
     const noted = [session, ...entries.map(({ s }) => s)].map((each) => each?.highestSeq ?? -1);
     const highestSeq = savedSeq === null ? null : Math.max(savedSeq, ...noted);
     return {
@@ -78,7 +87,10 @@ export async function loadSenderDevice(
   }
 }
 
-/** What no message has fetched for so long is in no store any more. Gives since when there are too many. */
+/**
+ * Deletes keys of skipped messages that are so old that no store has the messages any more. Gives
+ * the time since which the session has had too many keys.
+ */
 function shedOldKeys(
   session: RatchetSession,
   { crowdedSince = Number.POSITIVE_INFINITY }: SessionArchive,
@@ -89,8 +101,9 @@ function shedOldKeys(
 }
 
 /**
- * A save that was cut off leaves a copy of the current session in the archive. That one may have written
- * since, which leaves its root key as it was, and nobody must write with the same keys again.
+ * Removes a copy of the current session from the archive, which an interrupted save can leave
+ * there. The current session may have sent messages since, without a change of its root key. If the
+ * copy were used again, two messages would be sealed with the same keys.
  */
 function withoutCopy(archive: SessionArchive, session: RatchetSession | null): SessionArchive {
   const copy = session && archive.entries.find(({ s }) => equals(s.rk, session.rk));
@@ -104,9 +117,10 @@ function withoutCopy(archive: SessionArchive, session: RatchetSession | null): S
 }
 
 /**
- * Saves what changed. No session may be missing wherever this is cut off, so one that comes from the
- * archive stays there until it is saved as the current one. One that answers a handshake must not be
- * there: the message would pass for answered, and this side would go on with the session before.
+ * Saves what changed, in an order that loses no session if the app ends in between. A session from
+ * the archive stays there until it is saved as the current one. A session that answers a handshake
+ * must not be in the archive: the handshake would count as answered, and this side would go on with
+ * its former session.
  */
 export async function saveSenderDevices(
   storage: SessionStorage,

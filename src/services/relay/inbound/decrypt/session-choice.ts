@@ -6,34 +6,39 @@ import type { OwnDeviceKeys } from '@/services/relay/own-device-keys';
 import { drHeaderForDevice } from '@/services/relay/wire-bundle';
 import { decryptEnvelope, handshakeFor, type SenderKeys } from './decrypt-envelope';
 
-/** The handshake began a session that is long over. */
+/** The session that the handshake began has ended long ago. */
 export const HANDSHAKE_SPENT = 'ERR_HANDSHAKE_SPENT';
 const MAX_ANSWERED = 50;
 
 /**
- * What is kept for a sending device. Messages change it, and `changes` says what to save. "answer" says
- * that the session is new and answers the peer's handshake.
+ * What is stored for a sending device. Opening messages changes it, and `changes` names the parts
+ * to save. "answer": the session is new and answers the peer's handshake.
  */
 export interface SenderDevice {
   session: RatchetSession | null;
   archive: SessionArchive;
   /** Counts how often the session was replaced. */
   gen: number;
-  /** Of the messages that opened: -1 when there is none, null when it couldn't be read. */
+  /**
+   * The highest number among the opened messages: -1 if there is none, null if it couldn't be read.
+   */
   highestSeq: number | null;
-  /** Whether the device hasn't answered this one's handshake yet. */
+  /** Whether this device has sent a handshake that the other one hasn't answered yet. */
   owesAnswer: boolean;
   changes: Set<'session' | 'archive' | 'generation' | 'handshake' | 'answer'>;
 }
 
 export interface OpeningKeys extends SenderKeys {
   selfDevKeys: OwnDeviceKeys;
-  /** When both sides began a session at once, it decides whose stays. */
+  /** If both sides began a session at once, this decides whose session is kept. */
   ownSortsFirst: boolean;
   now: number;
 }
 
-/** A handshake can't be judged while nobody knows how old it is. */
+/**
+ * The age of the session is unknown because storage can't be read now, so the handshake can't be
+ * judged yet.
+ */
 export class StorageWait extends Error {
   override readonly name = 'StorageWait';
 
@@ -43,9 +48,9 @@ export class StorageWait extends Error {
 }
 
 /**
- * Opens a message with the current session, a retired one, or one that its handshake begins. Old
- * messages may come at any time, so only a new one changes which session is the current one. Fails
- * when nothing opens it; `how` is for the log.
+ * Opens a message with the current session, a retired one, or a new one that its handshake begins.
+ * Old messages may arrive at any time, so only a newer message changes which session is the current
+ * one. Fails if no session opens it. `how` is for the log.
  */
 export function openWithSomeSession(
   envelope: RelayEnvelope,
@@ -80,7 +85,8 @@ function openFromArchive(envelope: RelayEnvelope, device: SenderDevice, keys: Op
     if (!plaintext) continue;
 
     changes.add('archive');
-    // When both wait for an answer to their own handshake, one has to go over to the other's session.
+    // If both sides wait for an answer to their own handshake, one has to change to the other's
+    // session.
     const givesWay = device.owesAnswer && !keys.ownSortsFirst;
     const mayReplace = givesWay || !handshakeFor(envelope, keys.selfDevKeys.deviceId);
     if (!mayReplace || !isNewest(envelope, device)) return { plaintext, how: '归档会话' };
@@ -105,7 +111,8 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   }
   const { answered = [] } = archive;
   const before = answered.find((other) => other.id === id);
-  // No store keeps an old message for so long, so somebody else did. What it said may be deleted here.
+  // No store keeps a message for so long, so somebody else has saved and repeated it. It may have
+  // been deleted here, and must not come back.
   const isFormer = envelope.seq <= (device.highestSeq ?? -1);
   if (before && isFormer && keys.now - before.at >= ARCHIVE_TTL_MS) {
     throw new CodedError(HANDSHAKE_SPENT);
@@ -120,8 +127,10 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     changes.add('session').add('answer');
     return { plaintext, how: '首包建会话' };
   }
-  // An own device that is only read on answers nothing, until it begins anew because nothing opens. Who has
-  // begun before beside the current session can't answer, either: their prekeys may come from an old copy.
+  // In two cases the peer can't answer this device's handshake, so theirs must be accepted. An own
+  // device that only reads sends no answer, until it can't open anything and begins a new session.
+  // And a peer who has already begun a second session may have taken this device's prekeys from an
+  // old copy.
   const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {
@@ -134,7 +143,7 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   return { plaintext, how };
 }
 
-/** Retires the current session. `id` is the handshake that began the new one. */
+/** Retires the current session and sets the new one. `id` names the handshake that began it. */
 function replaceSession(
   device: SenderDevice,
   session: RatchetSession,
@@ -161,7 +170,7 @@ function settleHandshake(device: SenderDevice): void {
 const isNewest = ({ seq }: RelayEnvelope, { highestSeq }: SenderDevice): boolean =>
   highestSeq !== null && seq > highestSeq;
 
-/** A session that knows the message's ratchet key is worth trying before the others. */
+/** Sorts the sessions, with those first that know the message's ratchet key. */
 function likeliestFirst(
   { bundle }: RelayEnvelope,
   entries: SessionArchive['entries'],

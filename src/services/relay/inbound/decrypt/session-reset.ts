@@ -20,13 +20,18 @@ export interface SessionResetPorts {
   sendPlaintext: SendPlaintext;
 }
 
-/** Puts a new session in the place of a broken one, on both sides. */
+/** Replaces a broken session with a new one, on both sides. */
 export function createSessionReset({ account, owed, sendPlaintext }: SessionResetPorts) {
   const rehandshakeAt = new Map<PeerDeviceAddress, number>();
-  /** How often a device's session was condemned since something from it opened. */
+  /**
+   * How often the sessions with a device were given up since the last message from it was opened.
+   */
   const escapeRounds = new Map<PeerDeviceAddress, number>();
 
-  /** Sends an empty receipt, which begins a session where there is none. The peer sees nothing of it. */
+  /**
+   * Sends an empty receipt, which begins a new session if there is none. The peer's user doesn't
+   * notice it.
+   */
   async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
     const session = account.session();
     if (!session) return;
@@ -51,7 +56,7 @@ export function createSessionReset({ account, owed, sendPlaintext }: SessionRese
     }
   }
 
-  /** Retires a broken session. What it still owes stays in the journal. */
+  /** Retires a broken session. The messages that it couldn't open stay in the journal. */
   async function condemn(peer: DidHex, deviceHex: string, reason: string): Promise<void> {
     const session = account.session();
     if (!session) return;

@@ -11,7 +11,10 @@ interface Failure {
 
 export type BypassBackoff = ReturnType<typeof createBypassBackoff>;
 
-/** Messages that were tried before their turn in vain, so that not every batch tries them again. */
+/**
+ * Remembers messages that were tried before their turn and couldn't be opened, so that not every
+ * batch tries them again.
+ */
 export function createBypassBackoff(now: () => number) {
   const failures = new Map<string, Failure>();
 
@@ -31,7 +34,7 @@ export function createBypassBackoff(now: () => number) {
 
     forget: (message: string): void => void failures.delete(message),
 
-    /** All, or those of one device. */
+    /** Forgets all messages, or those of one device. */
     forgetAll(address?: PeerDeviceAddress): void {
       for (const [message, failure] of failures) {
         if (!address || failure.address === address) failures.delete(message);

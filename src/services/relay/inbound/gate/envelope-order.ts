@@ -2,7 +2,7 @@ import { compare } from 'uint8arrays/compare';
 import { hlcCompare } from '@/services/relay/addresses';
 import { journalIdOf, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 
-/** The order in which conversations show their messages, and stores keep them. */
+/** Sorts messages in the order in which conversations show them and stores keep them. */
 export const sortByOrder = (envelopes: readonly RelayEnvelope[]): RelayEnvelope[] =>
   [...envelopes].sort(
     (a, b) => hlcCompare(a.hlc, b.hlc) || compare(a.deviceId, b.deviceId) || a.seq - b.seq,

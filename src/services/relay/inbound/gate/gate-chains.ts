@@ -26,33 +26,42 @@ export interface ChainName {
   tag: string;
 }
 
-/** A sending chain of one device to this one, and how far its messages were taken. */
+/** A sending chain from another device to this one, and how far its messages were taken. */
 export interface Chain extends ChainName {
   order: OrderGate<RelayEnvelope>;
-  /** Messages up to this sequence number were taken before chains were counted. */
+  /**
+   * Messages up to this sequence number were taken by an older version of the app, which didn't
+   * count by chains.
+   */
   cutoff: number | undefined;
   /**
-   * Messages sealed up to this time may have been taken before, though `order` misses them. Sequence
-   * numbers wouldn't do: a text that is sent again keeps its number.
+   * Messages sealed up to this time may have been taken before, even if `order` doesn't know them.
+   * A sequence number can't mark this place, because a text that is sent again keeps its number.
    */
   takenUpTo: number;
   /** Positions whose messages were handed out before their turn. */
   bypassed: Set<number>;
-  /** Positions that were spent on a message that didn't open, with that message's digest. */
+  /**
+   * Positions that were used up by a message that couldn't be opened, with the digest of that
+   * message.
+   */
   unopened: Map<number, string>;
-  /** How many pulls in a row found the same head missing. */
+  /** The position that is missing, and how many pulls in a row haven't brought it. */
   gap: { head: number; rounds: number } | undefined;
 }
 
-/** The chain of messages that don't name one. Their sequence numbers are their places in it. */
+/** The chain for messages that don't name one. Their sequence number is their position. */
 export const NO_CHAIN = 'seq';
 
 const TAG_LENGTH = 24;
 
-/** Anybody can begin chains. One that is forgotten goes on from its stored progress. */
+/**
+ * A limit, because anybody can begin new chains. A chain that was dropped continues from its stored
+ * progress.
+ */
 const MAX_CHAINS = 2000;
 
-/** Of the whole process, the one used last at the end. */
+/** All chains of this process, with the last used one at the end. */
 const chains = new Map<GateKey, Chain>();
 
 export function placeOf(
@@ -69,7 +78,7 @@ export function placeOf(
   };
 }
 
-/** Goes on where the chain's stored progress ends. */
+/** Gives the chain, which continues from its stored progress if it isn't in memory. */
 export async function openChain(name: ChainName): Promise<Chain> {
   const chain = chains.get(name.key) ?? (await timed('gateIO', () => restore(name)));
   chains.delete(name.key);
@@ -110,7 +119,7 @@ async function storedProgress({
   return cutoff === undefined ? { next: 0, takenUpTo } : { cutoff, takenUpTo };
 }
 
-/** Those of an identity's devices in which messages wait for one that hasn't come. */
+/** The chains from an identity's devices in which messages wait for a missing one. */
 export const chainsWithGap = (peer: DidHex): Chain[] =>
   Array.from(chains.values()).filter((chain) => chain.peer === peer && chain.order.hasGap());
 

@@ -35,7 +35,10 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/** The message at a place of the peer's chain. Its number is one higher, and its content too. */
+/**
+ * The message at a position of the peer's chain. Its number and its content are one higher than the
+ * position.
+ */
 function at(position: number, messageType: number = MSG_TYPE.MESSAGE, chain = 5): RelayEnvelope {
   const wrap = new Uint8Array(48).fill(chain);
   new DataView(wrap.buffer).setUint32(36, position);
@@ -61,7 +64,10 @@ type Options = Parameters<typeof gatedProcess>[4];
 const run = (messages: RelayEnvelope[], options?: Options) =>
   gatedProcess(messages, OWN, decrypt, OWN_DEVICE, options);
 
-/** Takes in a batch and saves it. Gives the places of what comes out, or a question mark. */
+/**
+ * Takes in a batch and saves it. Gives the positions of the messages that were given out. A
+ * question mark stands for one that couldn't be opened.
+ */
 async function take(messages: RelayEnvelope[], options?: Options): Promise<(number | '?')[]> {
   const batch = await run(messages, options);
   await batch.commit();

@@ -26,36 +26,42 @@ import { type GateRun, hasMoreInTurn, isStillWaiting, type Placed, runChain } fr
 export { BUF_MAX } from './order-gate';
 export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
 
-/** What a received batch brought, and what of it has still to be saved. */
+/** The result of a received batch, and what still has to be saved. */
 export interface GatedBatch {
-  /** Those whose turn it is, with their plaintext, in the order of the conversation. */
+  /** The messages whose turn it is, with their plaintext, in the order of the conversation. */
   messages: RelayEnvelope[];
-  /** Whether messages wait for one that hasn't come. */
+  /** Whether messages wait for one that hasn't arrived. */
   gapPending: boolean;
-  /** Those of a page that wait, if there are any. */
+  /** The messages of a page that still wait, if there are any. */
   pendingOnPage?: ReadonlySet<RelayEnvelope>;
-  /** It gave way, and has to come once more for the rest. */
+  /**
+   * Whether the batch was interrupted for something urgent. It has to be passed in again for the
+   * rest.
+   */
   isCutShort: boolean;
-  /** Saves how far the gate has come. Only the first call of `commit` and `abort` does anything. */
+  /** Saves how far the gate has come. Only the first call of `commit` or `abort` has an effect. */
   commit(): Promise<void>;
-  /** Makes the gate take in the same messages again. */
+  /** Resets the gate, so that it accepts the same messages again. */
   abort(): void;
 }
 
 export interface GateOptions {
-  /** For a page that the store keeps of the talk with this peer. */
+  /** Set if the messages are a page from the store, with the peer of the conversation. */
   page?: { peer: DidHex; reachedEnd: boolean };
-  /** Takes a call signal that is ahead of its turn. Without it, or if it fails, the signal comes with the others. */
+  /**
+   * Takes a call signal before its turn. If this is missing or fails, the signal is given out with
+   * the other messages.
+   */
   onCallSignal?: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
-  /** Asked after each message: whether to end here. */
+  /** Called after each message. If it gives true, the batch ends there. */
   mustGiveWay?(): boolean;
 }
 
 const backoff = createBypassBackoff(() => serverTimeNow());
 
 /**
- * Brings the messages of every device into the order in which they were sent, opens them and leaves
- * out what came before. Calls and some notices may go ahead. Runs within the session lock.
+ * Sorts the messages of each device in the order in which they were sent, opens them and drops
+ * repeats. Calls and some notices may come before their turn. Runs within the session lock.
  */
 export async function gatedProcess(
   envelopes: readonly RelayEnvelope[],
@@ -70,10 +76,10 @@ export async function gatedProcess(
     !(ownDeviceHex && messageNotForDevice(envelope.bundle, ownDeviceHex)) &&
     !isFalseCopy(envelope);
   const groups = byChain(envelopes.filter(isForMe), ownDeviceHex);
-  // Whoever comes in between may take the rest of a chain, and would part it from the other chains,
-  // whose edits and reactions need it.
+  // With several chains the batch must not be interrupted. Another batch could take the rest of one
+  // chain, whose edits and reactions would then come before the texts of the other.
   const mayGiveWay = groups.size === 1;
-  // What waits here and isn't in the store has to go on too.
+  // After the last page, chains with a gap must also go on if the page has none of their messages.
   for (const chain of page?.reachedEnd ? chainsWithGap(page.peer) : []) {
     if (!groups.has(chain.key)) groups.set(chain.key, { name: chain, items: [] });
   }
@@ -82,7 +88,7 @@ export async function gatedProcess(
   const run: GateRun = {
     ...{ decrypt, ownDeviceHex, page, onCallSignal, backoff },
     mustGiveWay: () => mayGiveWay && mustGiveWay(),
-    // What comes live doesn't queue for the slice that the pages share.
+    // Live messages have a breather of their own, so that they don't wait for the pulled pages.
     breathe: page ? breathe : createBreather(),
     output: [],
     opened: new Set(),
@@ -114,8 +120,8 @@ export async function gatedProcess(
 }
 
 /**
- * For a message that came by another road, and has opened: those after it needn't wait for it. Runs
- * within the session lock.
+ * Notes that a message was received and opened in another way, so that later messages don't wait
+ * for it. Runs within the session lock.
  */
 export async function passOpened(envelope: RelayEnvelope, ownDeviceHex: string): Promise<void> {
   const { name, position } = placeOf(envelope, ownDeviceHex);
@@ -125,7 +131,10 @@ export async function passOpened(envelope: RelayEnvelope, ownDeviceHex: string):
   if (progress !== null) await saveChainProgress(name.peer, name.deviceHex, name.tag, progress);
 }
 
-/** It mustn't even take the place of the true message, which may still come. */
+/**
+ * Whether the message's head was changed. Such a message must be dropped before it takes the
+ * position of the true one, which may still come.
+ */
 function isFalseCopy(envelope: RelayEnvelope): boolean {
   const isFalse = isHeadAltered(envelope, envelope.bundle.bodyNonce);
   const { deviceId, seq, messageType } = envelope;
@@ -165,15 +174,17 @@ function settledOnce(chains: readonly Chain[], saves: readonly (() => Promise<vo
   };
 }
 
-/** What the devices of an identity sent and waits for an earlier message. */
+/** Messages from an identity's devices that wait for an earlier one. */
 export const heldMessages = (peer: DidHex): RelayEnvelope[] =>
   chainsWithGap(peer).flatMap(({ order }) => order.waiting());
 
-/** Whether a copy of what another own device wrote waits for an earlier one. */
+/** Whether a copy of another own device's message waits for an earlier one. */
 export const hasBufferedSelfSync = (ownDid: Uint8Array): boolean =>
   heldMessages(bytesToHex(ownDid)).some((envelope) => isSelfSyncContent(envelope, ownDid));
 
-/** For a device whose session begins anew: goes on from what is stored. */
+/**
+ * Forgets a device's chains when a new session begins. They continue from their stored progress.
+ */
 export function resetInboundGateKey(peer: DidHex, deviceHex: string): void {
   const address = peerDeviceAddress(peer, deviceHex);
   forgetChains(address);

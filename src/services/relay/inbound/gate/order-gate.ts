@@ -1,20 +1,23 @@
-/** Early messages that wait for those before them. */
+/** How many early messages can wait for the ones before them. */
 export const BUF_MAX = 512;
 
-/** Positions remembered behind a gap. What is forgotten is opened again when a pull repeats it. */
+/**
+ * How many positions behind a gap are remembered. If a pull repeats a message whose position was
+ * forgotten, the message is opened again.
+ */
 export const RELEASED_MAX = 5000;
 
 export type OrderGate<Entry> = ReturnType<typeof createOrderGate<Entry>>;
 
 /**
- * Gives out the messages of one sending chain in their order. Each position is taken once; what is
- * early waits for the head, which is the next position to give out.
+ * Gives out the messages of one sending chain in order. Each position is taken once. Early messages
+ * wait until the head, which is the next position to give out, reaches them.
  */
 export function createOrderGate<Entry>() {
   const buffer = new Map<number, Entry>();
   const released = new Set<number>();
   let head: number | null = null;
-  /** Everything before it was given out, if it came from a trusted place. */
+  /** All positions before this one were given out. Only valid if `isTrusted` is set. */
   let origin = 0;
   let isTrusted = false;
 
@@ -28,7 +31,7 @@ export function createOrderGate<Entry>() {
     while (head !== null && isDone(head)) head += 1;
   }
 
-  /** The origin remembers all up to the first gap. */
+  /** Moves the origin up to the first gap, so that fewer positions have to be remembered. */
   function trim(): void {
     while (isTrusted && released.delete(origin)) origin += 1;
     if (released.size > RELEASED_MAX) released.delete(Math.min(...released));
@@ -38,7 +41,7 @@ export function createOrderGate<Entry>() {
     isDone,
     isWaiting,
 
-    /** Goes on where an earlier run ended. */
+    /** Sets the position where an earlier run ended. */
     prime(position: number): void {
       if (head !== null) return;
       head = position;
@@ -48,7 +51,7 @@ export function createOrderGate<Entry>() {
 
     next: (): number | null => head,
 
-    /** Up to here everything was given out. Null before the first message. */
+    /** All positions before this one were given out. Null before the first message. */
     safeProgress(): number | null {
       if (head === null) return null;
       let position = origin;
@@ -56,7 +59,10 @@ export function createOrderGate<Entry>() {
       return position;
     },
 
-    /** Takes in what isn't done yet. Without a head, it begins with the lowest position. */
+    /**
+     * Takes in messages that weren't given out yet. If there is no head, the lowest position
+     * becomes the head.
+     */
     intake(items: readonly { position: number; entry: Entry }[]): void {
       for (const { position, entry } of items) {
         if (!isDone(position) && !buffer.has(position)) buffer.set(position, entry);
@@ -66,14 +72,14 @@ export function createOrderGate<Entry>() {
       while (buffer.size > BUF_MAX) buffer.delete(Math.max(...buffer.keys()));
     },
 
-    /** The message at the head, if it is there. */
+    /** The message at the head, or null if it hasn't arrived. */
     peek(): { position: number; entry: Entry } | null {
       passReleased();
       const entry = head === null ? undefined : buffer.get(head);
       return head === null || entry === undefined ? null : { position: head, entry };
     },
 
-    /** The message at the head is given out. */
+    /** Notes that the message at the head was given out. */
     ack(): void {
       if (head === null) return;
       buffer.delete(head);
@@ -83,7 +89,10 @@ export function createOrderGate<Entry>() {
       passReleased();
     },
 
-    /** A message was given out without waiting. One that waits at its position keeps it. */
+    /**
+     * Notes that a message was given out before its turn. If another one waits at its position,
+     * that one stays.
+     */
     pass(position: number): void {
       if (buffer.has(position)) return;
       released.add(position);
@@ -91,15 +100,15 @@ export function createOrderGate<Entry>() {
       trim();
     },
 
-    /** Whether messages wait for one that hasn't come. */
+    /** Whether messages wait for one that hasn't arrived. */
     hasGap: (): boolean => head !== null && buffer.size > 0 && !buffer.has(head),
 
-    /** Goes on with the lowest message that waits. */
+    /** Moves the head to the lowest waiting message. */
     skipGap(): void {
       if (buffer.size > 0) head = Math.min(...buffer.keys());
     },
 
-    /** What waits, and where. */
+    /** The messages that wait. */
     waiting: (): Entry[] => Array.from(buffer.values()),
     positions: (): number[] => Array.from(buffer.keys()).sort((a, b) => a - b),
   };

@@ -14,17 +14,22 @@ import { encodeBundle } from '@/services/wire/relay-codec';
 import type { BypassBackoff } from './bypass-backoff';
 import { type Chain, NO_CHAIN } from './gate-chains';
 
-/** So far ahead of its turn a message may be opened: the ratchet keeps only so many skipped keys. */
+/**
+ * How far ahead of its turn a message may be opened. The ratchet keeps only this many skipped keys.
+ */
 export const BYPASS_MAX_LOOKAHEAD = 200;
 
-/** Pulls that may find the same message missing before it is given up. */
+/** After this many pulls without the missing message, the chain goes on without it. */
 const GAP_ROUNDS = 3;
 const UNOPENED_MAX = 256;
 
-/** No signature covers a message's time. A false one must not make all that follow pass for repeats. */
+/**
+ * How far a message's time may be ahead of the server's. No signature covers that time, and a false
+ * one must not make all later messages count as repeats.
+ */
 const CLOCK_AHEAD_MS = 60_000;
 
-/** A received message and its place in its chain. */
+/** A received message and its position in its chain. */
 export interface Placed {
   position: number;
   entry: RelayEnvelope;
@@ -32,30 +37,33 @@ export interface Placed {
 
 /** What the chains of one received batch share. */
 export interface GateRun {
-  /** Null when the message doesn't open. */
+  /** Null if the message can't be opened. */
   decrypt(envelope: RelayEnvelope): Uint8Array | null;
   ownDeviceHex: string | undefined;
-  /** Whether these are stored messages, and whether the store has no more. */
+  /** Set for messages from a store. `reachedEnd`: the store has no more. */
   page: { reachedEnd: boolean } | undefined;
   onCallSignal: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
   backoff: BypassBackoff;
   breathe(): Promise<void>;
-  /** Whether to leave the rest for later. */
+  /** Whether to stop here, and leave the rest for another batch. */
   mustGiveWay(): boolean;
   output: RelayEnvelope[];
-  /** Devices from which something opened. */
+  /** Devices whose messages could be opened. */
   opened: Set<PeerDeviceAddress>;
 }
 
 interface ChainRun extends GateRun {
   chain: Chain;
-  /** Of the messages that opened. */
+  /** The highest sequence number among the opened messages. */
   highestSeq: number;
   latestTime: number;
   handled: Set<RelayEnvelope>;
 }
 
-/** Takes in a chain's new messages and gives out those whose turn it is. The result saves how far it came. */
+/**
+ * Takes in a chain's new messages and gives out those whose turn it is. The returned function saves
+ * how far the chain has come.
+ */
 export async function runChain(
   chain: Chain,
   received: readonly Placed[],
@@ -63,7 +71,8 @@ export async function runChain(
 ): Promise<() => Promise<void>> {
   const run: ChainRun = { ...gateRun, chain, highestSeq: -1, latestTime: -1, handled: new Set() };
   const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
-  // Mere repeats aren't saved: their chains would take the room of those that are in use.
+  // If a batch has only repeats, the progress isn't saved. Otherwise chains that are no longer used
+  // would push out those in use.
   const before = chain.order.safeProgress();
   takeIn(chain, items);
   await openEarly(run, items);
@@ -75,10 +84,10 @@ export async function runChain(
   return () => saveProgress(run, before);
 }
 
-/** After a run, only if that gave way. */
+/** Whether the run was interrupted. Only valid after a run. */
 export const hasMoreInTurn = ({ order }: Chain): boolean => order.peek() !== null;
 
-/** Whether a message of a run is still to be given out. */
+/** Whether a message that a run has seen is still waiting. */
 export const isStillWaiting = (chain: Chain, { position, entry }: Placed): boolean =>
   !isLikelyRepeat(chain, entry) && chain.order.isWaiting(position);
 
@@ -96,9 +105,9 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 }
 
 /**
- * What came live comes again with the next pull, and by then its place may be forgotten. Such messages
- * wait for no others, which may lie behind the cursor. Only opening tells a missed one from a repeat,
- * whose key is gone. Gives the rest.
+ * Opens messages that may be repeats, and returns the others. A live message comes again with the
+ * next pull, when its position may be forgotten. Such messages don't wait for earlier ones, which a
+ * pull may not bring again. Only opening can tell: the key of a repeat is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;
@@ -127,7 +136,10 @@ function takeIn({ key, order }: Chain, items: readonly Placed[]): void {
   });
 }
 
-/** Calls must ring at once, and some notices mean the same whenever they come. */
+/**
+ * Opens some messages before their turn: calls, which must ring at once, and notices that don't
+ * depend on the order.
+ */
 async function openEarly(run: ChainRun, items: readonly Placed[]): Promise<void> {
   const { chain, backoff, output } = run;
   const head = chain.order.next();
@@ -163,7 +175,7 @@ async function openEarly(run: ChainRun, items: readonly Placed[]): Promise<void>
   }
 }
 
-/** Whether somebody took the call signal at once. */
+/** Gives whether the call signal was handled at once. */
 async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promise<boolean> {
   if (!onCallSignal) return false;
   try {
@@ -175,7 +187,10 @@ async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promi
   }
 }
 
-/** A message that doesn't open holds up nobody: the journal keeps it. */
+/**
+ * Gives out the messages whose turn it is. One that can't be opened doesn't hold up the rest, since
+ * it stays in the journal.
+ */
 async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
   const { chain, backoff, ownDeviceHex } = run;
   for (let next = chain.order.peek(); next; next = chain.order.peek()) {
@@ -200,7 +215,9 @@ async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
   }
 }
 
-/** Only a pull can tell that a message is missing for good, and not just late. */
+/**
+ * Goes on without missing messages. Only pulls count here, because live messages may just be late.
+ */
 async function skipGaps(run: ChainRun): Promise<void> {
   const { chain, page } = run;
   const { key, order } = chain;
@@ -225,9 +242,9 @@ async function skipGaps(run: ChainRun): Promise<void> {
 }
 
 /**
- * Places are readable on the wire, so a false message may have taken that of a true one. Or the
- * sender's phone was restored from an old copy and counts from there again. Such messages are tried
- * outside the order, where the mere repeats of known ones are left out.
+ * Opens messages whose positions are already taken. Positions can be read on the wire, so a false
+ * message may have taken the position of a true one. Or the sender's phone was restored from an old
+ * copy, and counts from there again. Known repeats are left out.
  */
 async function openOthers(run: ChainRun, items: readonly Placed[]): Promise<void> {
   for (const item of items) {
@@ -275,7 +292,8 @@ async function saveProgress(run: ChainRun, before: number | null): Promise<void>
   const { peer, deviceHex, tag, order } = chain;
   const progress = order.safeProgress();
   const hasOpened = highestSeq >= 0;
-  // Also when the head still waits: a device without any progress would count as one from before.
+  // If something was opened, the progress is saved even if the head hasn't moved. A device without
+  // stored progress would count as one from before chains were counted.
   if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
     const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
     await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);

@@ -39,7 +39,7 @@ const closed: NewPendingInboundItem = {
 };
 const opened = { ...closed, plaintext: new Uint8Array([9]), reason: null };
 
-/** Bytes in the one form that compares well. */
+/** Reads the row, with bytes turned into a form that can be compared. */
 async function row() {
   const [item] = await dao.readPending(db, await dao.listPendingByPeer(db, PEER));
   const { wire, plaintext } = item ?? closed;

@@ -3,11 +3,11 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { writeSafely } from '@/state/db/safe-commit';
 
-/** A received message that waits, to be opened or to be merged, without its bytes. */
+/** A received message that waits to be opened or merged, without its bytes. */
 export interface PendingHead {
   /** The message's row id: sending device, ":" and sequence number. */
   id: string;
-  /** The other party of the conversation; empty when the message names none. */
+  /** The other party of the conversation. Empty if the message names none. */
   peerDid: Did;
   senderHex: DidHex;
   deviceHex: string;
@@ -18,19 +18,19 @@ export interface PendingHead {
   /** Server time in milliseconds, like `lastTry`. */
   firstSeen: number;
   lastTry: number | null;
-  /** Why it didn't open the last time. */
+  /** Why the message couldn't be opened the last time. */
   reason: PendingReason | null;
-  /** Generation of the sending device's ratchet session; -1 when it isn't known. */
+  /** The generation of the ratchet session with the sending device, or -1 if it is unknown. */
   gen: number;
 }
 
 export interface PendingInboundItem extends PendingHead {
-  /** The whole encoded relay message, since opening it later needs more than its bundle. */
+  /** The whole encoded relay message, because its bundle alone isn't enough to open it later. */
   wire: Uint8Array;
   plaintext: Uint8Array | null;
 }
 
-/** A message on its way into the journal. */
+/** A message to be written into the journal. */
 export type NewPendingInboundItem = Omit<
   PendingInboundItem,
   'isOpened' | 'tries' | 'firstSeen' | 'lastTry'
@@ -51,13 +51,19 @@ interface PendingHeadRow {
   gen: number | null;
 }
 
-/** Anybody can write messages that never open. Of one sender, the newest are kept. */
+/**
+ * How many messages that can't be opened are kept of one sender. Anybody can send such messages.
+ * The newest are kept.
+ */
 const MOST_CLOSED = 500;
 
 const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
   plaintext IS NOT NULL AS is_opened, tries, first_seen, last_try, reason, gen`;
 
-/** What waits for keys that couldn't be had says nothing against its sender. */
+/**
+ * Deletes messages above that limit. Those that only wait for keys of this phone or of the store
+ * don't count.
+ */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound
   WHERE sender_hex = ? AND plaintext IS NULL AND reason NOT IN ('storage', 'no-ik')
@@ -65,7 +71,7 @@ const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   LIMIT -1 OFFSET ?)`;
 
 interface PendingInboundDaoPorts {
-  /** The queue serves tasks of a peer in a hurry first. */
+  /** Runs a task in the database queue. Tasks of a peer whose messages are urgent run first. */
   dbWrite<T>(task: () => Promise<T>, queueKey?: string): Promise<T>;
   serverTimeNow(): number;
   isCountable(reason: PendingReason): boolean;
@@ -77,7 +83,8 @@ const INSERT = `INSERT INTO pending_inbound (id, peer_did, sender_hex, device_he
 
 /**
  * The journal of received messages, in the identity's database. A message stays in it until it is
- * part of its conversation. Reads take their turn too, so they see every write.
+ * part of its conversation. Reads go through the queue as well, so that they see every earlier
+ * write.
  */
 export function createPendingInboundDao({
   dbWrite,
@@ -95,9 +102,9 @@ export function createPendingInboundDao({
 
   return {
     /**
-     * All or none. What is known stays: a plaintext, and the message that it came from. Anybody can
-     * write an unproven one under the number of another. Whoever gains its plaintext has its tries to
-     * merge before it.
+     * Writes all items or none. A known plaintext stays, together with the message that it came
+     * from, because anybody can send an unproven message under the same number. When a row gets its
+     * plaintext, its number of tries starts again.
      */
     async journalBatch(db: AccountDb, items: readonly NewPendingInboundItem[]): Promise<void> {
       if (items.length === 0) return;
@@ -123,7 +130,7 @@ export function createPendingInboundDao({
           await db.runAsync(SURPLUS, [sender, MOST_CLOSED]);
         }
       };
-      // One statement is a transaction by itself, and most messages come alone.
+      // A single statement is a transaction by itself, and most messages arrive alone.
       const write = items.length === 1 ? insertAll : () => db.withTransactionAsync(insertAll);
       await writeSafely(dbWrite, db, write, commonPeer(items));
     },
@@ -138,7 +145,10 @@ export function createPendingInboundDao({
     listPendingByPeer: (db: AccountDb, peer: Did): Promise<PendingHead[]> =>
       list(db, 'peer_did = ?', [peer], peer || undefined),
 
-    /** With their bytes, for messages that are due: there may be hundreds, and each may be long. */
+    /**
+     * Reads the given messages with their bytes. Ask only for those that are due: there may be
+     * hundreds, and each may be long.
+     */
     readPending: async (
       db: AccountDb,
       heads: readonly PendingHead[],
@@ -168,7 +178,7 @@ export function createPendingInboundDao({
         queueKey,
       ),
 
-    /** Changes nothing for a message that didn't open. */
+    /** Counts a failed merge. Has no effect if the message wasn't opened. */
     notePendingMergeFailure: (db: AccountDb, id: string, queueKey?: string): Promise<void> =>
       change(
         db,
@@ -188,7 +198,7 @@ export function createPendingInboundDao({
       await change(db, sql, [JSON.stringify(ids)], queueKey);
     },
 
-    /** Which of them their conversations show already, and not just as unreadable. */
+    /** Gives the ids of the messages that their conversations already show as readable ones. */
     async existingMessageIds(
       db: AccountDb,
       ids: readonly string[],
@@ -205,9 +215,9 @@ export function createPendingInboundDao({
       }, queueKey);
     },
 
-    // For single messages.
+    // The following functions handle single messages.
 
-    /** One that is there already keeps what is known of it. */
+    /** Writes a message. If it is there already, its plaintext and reason stay. */
     putPending: (
       db: AccountDb,
       item: Omit<NewPendingInboundItem, 'plaintext' | 'reason' | 'gen'>,

@@ -27,14 +27,14 @@ import type { OwedMessages } from './owed-messages';
 
 export { journalIdOf } from '@/services/relay/inbound/relay-envelope';
 
-/** After so many tries to merge it, a message is given up. */
+/** After this many failed merges, a message is given up. */
 const MERGE_TRIES = 3;
 const ERROR_LENGTH = 120;
 
-/** The road by which a message came. */
+/** How a message reached this device. */
 export type ReceiveSource = 'waku' | 'push' | 'store';
 
-/** The journal in an identity's database. Keys let the queue serve a peer in a hurry first. */
+/** The journal in an identity's database. `queueKey` lets the urgent tasks of a peer run first. */
 interface JournalStore {
   existingMessageIds(ids: readonly string[], queueKey?: string): Promise<string[]>;
   journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
@@ -52,21 +52,24 @@ export interface InboundJournalPorts {
   >;
   dispatcher: MessageDispatcher;
   owed: Pick<OwedMessages, 'placeOwed'>;
-  /** `open` gives null while another identity's database is open. */
+  /** `open` gives null while the database of another identity is open. */
   store: { open(did: Did): JournalStore | null };
 }
 
 export type InboundJournal = ReturnType<typeof createInboundJournal>;
 
 /**
- * Writes down every received message before its ratchet keys are gone, and keeps it until it is part
- * of its conversation: whatever comes between, the message is merged later.
+ * Saves every received message before its ratchet keys are deleted, and keeps it until it is part
+ * of its conversation. If anything interrupts that, the message is merged later.
  */
 export function createInboundJournal(ports: InboundJournalPorts) {
   const { account, chats, dispatcher, owed, store } = ports;
   const withKeyRequests = createKeyRequestBatches();
 
-  /** To be called before the sessions are saved that opened the messages. */
+  /**
+   * Writes the messages of a batch into the journal. Call it before you save the sessions that
+   * opened them.
+   */
   const journalFor =
     (session: DeviceSession): JournalMessages =>
     async (messages, decryptor) => {
@@ -97,7 +100,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       );
     };
 
-  /** Whether it is merged. If not, the journal keeps it for later. */
+  /** Gives whether the message was merged. If not, the journal keeps it for later. */
   async function mergeOne(
     message: RelayEnvelope,
     ownDid: Uint8Array,
@@ -112,7 +115,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       chatDiag('receive', 'warn', '合入失败:账保留,稍后重放', {
         ctx: { id, type: `${message.messageType}`, err },
       });
-      // An outage says nothing about the message, and would soon use up its tries.
+      // A connection failure doesn't count, because it would soon use up the message's tries.
       if (message.plaintext && !isPassing(error)) {
         const ownHex = bytesToHex(ownDid);
         await store
@@ -124,7 +127,10 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     }
   }
 
-  /** Like `mergeOne`, but somebody's request for a group key is answered once, however often it comes. */
+  /**
+   * Like `mergeOne`, but a request for a group key is answered only once, even if it arrives
+   * several times.
+   */
   async function mergeGuarded(
     message: RelayEnvelope,
     ownDid: Uint8Array,
@@ -139,12 +145,15 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     );
   }
 
-  /** Ask for it before merging. The result takes what was merged out of the journal. */
+  /**
+   * Call this before merging. The returned function removes the merged messages from the journal.
+   */
   function openSettlement(session: DeviceSession) {
     const wasReady = chats.isPersistReady();
 
     return async (merged: readonly RelayEnvelope[]): Promise<void> => {
-      // Another's batch may hold them back, from the screen and from the database.
+      // An unfinished batch of another pull may hold these messages back from the screen and the
+      // database.
       chats.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
       if (!wasReady || !chats.isPersistReady() || !account.sameAccount(session)) return;
       if (!(await chats.isAllWritten())) return;
@@ -197,7 +206,10 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     mergeOne,
     openSettlement,
 
-    /** Merges what opened earlier and couldn't be merged then. Its senders may not know yet that it came. */
+    /**
+     * Merges messages that were opened earlier, but couldn't be merged then. Gives them back,
+     * because their senders may not have a receipt yet.
+     */
     replayDecrypted: (
       peer: Did,
       ownDid: Uint8Array,

@@ -17,7 +17,10 @@ import { messageKind } from '@/services/wire/message-kinds';
 import { decodeMessage, encodeMessage } from '@/services/wire/relay-codec';
 import type { PendingInboundItem } from './create-pending-inbound-dao';
 
-/** Receipts that didn't open can't be placed anywhere, and the next ones say the same. */
+/**
+ * Whether the journal should keep the message. A receipt that can't be opened isn't kept: nobody
+ * would see it, and the next receipt says the same.
+ */
 export function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSession): boolean {
   const { taker } = messageKind(message.messageType);
   return shouldJournal({
@@ -41,7 +44,9 @@ export const rowOf = (message: RelayEnvelope, ownHex: DidHex) => ({
   plaintext: message.plaintext ?? null,
 });
 
-/** By the address of the sending device. */
+/**
+ * The generations of the sessions. The keys of the map are the addresses of the sending devices.
+ */
 export async function sessionGens(
   messages: readonly RelayEnvelope[],
 ): Promise<Map<string, number>> {
@@ -57,7 +62,7 @@ export async function sessionGens(
   return gens;
 }
 
-/** Nothing for a row that can't be read. It stays, for whoever looks into it. */
+/** Gives nothing for a row that can't be read. The row stays, so that the fault can be examined. */
 export function openedMessage({ id, wire, plaintext }: PendingInboundItem): RelayEnvelope[] {
   try {
     return [{ ...envelopeFromMessage(decodeMessage(wire)), plaintext }];

@@ -3,7 +3,7 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import { getAccountDb } from '@/state/db/account-db';
 import * as dao from './pending-inbound-dao';
 
-/** The journal of an identity. Null while its database isn't open. */
+/** The journal of an identity, or null while its database isn't open. */
 export function openJournal(did: Did) {
   const db = getAccountDb(did);
   return (

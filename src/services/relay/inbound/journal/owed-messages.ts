@@ -12,14 +12,14 @@ import { envelopeFromMessage } from '@/services/relay/inbound/relay-envelope';
 import { decodeMessage } from '@/services/wire/relay-codec';
 import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
 
-/** After so many tries, people learn that there is a message which they can't read. */
+/** After this many tries, the conversation shows that there is a message which can't be read. */
 const TRIES_UNTIL_SHOWN = 3;
 
 /** The journal in the open database. */
 export interface OwedJournal {
   listByPeer(peer: Did): Promise<PendingHead[]>;
   listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
-  /** With their bytes. */
+  /** Reads the messages with their bytes. */
   read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   deleteMany(ids: readonly string[]): Promise<void>;
 }
@@ -32,13 +32,14 @@ export interface OwedMessagesPorts {
 
 export type OwedMessages = ReturnType<typeof createOwedMessages>;
 
-/** Messages that arrived but don't open. They must not vanish without a word. */
+/** Messages that have arrived but can't be opened. The user must learn of them. */
 export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
-  /** Whether the message has a line in its conversation now. */
+  /** Adds a line for the message to its conversation. Gives false if the message gets none. */
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
     if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;
-    // Somebody blocked would bring the conversation back with every message that nobody can read.
+    // A blocked person could otherwise bring the conversation back by sending messages that can't
+    // be read.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
     chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
@@ -48,7 +49,10 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   return {
     placeOwed,
 
-    /** Of most peers nothing waits here, which one look tells for all that would look for it. */
+    /**
+     * Whether messages of the peer wait in the journal. One call spares the other steps, because
+     * for most peers nothing waits.
+     */
     async keepsAny(peer: Did): Promise<boolean> {
       const rows = await open()
         ?.listByPeer(peer)
@@ -56,7 +60,7 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       return rows?.length !== 0;
     },
 
-    /** Gives up what is too old ever to open. */
+    /** Gives up messages that are too old to be opened any more. */
     async sweepTerminal(peer: Did): Promise<void> {
       const journal = open();
       if (!journal || !chats.isPersistReady()) return;
@@ -71,7 +75,10 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       });
     },
 
-    /** The journal keeps them: some may still open. */
+    /**
+     * Shows a line for each message that can't be read. The messages stay in the journal, because
+     * some may still be opened.
+     */
     async showOwedAsUnreceivable(peer: DidHex, deviceHex: string): Promise<void> {
       const journal = open();
       const heads = await journal?.listByDevice(peer, deviceHex).catch(() => []);
@@ -98,7 +105,10 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
 export const seqsOf = (rows: readonly PendingHead[]): string =>
   rows.map(({ seq }) => seq).join(',');
 
-/** Where the line belongs; a message that can't be read stands where it arrived. */
+/**
+ * The place of the line in the conversation. It stands where the message would be if its head can
+ * be read, and otherwise at the time of its arrival.
+ */
 function timeOf({ wire, deviceHex, seq, firstSeen }: PendingInboundItem) {
   try {
     const envelope = envelopeFromMessage(decodeMessage(wire));

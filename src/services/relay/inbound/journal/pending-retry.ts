@@ -22,20 +22,20 @@ import { decodeMessage } from '@/services/wire/relay-codec';
 import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
 
 interface RetryOutcome {
-  /** What opened, with its plaintext, by sequence number. */
+  /** The opened messages with their plaintext, by sequence number. */
   recovered: RelayEnvelope[];
   stillPending: number;
-  /** How often the current session has failed a message that it should have opened. */
+  /** How often the current session has failed to open a message that it should have opened. */
   maxTries: number;
-  /** Won't be tried again. */
+  /** Messages that won't be tried again. */
   hopeless: PendingInboundItem[];
 }
 
-/** What the retries of a device's messages hang on. */
+/** The state of a device's sessions, which decides whether its messages are tried again. */
 interface Standing {
   gens: readonly number[];
   currentGen: number;
-  /** The highest sequence number that opened. */
+  /** The highest sequence number that was opened. */
   cutoff: number;
 }
 
@@ -44,7 +44,7 @@ interface Failure {
   reason: PendingReason;
 }
 
-/** Tries once more to open what a device sent and the journal still keeps. */
+/** Tries again to open a device's messages that are in the journal. */
 export async function retryPendingFor(
   deps: DecryptorDeps,
   sender: DidHex,
@@ -92,7 +92,8 @@ async function retry(
   for (const failure of failures) await note(failure, failure.reason);
 
   try {
-    // First the plaintexts, then the sessions that can't give them a second time.
+    // The plaintexts are saved before the sessions, because a changed session can't open the same
+    // message again.
     await journal.journalBatch(
       opened.map(({ row, plaintext }) => ({ ...row, plaintext, reason: null })),
     );
@@ -116,7 +117,7 @@ async function retry(
   };
 }
 
-/** Those of a device's messages whose time has come. */
+/** Gives the messages of a device that are due for another try. */
 export async function duePending(rows: readonly [PendingHead, ...PendingHead[]]) {
   const [{ senderHex, deviceHex }] = rows;
   const standing = await standingOf(senderHex, deviceHex);
@@ -131,8 +132,9 @@ async function standingOf(sender: DidHex, deviceHex: string): Promise<Standing> 
 }
 
 /**
- * Whether its time has come, and its session is still there if it ever came to that. Once a newer
- * message has opened, one more try decides, also without the session: people needn't wait for it.
+ * Whether to try a message now. Usually its pause must be over, and the session that it belongs to
+ * must still exist. But if a newer message was opened, one last try decides at once, so that the
+ * user needn't wait.
  */
 function isWorthATry(row: PendingHead, { gens, cutoff }: Standing): boolean {
   const isCounted = isCountable(row.reason);
@@ -140,7 +142,7 @@ function isWorthATry(row: PendingHead, { gens, cutoff }: Standing): boolean {
   return (gens.includes(row.gen) || !isCounted) && retryDue(row, serverTimeNow());
 }
 
-/** Nothing for a row that can't be read. It stays until its time is over. */
+/** Gives nothing for a row that can't be read. The row stays in the journal until it expires. */
 export function decodeRow(row: PendingInboundItem) {
   try {
     return [{ row, envelope: envelopeFromMessage(decodeMessage(row.wire)) }];
@@ -150,7 +152,10 @@ export function decodeRow(row: PendingInboundItem) {
   }
 }
 
-/** Older messages than the newest that opened say nothing about the session. */
+/**
+ * The highest number of tries among the messages that count against the session. Messages older
+ * than the newest opened one don't count.
+ */
 function mostTries(failures: readonly Failure[], currentGen: number, cutoff: number): number {
   const telling = failures.filter(
     ({ row, reason }) => isCountable(reason) && row.gen === currentGen && row.seq > cutoff,

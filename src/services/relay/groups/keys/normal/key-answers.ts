@@ -39,7 +39,7 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
 
   const isOwner = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
 
-  /** Whether there was something for them. */
+  /** Gives whether the member was sent any key. */
   async function answer(
     session: DeviceSession,
     groupId: string,
@@ -65,9 +65,10 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
   }
 
   /**
-   * Whether no held key leads to the first of the member: they came, left and came back before anybody
-   * had the key in between, of which the list of members no longer tells. With another own device it
-   * could be the key of a removal there, which is on its way.
+   * Whether no key that this device holds leads to the member's first key. That happens if they
+   * joined, left and joined again before anybody had the key in between, since the list of members
+   * no longer shows the first stay. If the owner has other devices, the missing key may also come
+   * from a removal there, and is on its way.
    */
   async function isStuck({ did: self, deviceId }: DeviceSession, groupId: string, member: Did) {
     const { status, joinedEpoch = 0 } = (await getMembership(groupId, member)) ?? {};
@@ -78,21 +79,26 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     return devices.every((device) => device.revoked || b64ToHex(device.deviceId) === deviceId);
   }
 
-  /** Whoever joined by a link asks the owner for the key, and so the group hears of them. */
+  /**
+   * Newcomers who used a link ask the owner for the key. The owner then tells the group that they
+   * have joined.
+   */
   async function announceJoin(session: DeviceSession, groupId: string, member: Did) {
     const { did: self } = session;
     if (!isOwner(groupId) || bodyOf(member) === bodyOf(self)) return;
     if (await hasAnnouncedJoin(self, groupId, member)) return;
-    // Others ask as well, when they have lost the key or don't know yet that they were removed.
+    // Not every request comes from a newcomer. Members who have lost the key ask too, and so do
+    // people who don't know yet that they were removed.
     const membership = await getMembership(groupId, member);
     if (membership?.status !== 'active' || !LINK_SOURCES.includes(membership.source ?? '')) return;
     if (!account.sameAccount(session)) return;
-    // The invitation's card shows it at once.
+    // Updates the member list at once, because the invitation's card shows it.
     groupStore.upsertGroupMember(membership);
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });
-    // Another phone of the owner may have answered before. Since then they may have been removed.
+    // Another phone of the owner may have announced the newcomer already. They may also have been
+    // removed since.
     const lines = linesIn(ports.chats, groupId).map(({ text }) => text);
     const removal = t('群主移除了 {label}', { label: who });
     const isTold = lines.lastIndexOf(line) > lines.lastIndexOf(removal);
@@ -108,15 +114,16 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     if (!account.sameAccount(session)) return;
     if (epoch !== undefined) return;
     if (!isAnswered && isOwner(groupId)) {
-      // Perhaps the relay is out of reach, or the newcomer's key can't be derived, since a removal
-      // before it was interrupted.
+      // The relay may be out of reach. Or the newcomer's key can't be derived, because an earlier
+      // removal was interrupted before its new key was made.
       await noteOwedAdmissions(session.did, groupId, [requester]);
       const isNewKeyNeeded = await isStuck(session, groupId, requester).catch(
         logFailure('[relay-service] 新成员群钥核对失败:'),
       );
       if (isNewKeyNeeded) {
         await noteOwedRotation(session.did, groupId);
-        // Each start looks for missing keys, and what runs since then didn't know that.
+        // A recovery that has just run didn't know that a new key is needed, so the next one must
+        // not have to wait.
         ports.recoveries.allowNext(session.did, groupId);
         await ports.recoverMissingGroupKey(groupId);
       }

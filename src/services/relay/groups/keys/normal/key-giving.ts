@@ -23,11 +23,14 @@ import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-f
 import { MSG_TYPE } from '@/services/wire/message-types';
 
 /**
- * The own other devices find the key among what goes to the first members. With a copy of each, some
- * removals in a large group would take them further than their session reaches.
+ * How many key messages are also copied to the own other devices. They need the key only once, and
+ * in a large group, a few removals with a copy of every message would overtax their session.
  */
 const OWN_COPIES = 5;
-/** Until the next start. Large groups have members who use no device any more. */
+/**
+ * How often a member is sent a key before the next start of the app. In large groups, some members
+ * no longer use any device.
+ */
 const MOST_TRIES = 5;
 
 const OWN_GROUP = { isPrivacy: false, isOwner: true };
@@ -35,19 +38,19 @@ const OWN_GROUP = { isPrivacy: false, isOwner: true };
 interface ServingOptions {
   known?: GroupMembership | undefined;
   onlyEpoch?: number | undefined;
-  /** The own other devices have it already. */
+  /** Whether the own other devices get no copy, because they have the key already. */
   peerOnly?: boolean;
 }
 
 interface Newcomer {
   did: Did;
-  /** Spares the question to the store. */
+  /** The member's record, if the caller has it. Otherwise the store is asked. */
   membership?: GroupMembership | undefined;
 }
 
 export type KeyGiving = ReturnType<typeof createKeyGiving>;
 
-/** Hands keys of normal groups to their members, each of whom gets a message of their own. */
+/** Sends keys of normal groups to their members, with a message to each member. */
 export function createKeyGiving(
   {
     account,
@@ -60,16 +63,22 @@ export function createKeyGiving(
     sendOwedLines,
   }: Pick<GroupMessageDoors, 'broadcastGroupSystem' | 'sendOwedLines'>,
 ) {
-  /** Groups whose members are being given a new key, and the latest. In a large one that takes minutes. */
+  /**
+   * The latest distribution of a new key for each group. In a large group, a distribution takes
+   * minutes.
+   */
   const inDistribution = new Map<string, symbol>();
   const makingUp = createSharedRuns<void>();
-  /** By group and member who is owed a key. */
+  /** How often a key was sent. The keys of the map name the group and the member. */
   const tries = new Map<string, number>();
 
   const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
     sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
 
-  /** The own DID stands for the identity's other devices. Gives how many have got the key. */
+  /**
+   * Sends the current key to the given members. The own DID stands for the identity's other
+   * devices. Gives how many members were sent the key.
+   */
   async function giveCurrentKey(
     session: DeviceSession,
     groupId: string,
@@ -87,9 +96,10 @@ export function createKeyGiving(
       if (!account.sameAccount(session)) break;
       await send(did, frame, index >= OWN_COPIES).then(
         (sent) => {
-          // The identity may have no other devices.
+          // Nothing is sent to the own DID if the identity has no other devices.
           if (sent) given += 1;
-          // Since another removal, each is owed the key that came with it.
+          // If another member was removed meanwhile, everybody is owed the newer key, so this one
+          // settles nothing.
           const isLatest = inDistribution.get(groupId) === distribution;
           return isLatest ? settleOwedAdmission(session.did, groupId, did) : undefined;
         },
@@ -99,14 +109,15 @@ export function createKeyGiving(
     return given;
   }
 
-  /** Gives how many keys were sent. */
+  /** Sends each member the key they need. Gives how many keys were sent. */
   async function giveTo(
     session: DeviceSession,
     groupId: string,
     members: readonly GroupMember[],
   ): Promise<number> {
     const { keyEpoch = 0 } = (await currentGroupKey(session.did, groupId)) ?? {};
-    // After an interruption others may have joined since the key was drawn. Theirs follows from it.
+    // After an interruption, some may have joined since the key was drawn. Their key is derived
+    // from it.
     const isNewcomer = ({ joinedEpoch }: GroupMember): boolean =>
       GROUP_KEY_STEP && joinedEpoch > chainPosition('normal', keyEpoch);
     const former = members.filter((member) => !isNewcomer(member));
@@ -117,29 +128,32 @@ export function createKeyGiving(
     return given;
   }
 
-  /** After a removal everybody else gets the key that shuts the former member out. */
+  /** After a removal, all remaining members get a new key that the former member doesn't have. */
   async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
     const distribution = Symbol(groupId);
     inDistribution.set(groupId, distribution);
-    // Whoever has left may still stand in the list of this device.
+    // The list on this device may still contain people who have left, so the store is asked first.
     const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
     const members = roster.filter(
       ({ status, memberRef }) =>
         status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
     );
     const others = members.map(didOf).filter((did) => bodyOf(did) !== bodyOf(session.did));
-    // The app may end or lose its line, and who doesn't know of the key has no reason to ask.
+    // The app may end or lose its connection before all have the key. Members who don't know of the
+    // new key won't ask for it.
     await noteOwedAdmissions(session.did, groupId, others);
-    // This list may still have whoever was removed since, and the next one is without them.
+    // Another removal has started a newer distribution. This list may still contain the person it
+    // removes.
     if (inDistribution.get(groupId) !== distribution) return;
     const given = await giveTo(session, groupId, members).finally(() => {
       if (inDistribution.get(groupId) === distribution) inDistribution.delete(groupId);
     });
-    // With none given, the relay is out of reach, and it is tried again.
+    // If nobody could be sent the key, the relay is probably out of reach. The rotation stays
+    // noted, and is tried again.
     if (given > 0 || others.length === 0) await settleOwedRotation(session.did, groupId);
   }
 
-  /** Those that a member may have. Gives how many were sent. */
+  /** Sends a member the keys that they may have. Gives how many were sent. */
   async function serve(
     session: DeviceSession,
     groupId: string,
@@ -187,7 +201,8 @@ export function createKeyGiving(
       const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
       if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
       else if (GROUP_KEY_STEP) {
-        // Not as `known`: with many, they may have been removed by now, and the newest key be too new.
+        // Don't pass `known` on. With many members this takes a while, and this one may have been
+        // removed since. The newest key would then let them read on.
         await serve(session, groupId, known.memberRef, { peerOnly: index >= OWN_COPIES });
       } else if ((await getMembership(groupId, known.memberRef))?.status === 'active') {
         await giveCurrentKey(session, groupId, [known.memberRef]);
@@ -196,8 +211,8 @@ export function createKeyGiving(
   }
 
   /**
-   * Makes up for what an interruption kept from the members, or the want of a key: the keys of those who
-   * were let in, and then the lines that tell of them.
+   * Sends what members didn't get because of an interruption or a missing key: first the keys of
+   * new members, then the lines that announce them.
    */
   async function giveWhatIsOwed(session: DeviceSession, groupId: string): Promise<void> {
     if (!inDistribution.has(groupId)) {
@@ -212,7 +227,7 @@ export function createKeyGiving(
     giveWhatIsOwed,
     serve,
 
-    /** Never fails: whoever misses the key will ask. */
+    /** Never fails: members who miss the key will ask for it. */
     async distributeGroupKey(
       groupId: string,
       members: readonly Did[],
@@ -224,7 +239,7 @@ export function createKeyGiving(
       await giveCurrentKey(session, groupId, others);
     },
 
-    /** The line comes last, when the newcomers can read it. */
+    /** The line that announces the newcomers is sent last, when they can read it. */
     async admitMembers(
       groupId: string,
       newcomers: readonly Newcomer[],

@@ -31,7 +31,10 @@ interface KeyIngestDoors {
   pullGroup(groupId: string): Promise<boolean>;
 }
 
-/** Takes in keys of normal groups. The first of a group is how the identity hears that it was added. */
+/**
+ * Takes in keys of normal groups. The first key of a group also tells the identity that it was
+ * added to the group.
+ */
 export function createKeyIngest(
   ports: GroupFlowPorts,
   doors: KeyIngestDoors,
@@ -44,16 +47,19 @@ export function createKeyIngest(
   const { account, chats, contactStore, contactsSync, groupStore, normalGroups } = ports;
   const { recoveries, requests, giving } = neighbours;
   const groups = createSharedRuns<GroupRecord | null>();
-  /** What became possible with the key of an epoch: sending what waited, and reading. */
+  /**
+   * The work that follows a new key: sending texts that waited, and reading messages. Kept by
+   * epoch.
+   */
   const followUps = new Map<string, Promise<boolean>>();
 
-  /** A new key often means that somebody was removed, who is no longer to be heard. */
+  /** A new key often means that a member was removed, so the list of members is read again. */
   async function catchUp(session: DeviceSession, groupId: string): Promise<boolean> {
     await normalGroups.refreshGroupState(groupId, session.did);
     const [hasPulled] = await Promise.all([
       doors.pullGroup(groupId),
       chats.flushOutboxForGroup(groupId),
-      // An owner can let people in before this device has the key for them.
+      // The owner may have let people in before this device had the key to give them.
       giving.giveWhatIsOwed(session, groupId),
     ]);
     return hasPulled;
@@ -66,12 +72,15 @@ export function createKeyIngest(
     });
     followUps.set(entry, work);
     void work.then((isDone) => {
-      // The next key of this epoch tries again.
+      // If the work failed, the next key message of this epoch tries it again.
       if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
     });
   }
 
-  /** The owner may always give keys, members only such as this device lacks and the group has. */
+  /**
+   * The owner may always give keys. Members may only give keys that this device lacks and that the
+   * group really has.
+   */
   async function mayGive(sender: Did, group: GroupRecord, frame: KeyDistFrame, isHeld: boolean) {
     const { groupId, keyEpoch } = frame;
     if (bodyOf(sender) === bodyOf(group.ownerDid)) return true;
@@ -80,8 +89,8 @@ export function createKeyIngest(
   }
 
   /**
-   * A key that was on its way doesn't bring back a group that the identity has left, and whoever is
-   * blocked doesn't go on talking in a new one.
+   * A late key message must not bring back a group that the identity has left. A blocked person
+   * must not reach the identity through a new group.
    */
   const belongsTo = async (
     { groupId, ownerDid, dissolved }: GroupRecord,
@@ -93,8 +102,8 @@ export function createKeyIngest(
       (await checkGroupMember(groupId, self)).isMember);
 
   /**
-   * Whoever may not write to this identity doesn't get round that with a group of their own. Fails when
-   * nobody can be asked whether they may by now.
+   * Whether the owner may add this identity to a group. People who may not write to the identity
+   * must not get round that with a group. Fails if the rights can't be checked now.
    */
   async function mayBringIn(owner: Did, self: Did): Promise<boolean> {
     if (chats.allowsIncomingMsg(owner)) return true;
@@ -102,7 +111,10 @@ export function createKeyIngest(
     return chats.allowsIncomingMsg(owner);
   }
 
-  /** They know only of groups to which they were added themselves, and of those in the own list. */
+  /**
+   * Tells the own other devices of a new group. They only know the groups that they were added to
+   * themselves, and those in the own list.
+   */
   async function tellOwnDevices(groupId: string, self: Did): Promise<void> {
     await upsertMyGroupRef({ ownerDid: self, groupId, role: 'member' });
     await ports.sendMyGroupsSyncNotice();
@@ -117,7 +129,7 @@ export function createKeyIngest(
   }
 
   return {
-    /** Fails when the store can't be asked, so that the message comes again. */
+    /** Fails if the store can't be asked, so that the message is tried again. */
     async ingestGroupKey(senderBody: Uint8Array, bytes: Uint8Array): Promise<void> {
       const session = account.session();
       const frame = decode(bytes);
@@ -136,7 +148,8 @@ export function createKeyIngest(
             return;
           }
           if (!(await step(belongsTo(group, self)))) return;
-          // In the list of chats a group stays that the identity was removed from.
+          // A group that the identity was removed from stays in the list of chats, and still counts
+          // as known.
           const isKnown =
             !!groupStore.getMyGroup(groupId) || !!chats.conversationIdForGroup(groupId);
           const hasApplied = !isKnown && (await step(ports.hasAppliedToGroup(self, groupId)));
@@ -148,7 +161,8 @@ export function createKeyIngest(
           const former = await step(getGroupKey(self, groupId, keyEpoch));
           if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
           const isAllowed = await step(mayGive(sender, group, frame, !!former));
-          // Several members answer a newcomer, and the first has been believed.
+          // Several members answer a newcomer. The first answer was accepted, and a different one
+          // is ignored.
           if (!isAllowed && former && equals(former, frame.key)) return;
           const people = {
             self,
@@ -156,17 +170,20 @@ export function createKeyIngest(
             owner: group.ownerDid,
             allowed: isAllowed ? [sender] : [],
           };
-          // Nobody else could tell an owner which key is right.
+          // The owner's word is final, also on the owner's own device, since nobody else could
+          // correct it.
           const isFinal = [sender, self].some((did) => bodyOf(did) === bodyOf(group.ownerDid));
           const taken = await step(
             ingestKeyDist(isFinal ? putOwnersKey : putMembersKey, people, bytes).catch((error) => {
-              // A key that only couldn't be stored, as on a locked phone, has to come again.
+              // If a valid key couldn't be stored, for example on a locked phone, its message has
+              // to come again.
               if (isAllowed && !hasCode(error, 'ERR_GROUP_KEY_CONFLICT')) throw error;
               logFailure('[relay-service] GroupKeyDist 拒收:')(error);
             }),
           );
           if (!taken) return;
-          // What the former one didn't open can be read now.
+          // The new key replaces a wrong one, so the messages that the wrong one couldn't open have
+          // to be read again.
           if (former && !equals(former, frame.key)) followUps.delete(entry);
 
           if (announcement) {
@@ -194,7 +211,7 @@ export function createKeyIngest(
   };
 }
 
-/** Null for what is no key of a group. */
+/** Null if the bytes aren't a group key message. */
 function decode(bytes: Uint8Array): KeyDistFrame | null {
   try {
     const frame = decodeKeyDistFrame(bytes);

@@ -26,7 +26,7 @@ import type { KeyGiving } from './key-giving';
 import { type KeyRequests, OWNER_ANSWERS_MS } from './key-requests';
 
 const GROUPS_AT_ONCE = 2;
-/** Then a newcomer's question lies with all who could answer it. */
+/** After this time, a newcomer's question has reached everybody who could answer it. */
 const LAST_QUESTION_MS = 60_000;
 
 interface KeyRecoveryDoors {
@@ -45,8 +45,8 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  *     an epoch is missing ....... the same for that epoch, once a current key is here
  *     own group, nobody has it .. draw a new key
  *
- * An owner also lacks the current key when somebody was removed and no key was made since. Without
- * that, an interrupted removal would let the removed member read on.
+ * An owner also counts as lacking the current key if no key was made since the last removal. Otherwise,
+ * after an interrupted removal, the removed member could read on.
  */
 export function createKeyRecovery(
   { account, announcements, chats, groupStore, normalGroups }: GroupFlowPorts,
@@ -58,13 +58,16 @@ export function createKeyRecovery(
   },
 ) {
   const { recoveries, requests, giving } = neighbours;
-  /** Each member of a group gets a new key by a message of their own. */
+  /**
+   * Recoveries run one after the other, because a new key is sent to each member of a group
+   * separately.
+   */
   const inTurn = createQueue();
 
   const isHere = (session: DeviceSession, groupId: string): boolean =>
     account.sameAccount(session) && groupStore.getMyGroup(groupId) !== undefined;
 
-  /** Runs a task for as long as the identity is signed in and has the group. */
+  /** Runs a task, and ends it if the identity signs out or no longer has the group. */
   async function inGroup(
     session: DeviceSession,
     groupId: string,
@@ -74,7 +77,7 @@ export function createKeyRecovery(
     await whileCurrent(() => Number(isHere(session, groupId)), task);
   }
 
-  /** Whether everybody can get from the newest held key to the group's epoch by themselves. */
+  /** Whether all members can derive the key of the group's epoch from the newest key held here. */
   async function isUpToDate(self: Did, { groupId, keyEpoch }: GroupRecord): Promise<boolean> {
     const current = await sealingGroupKey(self, groupId);
     if (!current) return false;
@@ -100,9 +103,10 @@ export function createKeyRecovery(
         if (isOwner) await step(giving.giveWhatIsOwed(session, groupId));
         return;
       }
-      // Whoever was asked may have left the app long ago. Others may be here, and an owner can draw a new key.
+      // The members who were asked may not use the app any more. Later others may be online, or the
+      // owner can draw a new key.
       recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
-      // Nobody else can have the key that this device was about to make.
+      // This device was about to make the key when it was interrupted, so nobody else can have it.
       if (isOwed) return ownerRekey(session, group);
 
       await step(recoveries.noteMiss(self, groupId));
@@ -111,12 +115,15 @@ export function createKeyRecovery(
       if (await step(requests.askMembers(session, groupId, wanted))) {
         recoveries.noteAttempt(groupId);
       }
-      // It may have come before the miss was noted.
+      // The key may have come before the miss was noted.
       if (await step(isHeld())) return recoveries.clearKeyRecovery(groupId);
       if (isOwner && recoveries.isHopeless(groupId)) await ownerRekey(session, group);
     });
 
-  /** The owner can write at once: until all members of a large group have the key, it takes minutes. */
+  /**
+   * Draws a new key. The owner can write at once, while a large group takes minutes until all
+   * members have the key.
+   */
   async function drawKey(
     session: DeviceSession,
     groupId: string,
@@ -165,7 +172,7 @@ export function createKeyRecovery(
     const session = account.session();
     const mayRun = () => session && account.isConnected() && isHere(session, groupId);
     if (!session || !mayRun()) return;
-    // Members of private groups ask each other on the group's topic, and mustn't wait for their turn here.
+    // Private groups have their own recovery on the group's topic, and must not wait in this queue.
     if (await getGk(session.did, groupId)) return;
     const recover = async () => {
       if (!mayRun()) return;
@@ -181,17 +188,18 @@ export function createKeyRecovery(
   return {
     recoverMissingGroupKey,
 
-    /** `epoch` is what the store gave for the removal. */
+    /** `epoch` is the one that the store began with the removal. */
     async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
       const session = account.session();
       if (!session) throw new Error('relay-service 未启动');
       await drawKey(session, groupId, epoch, removed).catch((error) => {
-        // Nothing is written to the group until there is a key.
+        // Without a key, nothing can be written to the group, so the recovery must not wait for its
+        // pause.
         recoveries.allowNext(session.did, groupId);
         recoverMissingGroupKey(groupId).catch(logFailure('[group-key] 待换钥重试失败:'));
         throw error;
       });
-      // The one about the removal may have waited.
+      // The line that announces the removal may have waited for the key.
       await doors.sendOwedLines(groupId);
     },
 
@@ -207,8 +215,9 @@ export function createKeyRecovery(
     },
 
     /**
-     * By a link. The owner is asked first, who then tells the group of the newcomer. Questions and
-     * answers can get lost, and nothing else may ask for a long time.
+     * To be called after joining by a link. The owner is asked first, and then tells the group of
+     * the newcomer. Questions and answers can get lost, and nothing else may ask again for a long
+     * time.
      */
     async onGroupJoined(groupId: string, owner?: Did): Promise<void> {
       doors.refreshGroupSubs();
@@ -221,7 +230,7 @@ export function createKeyRecovery(
       for (let ms = OWNER_ANSWERS_MS; ms < LAST_QUESTION_MS; ms *= 2) {
         await pause(ms);
         if (!isHere(session, groupId) || (await currentGroupKey(session.did, groupId))) return;
-        // The newcomer doesn't know yet who else is there.
+        // A newcomer doesn't know the other members yet.
         await normalGroups.refreshGroupState(groupId, session.did);
         recoveries.allowNext(session.did, groupId);
         await recoverMissingGroupKey(groupId).catch(

@@ -7,7 +7,7 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 const FIRST_DELAY_MS = 60_000;
 const LONGEST_DELAY_MS = 3_600_000;
 const OTHERS_AT_ONCE = 5;
-/** Until the first others are asked. Each time it doubles. */
+/** The delay before other members are asked for the first time. It doubles with each round. */
 const OTHERS_DELAY_MS = 30_000;
 
 interface Storage {
@@ -16,7 +16,7 @@ interface Storage {
   remove(key: string): Promise<void>;
 }
 
-/** When somebody was asked last, and how long they are left alone. */
+/** When a person was last asked, and how long they must not be asked again. */
 interface Asked {
   sentAt: number;
   delay: number;
@@ -24,23 +24,30 @@ interface Asked {
 
 type People = Partial<Record<DidHex, Asked>>;
 
-/** By what was asked for: "current:" and the group's epoch, "current:join", or one epoch. */
+/**
+ * The people asked, by what they were asked for: "current:" and the group's epoch, "current:join",
+ * or one epoch.
+ */
 type RetryState = Partial<Record<string, People>>;
 
 interface Round {
   kind: string;
   targets: readonly Did[];
-  /** Each of them is asked once, a few at a time, while none of the targets has answered. */
+  /**
+   * More people to ask if none of the targets answers. Each of them is asked once, a few at a time.
+   */
   others?: readonly Did[];
-  /** Whether it still makes sense. */
+  /** Whether the key is still needed. */
   isWanted(): Promise<boolean>;
-  /** False when nothing went out. */
+  /** False if no message was sent. */
   send(target: Did): Promise<boolean>;
   firstDelayMs?: number;
   longestDelayMs?: number;
 }
 
-/** Asks people for a group's key, each of them ever more rarely. That outlasts restarts. */
+/**
+ * Asks people for a group's key, and each person less and less often. The pauses survive restarts.
+ */
 export function createKeyRequestRounds(
   storage: Storage = { get: kvGet, set: kvSet, remove: kvRemove },
   now: () => number = serverTimeNow,
@@ -54,7 +61,7 @@ export function createKeyRequestRounds(
     );
 
   return {
-    /** Whether anybody was to be asked. */
+    /** Gives whether there was anybody to ask. */
     round: (
       requester: string,
       {
@@ -69,7 +76,7 @@ export function createKeyRequestRounds(
     ): Promise<boolean> =>
       inTurn(keyOf(requester), async () => {
         const state = await read(keyOf(requester));
-        // An answer makes this device forget whom it has asked.
+        // `state` only has people who haven't answered, because an answer clears it.
         const next = nextOf(others.map(didHex), state[kind] ?? {}, now());
         let wasTried = false;
         for (const target of new Set([...targets.map(didHex), ...next])) {
@@ -90,7 +97,9 @@ export function createKeyRequestRounds(
         return wasTried;
       }),
 
-    /** The key of an epoch is here, so that nobody has to be spared any more. */
+    /**
+     * To be called when the key of an epoch has arrived. From then on, anybody may be asked again.
+     */
     received: (requester: string, epoch: number): Promise<void> =>
       inTurn(keyOf(requester), async () => {
         const state = await read(keyOf(requester));
@@ -101,7 +110,7 @@ export function createKeyRequestRounds(
         else await storage.remove(keyOf(requester));
       }),
 
-    /** What was asked for during an earlier stay in the group says nothing. */
+    /** Forgets whom the device asked during an earlier stay in the group. */
     rejoined: (requester: string): Promise<void> =>
       inTurn(keyOf(requester), () => storage.remove(keyOf(requester))).catch(
         logFailure('[group-key-requests] clear previous membership failed:'),
@@ -110,8 +119,9 @@ export function createKeyRequestRounds(
 }
 
 /**
- * Ever more rarely: after a removal hundreds may lack the same key, which is on its way to them. And by
- * chance, so that those who can't be reached keep nobody from being asked.
+ * Chooses whom to ask next. The rounds get rarer, because after a removal hundreds of members may
+ * lack a key that is already on its way. The choice is random, so that members who are offline
+ * can't block the others.
  */
 function nextOf(others: readonly DidHex[], asked: People, now: number): DidHex[] {
   const left = others.filter((other) => !asked[other]);

@@ -7,19 +7,22 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createKeyRequestRounds } from './key-request-rounds';
 
-/** Then an owner who is there has answered. */
+/** An owner who is online has answered after this time. */
 export const OWNER_ANSWERS_MS = 3000;
-/** So many members are asked first, besides the owner. */
+/** How many members are asked first, besides the owner. */
 const MEMBERS_ASKED = 5;
 
 interface Wanted {
   owner: Did;
-  /** Who was asked for something of the same kind is left alone for a while. */
+  /** Names the request. A person who was asked for the same kind isn't asked again for a while. */
   kind: string;
   isHeld(): Promise<boolean>;
-  /** A member has given a key, which only the owner can confirm or correct. */
+  /**
+   * Whether a member gave a key that differs from the held one. Only the owner can confirm or
+   * correct it.
+   */
   isInDoubt?: boolean;
-  /** Else the current keys are meant. */
+  /** The epoch whose key is missing. Without one, the current key is meant. */
   epoch?: number;
 }
 
@@ -33,11 +36,11 @@ export function createKeyRequests({
 }: Pick<GroupFlowPorts, 'account' | 'groupStore' | 'sendPlaintext'>) {
   const rounds = createKeyRequestRounds();
 
-  /** Under this each device remembers whom it has asked. */
+  /** The name under which this device remembers whom it has asked. */
   const requesterOf = ({ did, deviceId }: DeviceSession, groupId: string): string =>
     `${did}/${deviceId}/${groupId}`;
 
-  /** Whether it went out. */
+  /** Gives whether the request was sent. */
   async function ask(
     session: DeviceSession,
     groupId: string,
@@ -45,7 +48,8 @@ export function createKeyRequests({
     epoch?: number,
   ): Promise<boolean> {
     if (!account.sameAccount(session)) return false;
-    // Some members have no device any more, which is no fault, and what the relay refuses is warned of.
+    // Some members no longer have any device, which isn't an error. If the relay refuses a message,
+    // that is logged as a warning.
     const sent = await sendPlaintext(target, encodeKeyReqFrame(groupId, epoch), {
       messageType: MSG_TYPE.GROUP_KEY_REQ,
     }).catch((error) => console.info('[relay-service] 补钥请求发送失败:', messageOf(error)));
@@ -56,7 +60,10 @@ export function createKeyRequests({
   }
 
   return {
-    /** Whether anybody was to be asked: the owner, the own other devices or some of the members. */
+    /**
+     * Asks the owner, the own other devices and some of the members. Gives whether there was
+     * anybody to ask.
+     */
     askMembers(
       session: DeviceSession,
       groupId: string,
@@ -73,7 +80,7 @@ export function createKeyRequests({
       return rounds.round(requesterOf(session, groupId), {
         kind,
         targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
-        // The first may have left the app long ago.
+        // The first members in the list may have stopped using the app long ago.
         others: isInDoubt ? [] : members.slice(MEMBERS_ASKED),
         isWanted: async () =>
           account.sameAccount(session) &&
@@ -85,7 +92,7 @@ export function createKeyRequests({
       });
     },
 
-    /** For a newcomer, of whom nobody else knows yet. */
+    /** For a newcomer, whom only the owner can know of yet. */
     async askOwner(session: DeviceSession, groupId: string, owner?: Did): Promise<void> {
       await rounds.rejoined(requesterOf(session, groupId));
       if (!owner) return;

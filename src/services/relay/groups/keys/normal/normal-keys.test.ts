@@ -25,7 +25,7 @@ beforeEach(() => {
   vi.useRealTimers();
 });
 
-/** Ann's. */
+/** A group that Ann owns. */
 async function aGroup(...members: KeyPhone[]): Promise<string> {
   const memberDids = members.map(({ did }) => did);
   const group = { ownerDid: ann.did, memberDids, name: 'Walks' };
@@ -34,7 +34,7 @@ async function aGroup(...members: KeyPhone[]): Promise<string> {
   return groupId;
 }
 
-/** What a phone makes of a key that it gets from somebody. */
+/** Gives one phone a key that another phone sends, and tells what became of it. */
 async function give(groupId: string, from: KeyPhone, to: KeyPhone, keyEpoch: number) {
   const frame = encodeKeyDistFrame({ groupId, keyEpoch, key: new Uint8Array(32).fill(9) });
   await to.flows.ingestGroupKey(hexToBytes(bodyOf(from.did)), frame);
@@ -100,7 +100,7 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
 
   const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
   await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
-  // They may meet a text that they can't read before they hear of the removal.
+  // Members may meet a text that they can't read before they hear of the removal.
   await ask(cat);
   expect(ann.lines.slice(before)).toEqual([joined]);
   await cat.normalGroups.joinGroupByInvite(groupId, ver);
@@ -114,7 +114,7 @@ test('whoever left and came back before anybody was there gets a key at once', a
   await cat.normalGroups.joinGroupByInvite(groupId, ver);
   await cat.normalGroups.leaveGroup(groupId, cat.did);
   await cat.normalGroups.joinGroupByInvite(groupId, ver);
-  // As at each start.
+  // Each start of the app looks for missing keys like this.
   const look = ann.flows.recoverMissingGroupKey(groupId);
   await ann.flows.onGroupKeyReq(hexToBytes(bodyOf(cat.did)), hexToBytes(groupId));
   await look;
@@ -148,7 +148,8 @@ test('whoever has joined asks again soon when a message got lost, and may write 
 
 test('whoever has lost the key gets it from any member, also when those asked first sleep', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  // The store gives members in the order of their base64, and nothing comes before "+A".
+  // Members who never answer. The store lists members in the order of their base64, and these come
+  // first.
   const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:f8${`${digit}`.padStart(30, '0')}`);
   const memberDids = [...asleep, ben.did, cat.did];
   const group = { ownerDid: ann.did, memberDids, name: 'Old' };
@@ -164,7 +165,7 @@ test('whoever has lost the key gets it from any member, also when those asked fi
     await passTime(5000);
     expect(asked).toHaveBeenCalled();
   });
-  // With the clock still running ahead, the answer would come too late.
+  // If the clock still ran ahead, the answer would come too late.
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0]));
 });
 
@@ -220,7 +221,7 @@ test('a removal counts although its store has named a later epoch for an earlier
   await vi.waitFor(async () => expect(await ben.keysOf(groupId)).toEqual([0, 9, 10]));
   expect(await cat.keysOf(groupId)).not.toContain(10);
 
-  // None could follow one so far ahead.
+  // The device refuses an epoch so far ahead that no later one could follow it.
   await ann.normalGroups.removeGroupMember(groupId, ben.did);
   const far = ann.flows.rotateGroupKeyAfterKick(groupId, 2 ** 40, ben.did);
   await expect(far).rejects.toThrow();

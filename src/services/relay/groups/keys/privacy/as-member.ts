@@ -5,12 +5,12 @@ import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { privacyIdentityMatches } from '@/services/relay/groups/privacy-identity';
 
-/** Who the identity is in a private group. */
+/** The pseudonym of the identity in a private group. */
 export interface PrivacyMember {
   did: Did;
   groupId: string;
   identity: GroupIdentity;
-  /** By this the others know the member. */
+  /** The signing key by which other members know this one. */
   signPub: string;
   isOwner: boolean;
 }
@@ -22,9 +22,9 @@ export type MemberPorts = Pick<GroupFlowPorts, 'account' | 'groupStore'>;
 const GONE = new Error('gone');
 
 /**
- * Runs a task as a member of a private group. Everything that the task waits for goes through `step`.
- * If the identity has signed out meanwhile, or is another member by now, the task ends there and gives
- * nothing: it may neither store nor send anything in a wrong name.
+ * Runs a task as a member of a private group. Everything that the task waits for goes through
+ * `step`. If the identity signs out, or becomes another member, the task ends there and gives
+ * undefined: it must not store or send anything under the wrong name.
  */
 export async function asMember<T>(
   ports: MemberPorts,

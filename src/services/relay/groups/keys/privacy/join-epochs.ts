@@ -5,13 +5,13 @@ import type { PrivacyGroupMember } from '@/services/groups/requests/group-types'
 
 type Roster = readonly Pick<PrivacyGroupMember, 'joinedEpoch'>[];
 
-/** Whether an epoch began with somebody joining, and so not with a removal. */
+/** Tells whether an epoch began because somebody joined. Otherwise it began with a removal. */
 export function joinsOf(members: Roster): JoinEpochTest {
   const epochs = new Set(members.map(({ joinedEpoch }) => joinedEpoch));
   return (epoch) => epochs.has(epoch);
 }
 
-/** Whether members step to the key of an epoch by themselves. */
+/** Tells for which epochs the members can derive the key from the one before. */
 export async function steppedEpochs(
   did: Did,
   groupId: string,

@@ -8,7 +8,10 @@ import type { MemberPorts } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
 import type { KeyUpkeep } from './key-upkeep';
 
-/** Whoever still waits has mostly asked again since. An older request is left to the owner. */
+/**
+ * Older requests are left to the owner, because members who still need a key have usually asked
+ * again.
+ */
 const LONGEST_AGE_MS = 150_000;
 const PAUSE_MS = 20_000;
 const SHORTEST_WAIT_MS = 1000;
@@ -18,14 +21,14 @@ const MOST_REMEMBERED = 512;
 interface KeyAnswersPorts extends MemberPorts {
   requests: Pick<PrivacyKeyRequests, 'isOwnRequest'>;
   upkeep: Pick<KeyUpkeep, 'distribute' | 'noteGivenKey' | 'noteLateAsker'>;
-  /** From 0 to 1. */
+  /** Gives a number from 0 to 1. */
   random?: () => number;
 }
 
 /**
- * Answers members of private groups who ask for keys. The owner does so at once, or with the next sync
- * when the request is old. All others wait for a while, each for another, and leave it to whoever was
- * first.
+ * Answers members of private groups who ask for keys. The owner answers at once, or with the next
+ * sync if the request is old. Each other member waits for a random time, and does nothing if
+ * somebody else has answered by then.
  */
 export function createPrivacyKeyAnswers({
   account,
@@ -59,13 +62,16 @@ export function createPrivacyKeyAnswers({
   return {
     noteKeyUpdate: (groupId: string): void => void updateSeenAt.set(groupId, serverTimeNow()),
 
-    /** From the store, which keeps only what members sent. It may answer a request before it. */
+    /**
+     * Notes a key message from the store, which keeps only messages of real members. It may already
+     * answer an earlier request.
+     */
     noteStoredKeyUpdate(groupId: string, update: KeyUpdate): void {
       updateSeenAt.set(groupId, serverTimeNow());
       upkeep.noteGivenKey(groupId, update);
     },
 
-    /** Each request once, live or from the store. */
+    /** Answers each request once, whether it came live or from the store. */
     answerPrivacyKeyReq(
       message: Message,
       { gid, signPubHex }: { gid: string; signPubHex: string },

@@ -25,30 +25,30 @@ interface KeyClaimsPorts
   extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'chats' | 'groupStore'> {
   recoveries: KeyRecoveries;
   pullGroup(groupId: string): Promise<boolean>;
-  /** Somebody has given keys in the group. */
+  /** Notes that a member has sent keys in the group. */
   noteKeyUpdate(groupId: string): void;
-  /** Looks whether the identity was removed. */
+  /** Asks the store whether the identity was removed. */
   checkRemoval(groupId: string, keyEpoch: number): Promise<unknown>;
 }
 
 type Roster = readonly PrivacyGroupMember[];
 
-/** "wait": the store couldn't say whether its sealer may give keys. */
+/** "wait": the store couldn't say whether the sender may give keys. */
 type Claim = 'wait' | undefined;
 
 /**
  * Takes keys that others have sealed for this member:
  *
- *     by the owner ....... any that isn't held yet, or came from a member
- *     by a member ........ only while the store has them as active, and no epoch that it hasn't begun
- *     by anybody else .... none
+ *     from the owner ....... any key that isn't held yet, or that came from a member
+ *     from a member ........ only while the store lists them as active, and only for epochs it has begun
+ *     from anybody else .... none
  *
- * Otherwise somebody who was removed could give the group its next key, and read on.
+ * Otherwise a removed member could give the group its next key, and read on.
  */
 export function createKeyClaims(ports: KeyClaimsPorts) {
   const { chats, groupStore, recoveries } = ports;
 
-  /** A new key often means that somebody was removed, who is no longer to be heard. */
+  /** A new key often means that a member was removed, so the list of members is read again. */
   const readRoster = async (
     groupId: string,
     identity: GroupIdentity,
@@ -59,7 +59,10 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       )
     )?.members;
 
-  /** Anybody can publish on the topic, and keep members from answering each other. */
+  /**
+   * Whether a member sent the message. Anybody can publish on the topic, and false answers would
+   * keep members from answering each other.
+   */
   async function isGenuine({ did, groupId, identity }: PrivacyMember, message: Message) {
     const owner = await getGroupOwnerAnon(did, groupId);
     const active = cachedPrivacyRoster(groupId, identity).filter(
@@ -73,7 +76,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     return claimKeyUpdate(message, identity.box, hexToBytes(sealer)).status !== 'invalid';
   }
 
-  /** The group's, as the store has it. */
+  /** The group's current epoch, as the store has it. */
   const readEpoch = async (groupId: string, { sign }: GroupIdentity): Promise<number | undefined> =>
     (
       await checkPrivacyMember(groupId, sign.publicKey).catch(
@@ -100,7 +103,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const isByOwner = !GROUP_KEY_STEP || owner.startsWith(deviceId);
     if (!isByOwner && (await step(getGroupKey(did, groupId, update.keyEpoch)))) return undefined;
     const claimFrom = (sealer: string) => claimKeyUpdate(message, identity.box, hexToBytes(sealer));
-    // The store isn't asked for what a stranger made up.
+    // Strangers can make up messages, and the store must not be asked about each of them.
     if (isByOwner && claimFrom(owner).status === 'invalid') return undefined;
     const members = await step(readRoster(groupId, identity));
     if (!members && !isByOwner) return 'wait';
@@ -119,12 +122,12 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       if (keyEpoch > newest) return undefined;
     }
 
-    // Nobody else could tell an owner which key is right.
+    // The owner's device also accepts a member's key as final, since nobody else could correct it.
     const put = isByOwner || isOwner ? putOwnersKey : putMembersKey;
     await step(put(did, groupId, keyEpoch, key));
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
     const isNewest = joins.length > 0 && keyEpoch >= Math.max(1, ...joins);
-    // Others may have joined meanwhile. They follow from the key of the own joining.
+    // Others may have joined meanwhile. Their keys can be derived from the one of the own joining.
     const isFirst =
       keyEpoch === own?.joinedEpoch && (await step(readPrivacyKeyStep(did, groupId))) === null;
     if (GROUP_KEY_STEP && (isNewest || isFirst)) {
@@ -148,23 +151,27 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       groupStore.setGroupRecovering(groupId, false);
       const sending = chats.flushOutboxForGroup(groupId);
       sending.catch(logFailure('[privacy] sending what waited for a key failed:'));
-      // A pull that brings the key reads the messages before it again by itself.
+      // Only live keys need a pull. If the key came with a pull, that pull reads the earlier
+      // messages again by itself.
       if (isLive) ports.pullGroup(groupId).catch(logFailure('[privacy] pull failed:'));
       return undefined;
     },
 
-    /** A member has passed on what opens the announcement. Resolves once it is kept. */
+    /**
+     * Takes the key that opens the group's announcement, as passed on by a member. Resolves once it
+     * is stored.
+     */
     takePrivacyAnnouncementKey: async (groupId: string, key: EpochKey): Promise<void> => {
       await asMember(ports, groupId, async ({ did }, step) => {
         const isHeld = await step(holdAnnouncementKey(did, groupId, key));
-        // Never fails.
+        // This refresh never fails.
         if (isHeld) void ports.announcements.refreshAnnouncement(did, groupId, true);
       });
     },
   };
 }
 
-/** Their device id, which begins their signing key. */
+/** The sender's device id, which is the start of their signing key. */
 const sealerOf = ({ messageId }: Message): string =>
   bytesToHex(messageId?.senderDeviceId ?? new Uint8Array());
 

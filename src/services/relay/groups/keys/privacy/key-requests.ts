@@ -12,7 +12,10 @@ export type PrivacyKeyRequests = ReturnType<typeof createPrivacyKeyRequests>;
 /** Asks all members of a private group for its keys, on the group's topic. */
 export function createPrivacyKeyRequests(ports: MemberPorts) {
   const askedAt = new Map<string, number>();
-  /** The pull brings them back. */
+  /**
+   * Requests that this device has sent. A pull brings them back, and they must not count as
+   * somebody else's.
+   */
   const sent = new Set<string>();
 
   /** Never fails: the next message without a key asks again. */
@@ -29,7 +32,10 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
   return {
     sendPrivacyKeyReq,
 
-    /** Not too often. Without steps only the owner gives keys, and so has nobody to ask. */
+    /**
+     * Limits how often the device asks. Without `GROUP_KEY_STEP` only the owner gives keys, so the
+     * owner has nobody to ask.
+     */
     maybeSendPrivacyKeyReq(groupId: string): void {
       const isOwner = ports.groupStore.getMyGroup(groupId)?.role === 'owner';
       const now = serverTimeNow();
@@ -39,7 +45,9 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
       void sendPrivacyKeyReq(groupId);
     },
 
-    /** Else it is one of the member's other devices that asks. */
+    /**
+     * Whether this device sent the request. If not, it came from another device of the same member.
+     */
     isOwnRequest: (signPub: string, seq: number): boolean => sent.has(`${signPub}:${seq}`),
 
     forgetRequests(): void {

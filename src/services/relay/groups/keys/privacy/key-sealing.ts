@@ -18,16 +18,19 @@ import { asMember, type PrivacyMember, type Step } from './as-member';
 import { steppedEpochs } from './join-epochs';
 
 export interface LateAskers {
-  /** By signing key: how many keys had been given when they asked last. */
+  /**
+   * The signing keys of members who have asked, and for each the length of `given` at their last
+   * request.
+   */
   askers: { readonly [signPub: string]: number };
-  /** What others have given, each as "epoch:box key". */
+  /** Keys that other members have given, each as "epoch:box key". */
   given: string[];
 }
 
-/** Members by signing key, or those who joined after the newest key of this device. */
+/** "newcomers" joined after the newest key of this device. `signPub` names a single member. */
 export type Recipients = 'everybody' | 'newcomers' | { signPub: string } | LateAskers;
 
-/** "stuck": there is a newcomer whose key can't be derived, since it was drawn anew before they came. */
+/** "stuck": a newcomer's key can't be derived, because a new key was drawn before they joined. */
 export type Sealed = 'sent' | 'nothing' | 'stuck';
 
 interface Envelope extends EpochKey {
@@ -36,11 +39,11 @@ interface Envelope extends EpochKey {
 
 export type KeySealing = ReturnType<typeof createKeySealing>;
 
-/** Publishes keys of a private group on its topic, sealed for those who may have them. */
+/** Publishes keys of a private group on its topic, sealed for the members who may have them. */
 export function createKeySealing(
   ports: Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore'>,
 ) {
-  /** What was published last for each group: the same again would tell nobody anything. */
+  /** The last key message for each group, so that the same one isn't published twice. */
   const published = new Map<string, string>();
 
   async function publish(
@@ -64,7 +67,10 @@ export function createKeySealing(
     return isSent;
   }
 
-  /** Whoever joined after the announcement was sealed can't read it with the group's keys. */
+  /**
+   * Members who joined after the announcement was sealed can't read it with the group's keys, so
+   * they are sent its own key.
+   */
   async function shareAnnouncementKey(
     member: PrivacyMember,
     recipients: readonly PrivacyGroupMember[],
@@ -86,7 +92,8 @@ export function createKeySealing(
     const { did, groupId, identity, signPub, isOwner } = member;
     if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
     const { members } = await step(getPrivacyRoster(groupId, identity));
-    // Others may have given a key meanwhile. It is stored before its place in the steps.
+    // Another member may have given a key meanwhile. A key is stored before the note on whether it
+    // can be derived, so the notes are read first.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(heldGroupKeys(did, groupId));
     const newest = held.at(-1);
@@ -144,13 +151,14 @@ function isMeant(
     const askedAt = to.askers[signPub] ?? -1;
     return to.given.lastIndexOf(`${joinedEpoch}:${boxPub}`) < askedAt;
   }
-  // Without steps, those who were there before may lack the key as well.
+  // Without `GROUP_KEY_STEP`, older members may lack the key too.
   return to === 'everybody' || !GROUP_KEY_STEP || isNew(member);
 }
 
 /**
- * Whoever asks gets all keys that they may have, and others only the newest. Many who have asked get the
- * newest and their first, from which others follow.
+ * A single member who asks gets all keys that they may have. Several late askers get the newest
+ * key, and the first one that they may have, from which the others can be derived. All others get
+ * only the newest.
  */
 function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKey[] {
   if (typeof to === 'object' && 'signPub' in to) return give;
@@ -160,7 +168,7 @@ function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKe
   return give.filter(({ epoch }) => epoch === newest || epoch === first);
 }
 
-/** One for each epoch. */
+/** Gives one message for each epoch. */
 function envelopesFor(
   plans: readonly { give: readonly EpochKey[]; boxPub: string }[],
   to: Recipients,

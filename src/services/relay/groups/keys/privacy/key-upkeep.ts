@@ -19,16 +19,16 @@ interface KeyUpkeepPorts extends MemberPorts {
 
 export type KeyUpkeep = ReturnType<typeof createKeyUpkeep>;
 
-/** Sees to it that the members of a private group have its keys, as far as this one can. */
+/** Makes sure that the members of a private group have its keys, as far as this member can. */
 export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   const { recoveries, requests, rotation, sealing } = ports;
   const runs = createSharedRuns<boolean>();
-  /** Who has asked this owner in vain, by identity and group. */
+  /** Members whose requests this owner hasn't answered yet, by identity and group. */
   const lateAskers = new Map<string, LateAskers>();
 
   const askersIn = (groupId: string): string => `${ports.account.session()?.did}/${groupId}`;
 
-  /** Whether anybody has got one. */
+  /** Gives whether anybody was sent a key. */
   const distribute = (groupId: string, to: Recipients): Promise<boolean> => {
     const did = ports.account.session()?.did;
     return runs.run([did, groupId, JSON.stringify(to)].join(), async () => {
@@ -38,7 +38,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     });
   };
 
-  /** Another device of the owner, or a member, may have what this one lacks. */
+  /** Another device of the owner, or a member, may have the key that this device lacks. */
   async function recoverOwnKey(did: string, groupId: string): Promise<void> {
     await recoveries.noteMiss(did, groupId);
     requests.maybeSendPrivacyKeyReq(groupId);
@@ -46,13 +46,16 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     if (recoveries.isHopeless(groupId)) await rotation.rekey(groupId);
   }
 
-  /** All at once. While the relay is out of reach, they wait for the next time. */
+  /**
+   * Answers all waiting members with one message. If the relay is out of reach, they wait for the
+   * next attempt.
+   */
   async function answerLateAskers(groupId: string): Promise<void> {
     const key = askersIn(groupId);
     const late = lateAskers.get(key);
     if (!late) return;
     await distribute(groupId, late);
-    // Another may have asked meanwhile.
+    // Keep the list if another member has asked meanwhile.
     if (lateAskers.get(key) === late) lateAskers.delete(key);
   }
 
@@ -67,7 +70,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
       await answerLateAskers(groupId);
       return;
     }
-    // Otherwise the sync that follows the connection looks.
+    // While offline no timer is needed, because the sync after the next connection looks again.
     if (ports.account.isConnected()) {
       lookAgain(groupId, cachedPrivacyRoster(groupId, identity).length);
     }
@@ -100,7 +103,10 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     keepPrivacyKeys,
     lookAgain,
 
-    /** For the next look of the owner. Members rely on being asked again. */
+    /**
+     * Notes a request that the owner will answer at the next look. Other members note nothing,
+     * because the request comes again.
+     */
     noteLateAsker(groupId: string, signPub: string): void {
       if (ports.groupStore.getMyGroup(groupId)?.role !== 'owner') return;
       const { askers, given = [] } = lateAskers.get(askersIn(groupId)) ?? {};
@@ -108,7 +114,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
       lateAskers.set(askersIn(groupId), { askers: latest, given });
     },
 
-    /** Mostly somebody was there who has answered. */
+    /** Notes a key that somebody has given. Usually it answers a request that waits here. */
     noteGivenKey(groupId: string, { keyEpoch, entries }: KeyUpdate): void {
       const late = lateAskers.get(askersIn(groupId));
       late?.given.push(...entries.map(({ boxPub }) => `${keyEpoch}:${bytesToHex(boxPub)}`));

@@ -13,7 +13,7 @@ import type { PrivacyKeyRequests } from './key-requests';
 import type { KeySealing } from './key-sealing';
 import type { KeyUpkeep } from './key-upkeep';
 
-/** A store that has failed is left alone for so long. */
+/** How long a store isn't asked again after it has failed. */
 const PAUSE_MS = 20_000;
 
 interface MembershipChecksPorts
@@ -29,17 +29,20 @@ interface MembershipChecksPorts
 interface Standing {
   exists: boolean;
   status: MemberStatus;
-  /** 0: the store doesn't even know the group. */
+  /** 0 if the store doesn't know the group. */
   keyEpoch: number;
 }
 
-/** "member": the epoch is real. "early": the store hasn't begun it. "unknown": nobody could be asked. */
+/**
+ * "member": the epoch is real. "early": the store hasn't begun the epoch. "unknown": the store
+ * couldn't be asked.
+ */
 type Verdict = 'member' | 'removed' | 'early' | 'unknown';
 
 /**
- * Nobody tells a member of a private group that they were removed, or that there is no group any more.
- * So this asks the store: when a key is missing, and from time to time. Only a clear answer takes a
- * group from the device.
+ * Finds out whether the identity was removed from a private group, or whether the group was
+ * dissolved. Nobody tells the members, so this asks the store when a key is missing, and from time
+ * to time. The group is removed from the device only after a clear answer.
  */
 export function createMembershipChecks(ports: MembershipChecksPorts) {
   const { account, groupStore, privacyGroups, recoveries, requests, sealing, upkeep } = ports;
@@ -54,7 +57,10 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
     sealing.forgetPublished(groupId);
   }
 
-  /** Keeps messages and keys: the store may be wrong, and nothing else makes an owner the owner. */
+  /**
+   * Removes the group from the list, but keeps its messages and keys. The store may be wrong, and
+   * nothing but the keys makes an owner the owner.
+   */
   function drop(groupId: string, reason: string): void {
     groupStore.removeMyGroup(groupId);
     endUpkeep(groupId);
@@ -90,14 +96,20 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       asMember(ports, groupId, (member, step) => ask(member, keyEpoch, step)),
     );
 
-  /** Whether it was. That a group isn't in memory says nothing: another identity may have signed in. */
+  /**
+   * Gives whether the group was dissolved. Don't look for it in memory instead: another identity
+   * may have signed in.
+   */
   async function dropIfDissolved(_: DeviceSession, groupId: string): Promise<boolean> {
     const isDissolved = await privacyGroups.refreshPrivacyGroupState(groupId);
     if (isDissolved) endUpkeep(groupId);
     return isDissolved;
   }
 
-  /** Calls for each private group, and then follows what is left of them. */
+  /**
+   * Runs a task for each private group, and then updates the subscriptions to the groups that are
+   * left.
+   */
   async function forEachGroup(
     check: (session: DeviceSession, groupId: string) => Promise<unknown>,
   ): Promise<void> {
@@ -143,8 +155,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       const isNew = !current || keyEpoch > current.keyEpoch;
       const verdict = isNew ? await checkRemoval(groupId, keyEpoch) : 'member';
       if (verdict !== 'member' && verdict !== 'unknown') return false;
-      // Anybody can publish on the topic, and the mark keeps people from writing. The key may have come
-      // while the store was asked.
+      // The mark keeps the user from writing, so the store must have confirmed the epoch: anybody
+      // can publish on the topic. The key may also have come while the store was asked.
       if (isNew && verdict === 'member' && !(await getGroupKey(did, groupId, keyEpoch))) {
         groupStore.setGroupRecovering(groupId, true);
         upkeep.lookAgain(groupId);
@@ -162,6 +174,9 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
   };
 }
 
-/** Another store, or one that has lost its records, says nothing about the member. */
+/**
+ * Whether the member was removed. A store that doesn't know the group may be another one, or may
+ * have lost its records, so its answer doesn't count.
+ */
 export const isGone = ({ exists, status, keyEpoch }: Standing): boolean =>
   exists ? status !== 'active' : keyEpoch > 0;

@@ -38,13 +38,13 @@ export type OwnerRotation = ReturnType<typeof createOwnerRotation>;
  *
  *     note that one is owed ── store begins an epoch ── keep its key ── seal it for everybody ── done
  *
- * Wherever this is interrupted, the note brings it to its end later.
+ * If this is interrupted anywhere, the note makes the owner finish it later.
  */
 export function createOwnerRotation(ports: OwnerRotationPorts) {
   const { account, announcements, chats, groupStore, recoveries, sealing } = ports;
   const inTurn = createKeyedQueue();
 
-  /** `begin` has the store begin the next epoch, and gives it. */
+  /** `begin` makes the store begin the next epoch, and gives its number. */
   async function rotate(
     { did, groupId }: PrivacyMember,
     begin: () => Promise<number>,
@@ -69,7 +69,7 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
     console.log(`[privacy] 群钥已轮换下发 group=${groupId.slice(0, 8)}`);
   }
 
-  /** Whether the members can get from the newest held key to the group's epoch by themselves. */
+  /** Whether all members can derive the key of the group's epoch from the newest key held here. */
   async function isUpToDate({ did, groupId, identity }: PrivacyMember, step: Step) {
     const current = await step(sealingGroupKey(did, groupId));
     if (!current) return false;
@@ -80,7 +80,10 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
   }
 
   return {
-    /** Only from the epoch that the store is at. Of two devices that try, one fails. */
+    /**
+     * Begins a new epoch, but only if the store's current one is still the known one. If two
+     * devices try at once, one of them fails.
+     */
     rekey: (groupId: string): Promise<void> =>
       inTurn(groupId, async () => {
         await asMember(ports, groupId, async (member, step) => {
@@ -97,8 +100,9 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
       }),
 
     /**
-     * Whether this device has the key that the group needs. It lacks it too when somebody was removed
-     * since, or they would read on. "owed": it is for this owner to make, and nobody else can have it.
+     * Whether this device has the key that the group needs. After a removal the old key counts as
+     * "missing", because the removed member has it too. "owed": this owner has to make the key, so
+     * nobody else can have it.
      */
     checkKey: (groupId: string): Promise<'held' | 'missing' | 'owed' | undefined> =>
       inTurn(groupId, () =>

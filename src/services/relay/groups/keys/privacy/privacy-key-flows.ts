@@ -10,8 +10,8 @@ import { createMembershipChecks } from './membership-checks';
 import { createOwnerRotation } from './owner-rotation';
 
 /**
- * Keys of private groups. Members don't know whom they write to, so all of it happens on the group's
- * topic: whoever lacks a key asks there, and whoever has it seals it for them.
+ * Keys of private groups. Members don't know each other's identities, so all of this happens on the
+ * group's topic: members who lack a key ask there, and members who have it seal it for them.
  */
 export function createPrivacyKeyFlows(
   ports: GroupFlowPorts,
@@ -65,7 +65,10 @@ export function createPrivacyKeyFlows(
     reconcilePrivacyMembership: membership.reconcilePrivacyMembership,
     sweepDissolvedPrivacyGroups: membership.sweepDissolvedPrivacyGroups,
 
-    /** By a link. Whoever is there gives the newcomer the keys, or whoever comes later. */
+    /**
+     * To be called after joining by a link. Members who are online give the newcomer the keys, and
+     * otherwise those who come online later.
+     */
     async onPrivacyGroupJoined(groupId: string): Promise<void> {
       refreshGroupSubs();
       upkeep.lookAgain(groupId);

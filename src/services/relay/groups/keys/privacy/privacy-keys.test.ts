@@ -24,7 +24,7 @@ beforeEach(() => {
   for (const phone of [ann, ben, cat]) phone.isOnline = true;
 });
 
-/** Ann's. The others have joined, and got what they asked for. */
+/** A group that Ann owns. The others have joined, and have the keys that they asked for. */
 async function aGroup(...members: KeyPhone[]): Promise<string> {
   const { groupId } = await ann.privacyGroups.createPrivacyGroup(ann.did, 'Masks');
   for (const member of members) await join(member, groupId);
@@ -70,7 +70,8 @@ test('who has asked while nobody was there gets the key once the owner is back',
   ann.isOnline = false;
   ben.isOnline = false;
   await cat.privacyGroups.joinPrivacyByInvite(cat.did, await ann.inviteTo(groupId));
-  // The owner has learned the newcomer's key from what others wrote.
+  // Cat is offline and misses the key, as if the owner had learned it earlier from the messages of
+  // others.
   cat.isOnline = false;
   ann.isOnline = true;
   await ann.flows.keepPrivacyKeys(groupId);
@@ -86,7 +87,7 @@ test('who has asked while nobody was there gets the key once the owner is back',
   await ann.flows.keepPrivacyKeys(groupId);
   expect(await cat.keysOf(groupId)).toEqual([3]);
 
-  // After a restart both are read again.
+  // After a restart, the request and its answer are both read again.
   const answers = heard.mock.calls.map(([message]) => decodeKeyUpdate(message.messageContent));
   readQuestion();
   for (const answer of answers) ann.flows.noteStoredKeyUpdate(groupId, answer);
@@ -135,7 +136,7 @@ test('a key that comes while the store is asked about it is missed no more', asy
   expect(ben.groupStore.isGroupRecovering(groupId)).toBe(false);
 });
 
-/** A key that the sealer made up, as it would come from the group's topic. */
+/** A key that the sender made up, as it would come from the group's topic. */
 async function sealed(sealer: KeyPhone, to: KeyPhone, groupId: string, epoch: number, byte = 9) {
   const publish = vi.fn(async (_topic: string, _payload: Uint8Array) => {});
   const stamp = { seq: 1, hlc: { l: 1, c: 0 }, timestamp: 1 };
@@ -213,7 +214,7 @@ test('a missing key tells who was removed, and what is junk', async () => {
   failing.clear();
   await ben.flows.reconcilePrivacyMembership();
   expect(ben.groupStore.getMyGroup(groupId)).toBeUndefined();
-  // Only the store says so, which may be wrong.
+  // Only the store says that Ben was removed, and it may be wrong, so his keys stay.
   expect([await ben.keysOf(groupId), ben.names.has(groupId)]).toEqual([[2], true]);
 });
 
@@ -221,7 +222,7 @@ test('an owner without the key draws a new one once nobody has answered for a wh
   const groupId = await aGroup(ben);
   await ann.clearKeys(groupId);
   vi.useFakeTimers({ toFake: ['Date'] });
-  // As each new connection does, for all groups.
+  // Each new connection does this for all groups.
   await ann.flows.recoverMissingGroupKey(groupId);
   await ann.flows.keepPrivacyKeys(groupId);
   vi.setSystemTime(Date.now() + 29_000);
