@@ -10,7 +10,7 @@ async function reopen(did: string): Promise<void> {
   await closeAccountDb();
 }
 
-// One message in a hundred is about the airport.
+// One message in a hundred mentions the airport, and the search has to find those.
 const filling = await openAccountDb(FULL);
 await filling.execAsync(`
   INSERT INTO conversation (id, kind, updated_at) VALUES ('c', 'direct', 0);

@@ -1,6 +1,7 @@
 /**
- * Texts that come in a burst while somebody types, on a page as slow as a mid-range phone. Another build
- * can take turns with this one: `AGAINST=../before/dist npm run bench -- burst`.
+ * Measures many texts that arrive at once while the user types, on a page as slow as a mid-range
+ * phone. Another build can take turns with this one: `AGAINST=../before/dist npm run bench --
+ * burst`.
  */
 import type { Did } from '@/lib/did';
 import { createPhone } from '../e2e/browser-phone.ts';
@@ -14,7 +15,7 @@ const ROUNDS = sized(3, 1);
 const TEXTS = sized(300, 10);
 const QUIET_KEYS = 20;
 const BETWEEN_KEYS_MS = 100;
-/** Of this machine's speed. */
+/** How many times slower than this machine the page runs. */
 const SLOWED = 4;
 
 const phones = await startPhones();
@@ -23,7 +24,7 @@ const [friend, silent, me] = [
   await phones.join('silent'),
   await phones.join('me'),
 ];
-// The browser goes on as the same device.
+// The browser continues as the same device, so it needs the keys of the headless phone.
 const device = await me.phone.deviceSession();
 if (!device) throw new Error('Nobody is signed in');
 await me.phone.stop();
@@ -34,7 +35,8 @@ await page.evaluate((sql) => appStores().database.getAccountDb()?.execAsync(sql)
 page.setDefaultTimeout(300_000);
 const screen = createPhone('me', page);
 const browser = await page.context().newCDPSession(page);
-// Also tells how long each key takes to the picture that shows it. The log costs much only where it is read.
+// Measures the time from each key press to the frame that shows it. The console is turned off,
+// because logging is slow only while a debugger reads it.
 await page.addInitScript(`
   for (const level of ['debug', 'info', 'log', 'warn']) console[level] = () => {};
   globalThis.keyTimes = [];
@@ -75,7 +77,7 @@ await phones.stop();
 
 interface Played {
   burstMs: number;
-  /** Nine keys in ten take no longer. */
+  /** Nine key presses in ten are shown within this time. */
   keyMs: number;
   quietKeyMs: number;
 }
@@ -86,7 +88,7 @@ async function play(folder: string): Promise<Played> {
   await screen.press(friend.did.slice(-3));
   const field = page.getByRole('textbox', { name: '输入消息' });
   await field.click();
-  // The start goes on for a while.
+  // The app is still busy for a while after its start.
   await pause(sized(5000, 0));
   await browser.send('Emulation.setCPUThrottlingRate', { rate: SLOWED });
   let quietKeys = 0;
@@ -98,7 +100,7 @@ async function play(folder: string): Promise<Played> {
   isOver = true;
   const keyMs = await typing;
   await browser.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-  // A draft would take the place of the newest text in the list.
+  // A draft would replace the newest text in the chat list, which the measurement looks for.
   await field.fill('');
   return { burstMs, keyMs, quietKeyMs };
 }

@@ -1,4 +1,4 @@
-/** How long people wait in calls, against clients that do nothing but join a room and speak. */
+/** Measures how long people wait in calls, against clients that only join a room and speak. */
 
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -20,7 +20,7 @@ import { report, sized, timed } from './measure.ts';
 import { pause } from './phones.ts';
 
 const ROUNDS = sized(10, 1);
-/** Nobody may make another's phone ring more often. */
+/** The server refuses a new call to the same person before this time is over. */
 const BETWEEN_CALLS_MS = 3000;
 
 const folder = await mkdtemp(join(tmpdir(), 'bench-calls-'));
@@ -54,7 +54,7 @@ for (let round = sized(-1, 0); round < ROUNDS; round++) {
   await one.leave();
 
   const ring = await timed(async () => {
-    // The records of earlier calls have it in their names, too.
+    // The name must be exact, because the records of earlier calls contain it too.
     await ann.phone.page.getByRole('button', { name: '语音通话', exact: true }).click();
     await see(ben.phone.page, '接听');
   });
@@ -70,7 +70,7 @@ for (let round = sized(-1, 0); round < ROUNDS; round++) {
   );
   await Promise.all([one.leave(), other.leave()]);
   await pause(BETWEEN_CALLS_MS);
-  // The first round loads what others find there.
+  // The first round isn't measured, because it also loads code that later rounds find in memory.
   if (round < 0) continue;
   times.ring.push(ring);
   times.joinAndText.push(joinAndText);
@@ -106,7 +106,7 @@ async function openPage(name: string, port: number) {
   return { page, close: () => context.close() };
 }
 
-/** Ends with the first sound that is decoded from now on. */
+/** Returns a function that waits for new sound to be decoded. */
 async function listener(page: Page) {
   const { received } = await watchMedia(page);
   return async () => {
@@ -169,7 +169,7 @@ async function sendText(): Promise<void> {
   await see(ben.phone.page, text);
 }
 
-/** At once: locators look only now and then. */
+/** Waits until the text appears. Playwright's own waiting checks too rarely to measure it. */
 async function see(page: Page, text: string): Promise<void> {
   await page.waitForFunction(
     (text) =>
@@ -178,7 +178,7 @@ async function see(page: Page, text: string): Promise<void> {
   );
 }
 
-/** A second of a note, which the browser repeats: its own fake microphone only beeps now and then. */
+/** One second of a tone, which the browser repeats. Its own fake microphone only beeps rarely. */
 function tone(): Buffer {
   const rate = 48_000;
   const samples = Int16Array.from({ length: rate }, (_, index) =>

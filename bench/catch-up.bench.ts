@@ -13,7 +13,7 @@ const HOUR_MS = 3_600_000;
 
 await ready;
 const phones = await startPhones();
-// They need to know the network.
+// These modules are imported only now, because they read the network's settings when they load.
 const { upsertConversation, upsertMessage } = await import('@/services/chat/chat-dao');
 const { frameText, decodeText } = await import('@/services/chat/codecs/payloads');
 const { openEnvelope } = await import('@/services/crypto');
@@ -25,7 +25,7 @@ const { did16 } = await import('@/services/e2ee/device-signer');
 const { deleteAccountDb, openAccountDb } = await import('@/state/db/account-db');
 
 const [ann, ben] = [await phones.join('ann'), await phones.join('ben')];
-// Ann and the servers are as warm at the first measured text as at the last.
+// Warms up Ann's phone and the servers, so that the first measured text isn't slower than the last.
 for (let text = 0; text < WARM_UP; text++) await deliverText(ann, ben);
 
 const benDevice = await ben.phone.deviceSession();
@@ -47,7 +47,8 @@ await compare('10,000 stored texts of 20 people, against opening and storing one
   },
   yardstick: openAndStore,
 });
-// Only now, as the catch-up has warmed Ben's code: a cold phone would flatter it.
+// The idle phone is measured last. Before the catch-up, Ben's code would be cold and slow, and the
+// ratio would look too good.
 const idle: number[] = [];
 await timeTexts(idle, () => idle.length === IDLE_TEXTS);
 report('a new text meanwhile, against one for an idle phone', {
@@ -64,7 +65,7 @@ async function timeTexts(times: number[], isDone: () => boolean): Promise<void> 
   } while (!isDone());
 }
 
-/** Fills the store with what people have written to Ben while he was away. */
+/** Fills the store with texts that people have written to Ben while he was offline. */
 async function writeToBen() {
   const crowd = await phones.start();
   const writers = [];

@@ -4,7 +4,7 @@ import { searchableText } from '@/services/chat/codecs/searchable-text';
 import { runMigrations } from '@/state/db/run-migrations';
 import { compare } from './measure.ts';
 
-/** One conversation with so many messages. */
+/** Opens a database that has one conversation with this many messages. */
 async function openWith(count: number) {
   const db = await openDatabase(`bench-${count}.db`, '5a'.repeat(32));
   await runMigrations(db, { searchableText });

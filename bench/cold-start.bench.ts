@@ -12,14 +12,14 @@ async function openPhoneWith(people: number, messages: number): Promise<Page> {
   return page;
 }
 
-// They fill the screen, so both have the same to draw.
+// Ten conversations fill the screen, so both phones have the same to draw.
 const few = await openPhoneWith(10, 10);
 const many = await openPhoneWith(500, 50_000);
 await publish();
 
 async function start(page: Page): Promise<void> {
   await page.goto(address, { waitUntil: 'commit' });
-  // Looks at each frame, where a locator may take half a second to look again.
+  // The text is checked at each frame, because a locator may wait half a second between two checks.
   await page.waitForFunction(() => document.getElementById('root')?.textContent?.includes('Ben'));
 }
 

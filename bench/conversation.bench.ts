@@ -4,18 +4,18 @@ import { compare, sized } from './measure.ts';
 
 const { openPhone, close } = await openApp();
 
-/** A conversation of so many messages, all in memory. */
+/** Opens a conversation with this many messages, all of them in memory. */
 async function openConversation(count: number): Promise<Page> {
   const page = await openPhone();
-  await page.evaluate((count) => {
-    const textOf = (number: number) => 'Shall we meet at the station? '.repeat(1 + (number % 4));
-    return openTalk(Array.from({ length: count }, (_, number) => textOf(number)));
-  }, count);
+  const texts = Array.from({ length: count }, (_, number) =>
+    'Shall we meet at the station? '.repeat(1 + (number % 4)),
+  );
+  await page.evaluate((texts) => openTalk(texts), texts);
   await page.getByTestId('chat-message-input').waitFor();
   return page;
 }
 
-/** Each letter up to the finished layout, without waiting for the screen. */
+/** Types letter by letter, each until the layout is done, without waiting for the screen. */
 const write = (page: Page) =>
   page.getByTestId('chat-message-input').evaluate(async (field) => {
     field.focus();
@@ -28,7 +28,7 @@ const write = (page: Page) =>
     for (const _ of letters) document.execCommand('delete');
   });
 
-/** Up and down again, in steps of a quick finger. */
+/** Scrolls up and down again, in the steps of a fast finger. */
 const scroll = (page: Page) =>
   page.locator('section').evaluate(async (list) => {
     for (let step = -50; step <= 50; step++) {
@@ -40,7 +40,7 @@ const scroll = (page: Page) =>
   });
 
 const [few, many] = [await openConversation(100), await openConversation(sized(10_000, 1000))];
-// The database is still writing.
+// The database is still writing the messages, which would slow down the measurement.
 await many.waitForTimeout(sized(30_000, 0));
 
 await compare('writing below 10,000 messages, against 100', {

@@ -33,7 +33,8 @@ function session(): { sender: RatchetSession; receiver: RatchetSession } {
   };
 }
 
-// What one message needs, whoever writes the code around it. The associated data has real lengths.
+// The operations that every implementation needs for one message. The associated data has a
+// realistic length.
 const key = randomBytes(32);
 const salt = new Uint8Array(32);
 const info = randomBytes(9);

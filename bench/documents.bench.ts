@@ -31,7 +31,7 @@ const BARE_SHEET = `
 const server = await servePage(`${import.meta.dirname}/browser/documents.ts`);
 const browser = await chromium.launch(launchOptions);
 
-/** A program that finds the document in its page, and says when it is done. */
+/** Bundles a script that finds the document in its page and reports when it has shown it. */
 async function programOf(source: string): Promise<string> {
   const [imports, work] = [/^ *import .*$/gm, source.replace(/^ *import .*$/gm, '')];
   const { outputFiles } = await build({
@@ -51,7 +51,7 @@ async function programOf(source: string): Promise<string> {
   return escapeScriptText(outputFiles[0]?.text ?? '');
 }
 
-/** A new page for each: what one document leaves behind would weigh on the next. */
+/** Each document gets a new page, because what one leaves in memory would slow down the next. */
 async function openWith(file: Uint8Array) {
   const page = await browser.newPage({ viewport: { width: 402, height: 874 } });
   await page.goto(`http://localhost:${server.port}`);
@@ -91,7 +91,7 @@ function table(): Uint8Array {
   return new Uint8Array(write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'array' }));
 }
 
-/** A conversation with a file that is on the phone already. */
+/** Opens a conversation with a file that is already on the phone. */
 async function openChatWith(phone: Page, name: string, file: Uint8Array): Promise<void> {
   await phone.evaluate(
     async ({ name, base64 }) => {
@@ -111,7 +111,7 @@ async function openChatWith(phone: Page, name: string, file: Uint8Array): Promis
 const fileCard = (phone: Page, name: string) =>
   phone.getByRole('button', { name: name.slice(0, name.indexOf('.')) });
 
-/** Taps on the file, and waits until its page has said so. */
+/** Taps on the file, and waits until its page reports this message. */
 const tap = (phone: Page, name: string, wanted: string) =>
   fileCard(phone, name).evaluate(
     (card, wanted) =>

@@ -1,11 +1,11 @@
-/** What the browser fetches before a new person sees the app, in compressed kilobytes. */
+/** Measures what the browser downloads before a new user sees the app, in compressed kilobytes. */
 import { chromium, type Request } from 'playwright';
 import { settingsFor } from '../localnet/settings.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { buildWebApp } from '../scripts/build-web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
 
-/** Above it look for what came in, and load it with `import()` when it is needed. */
+/** If this limit is exceeded, find what was added, and load it with `import()` when needed. */
 const MOST_SCRIPT_KB = 1204;
 
 const app = await serveWebApp({
@@ -36,7 +36,7 @@ async function firstVisit(locale: string): Promise<Map<string, number>> {
   await page.evaluate(() => document.fonts.ready);
   await page.waitForFunction(() => [...document.images].every(({ complete }) => complete));
 
-  // Whatever is asked for once the fonts and pictures are there holds nobody up.
+  // Requests after the fonts and pictures delay nobody, so they don't count.
   const seen = loaded.filter((request) => /font|image/.test(request.resourceType()));
   const shownAt = Math.max(...seen.map(endOf));
   const sizes = new Map<string, number>();

@@ -4,10 +4,10 @@ import { compare } from './measure.ts';
 const { openPhone, close } = await openApp();
 const page = await openPhone();
 
-/** Of somebody without a name: the ends of their DID. */
+/** The name of a person without a nickname consists of the ends of the DID. */
 const OWN_NAME = 'aaa…aaa';
 
-/** One's own, with so many members. Gives its conversation. */
+/** Creates an own group with this many members. Returns the id of its conversation. */
 const makeGroup = (size: number): Promise<string> =>
   page.evaluate((size) => {
     const { chats, groups } = appStores();
@@ -27,7 +27,7 @@ const makeGroup = (size: number): Promise<string> =>
     return id;
   }, size);
 
-/** Until it shows the text, and back home. */
+/** Opens a page, waits until it shows the text, and goes back to the start page. */
 const open = (address: string, text: string) =>
   page.evaluate(
     async ([address = '', text = '']) => {

@@ -11,7 +11,7 @@ const EPOCHS = 20;
 
 await ready;
 const phones = await startPhones();
-// They need to know the network.
+// These modules are imported only now, because they read the network's settings when they load.
 const { upsertConversation, upsertMessage } = await import('@/services/chat/chat-dao');
 const { stepChain } = await import('@/services/groups/keys/group-key-chain');
 const { buildGroupBundle, openGroupBundle } = await import('@/services/groups/wire/group-bundle');
@@ -63,14 +63,14 @@ await compare(
 );
 await phones.stop();
 
-/** Gives the text. */
+/** Sends a text to the group and returns it. */
 async function say(groupId: string, { phone }: Person): Promise<string> {
   const text = `hello ${groupId}`;
   await phone.write(groupId, text);
   return text;
 }
 
-/** People of whom nobody has a phone. */
+/** Adds members to a group who have no phones. */
 function fill(
   groupId: string,
   count: number,
@@ -91,7 +91,7 @@ function fill(
   groups.set([id], { ...group, keyEpoch, membersRevision: group.membersRevision + count });
 }
 
-/** Fills the store with what Ann has written while others joined and Ben was away. */
+/** Fills the store with texts that Ann has written while others joined and Ben was offline. */
 async function writeToBen(groupId: string) {
   fill(groupId, EPOCHS - 1, (number) => ({ joinedEpoch: number + 2, source: 'invite-v2' }));
   const own = await ann.phone.deviceSession();

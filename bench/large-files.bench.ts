@@ -19,7 +19,7 @@ const { network, join: joinPhone, stop } = await startPhones();
 const [ann, ben] = [await joinPhone('ann'), await joinPhone('ben')];
 let sent = 0;
 
-/** From `send` to the file on the other phone. */
+/** Sends a file, and waits until it has been downloaded to the other phone. */
 async function deliver(uri: string): Promise<void> {
   sent += 1;
   const name = `${sent}.bin`;
@@ -72,7 +72,7 @@ await cat.press(ben.did.slice(-3));
 await cat.press('完成');
 await cat.press('发消息');
 
-/** Gives how long the page was held by one task at most, in milliseconds. */
+/** Returns the duration of the longest task that blocked the page, in milliseconds. */
 async function sendFromBrowser(name: string): Promise<number> {
   const file = join(folder, name);
   await writeFile(file, '');
@@ -84,7 +84,7 @@ async function sendFromBrowser(name: string): Promise<number> {
     cat.press('从文件中选择'),
   ]);
   const tasks = await page.evaluateHandle(() => {
-    // The browser tells of none that is shorter.
+    // The browser only reports tasks of at least 50 ms.
     const durations = [50];
     const observer = new PerformanceObserver((list) => {
       for (const { duration } of list.getEntries()) durations.push(duration);

@@ -1,7 +1,7 @@
 /**
- * Runs every `*.bench.ts` of this folder, or those whose names hold one of the given words:
- * `npm run bench -- relay`. Such a file is a plain script that calls `compare`. With `--trial`, each is
- * run in brief, and only to see that it still runs.
+ * Runs every `*.bench.ts` of this folder, or only those whose names contain one of the given words:
+ * `npm run bench -- relay`. Each file is a plain script that calls `compare`. With `--trial`, each
+ * one runs only briefly, to check that it still works.
  */
 import '../scripts/node-variants.ts';
 import { spawn } from 'node:child_process';
@@ -11,10 +11,11 @@ import { text } from 'node:stream/consumers';
 import { inParallel } from '../src/lib/in-parallel.ts';
 import { figures, isTooSlow, isTrial } from './measure.ts';
 
-/** Most of them wait for phones and browsers to start. */
+/** Most benchmarks wait for phones and browsers to start, so several can run at once. */
 const TRIALS_AT_ONCE = 4;
 
-// Otherwise a signal would end only this process, and not what it has started.
+// Without these handlers, a signal would end only this process, and not the phones and browsers
+// that it has started.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
 
 const words = process.argv.slice(2).filter((word) => !word.startsWith('--'));
@@ -32,7 +33,7 @@ async function run(file: string): Promise<void> {
   await import(`./${file}`);
 }
 
-/** In a process of its own, so that the others go on when it fails. */
+/** Runs a benchmark in its own process, so that the others continue if it fails. */
 async function tryOut(file: string): Promise<void> {
   const start = performance.now();
   const [script = ''] = process.argv.slice(1);

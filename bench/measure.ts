@@ -1,12 +1,12 @@
 interface Comparison {
-  /** One round of what the app does. */
+  /** One round of the measured work. */
   work: () => unknown;
-  /** One round of the least that could do: its time is 1. */
+  /** One round of the minimum that any implementation must do. The ratio refers to its time. */
   yardstick: () => unknown;
-  /** The ratio above which the run fails. */
+  /** The run fails if the ratio is higher than this. */
   atMost?: number;
   rounds?: number;
-  /** Before each of them, and not measured. */
+  /** Runs before each round of `work` and of `yardstick`, and isn't measured. */
   prepare?: () => unknown;
 }
 
@@ -26,13 +26,13 @@ export interface Figure {
 
 export const figures: Figure[] = [];
 
-/** Whether to see only that everything still runs. Its figures say nothing. */
+/** Whether to check only that the benchmarks still work. The times of such a run mean nothing. */
 export const isTrial = process.argv.includes('--trial');
 export const sized = (size: number, inTrial: number): number => (isTrial ? inTrial : size);
 
 /**
- * Both take turns, so that a busy moment of the machine meets both. Only the ratio says something:
- * the times belong to this machine at this hour.
+ * Measures `work` against `yardstick`. They take turns, so that a busy moment of the machine
+ * affects both. Only the ratio can be compared with other runs.
  */
 export async function compare(
   name: string,
@@ -40,7 +40,8 @@ export async function compare(
 ): Promise<void> {
   const rounds = sized(fullRounds, 1);
   const times: [work: number, yardstick: number][] = [];
-  // The first rounds only warm up. What takes long enough to run once does so by itself.
+  // The first rounds only warm up the code. Work that runs only once is long enough to do that by
+  // itself.
   for (let round = rounds > 1 ? -Math.ceil(rounds / 10) : 0; round < rounds; round++) {
     await prepare();
     const workTime = await timed(work);
@@ -52,7 +53,7 @@ export async function compare(
   report(name, { workTimes, yardstickTimes, atMost });
 }
 
-/** For times in milliseconds that were taken by other means, and for whatever else is compared. */
+/** Reports the ratio of other measurements, such as times that were taken in a browser. */
 export function report(
   name: string,
   {

@@ -16,7 +16,7 @@ const { encodeOutbound } = await import('@/services/relay/outbound-message');
 const { deleteAccountDb, openAccountDb } = await import('@/state/db/account-db');
 
 const LISTENED_TO = `did:zq:${'12'.repeat(16)}`;
-/** Of a stored ratchet session. */
+/** The length of a stored ratchet session, in characters. */
 const SESSION_LENGTH = 700;
 
 const phones = await startPhones();
@@ -34,7 +34,7 @@ await compare('a text from `send` to the other phone, against the least that it 
   prepare() {
     passReceipt();
     payload = onTheWire(sealed, payloads + 1);
-    // The phones' own receipt may still be on its way.
+    // The phones may still be sending the last text's receipt.
     return pause(100);
   },
   work: () => deliverText(ann, ben),
@@ -50,7 +50,7 @@ await compare('a text from `send` to the other phone, against the least that it 
 await close();
 await phones.stop();
 
-/** Seals on one side and opens on the other. After a receipt, the next text turns the ratchet. */
+/** Encrypts on one side and decrypts on the other. After a receipt, the ratchet makes a step. */
 function ratchets() {
   const account = generateAccountIk();
   const signer = generateSignerKey();
@@ -70,7 +70,7 @@ function ratchets() {
   };
 }
 
-/** A real message, since the relay files those before it hands them on, and nothing else. */
+/** Encodes a complete message, because the relay must file it before it passes it on. */
 function onTheWire(bundle: SealedEnvelope, seq: number): Uint8Array {
   const [sender, receiver] = [new Uint8Array(16).fill(1), new Uint8Array(16).fill(2)];
   const timestamp = Date.now();
@@ -80,7 +80,10 @@ function onTheWire(bundle: SealedEnvelope, seq: number): Uint8Array {
   });
 }
 
-/** Gives what writes all that the two phones must not lose: texts, keys, numbers and clocks. */
+/**
+ * Returns a function that writes everything that two phones must save for a text: the message,
+ * keys, numbers and clocks.
+ */
 async function storage() {
   const db = await openAccountDb(LISTENED_TO);
   const conversation = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };

@@ -8,7 +8,7 @@ export interface Person {
   phone: HeadlessPhone;
 }
 
-/** Phones in processes of their own, and the local network in this one. */
+/** Starts the local network in this process. Each phone runs in a process of its own. */
 export async function startPhones() {
   const network = await startLocalNetwork();
   Object.assign(globalThis, { messengerConfig: network.config });
@@ -40,7 +40,7 @@ export const textOf = (number: number) => `Text number ${number}, neither long n
 
 let sent = 0;
 
-/** From `send` to the row in the other phone's database. */
+/** Sends a text, and waits until it is stored in the other phone's database. */
 export async function deliverText(from: Person, to: Person): Promise<void> {
   const text = textOf(sent++);
   const received = to.phone.received(from.did, text);

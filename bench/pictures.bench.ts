@@ -6,7 +6,7 @@ const COUNT = sized(1000, 50);
 
 const { openPhone, close } = await openApp();
 
-/** A conversation of texts, or of as many pictures, all of which are on the phone. */
+/** Opens a conversation with texts, or with as many pictures that are already on the phone. */
 async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
   const page = await openPhone();
   const arePictures = kind === 'pictures';
@@ -40,7 +40,7 @@ async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
   return page;
 }
 
-/** Up and down again, in steps of a quick finger, with what each step draws. */
+/** Scrolls up and down again, in the steps of a fast finger, and draws each step. */
 const scroll = (page: Page) =>
   page.locator('section').evaluate(async (list) => {
     for (let step = -50; step <= 50; step++) {
@@ -52,7 +52,7 @@ const scroll = (page: Page) =>
   });
 
 const [pictures, texts] = [await openConversation('pictures'), await openConversation('texts')];
-// The database is still writing.
+// The database is still writing the messages, which would slow down the measurement.
 await texts.waitForTimeout(sized(10_000, 0));
 
 await compare('scrolling through 1,000 pictures, against 1,000 texts', {

@@ -15,7 +15,7 @@ const [few, many] = people;
 await few.phone.fillChats(PEOPLE, 50);
 await many.phone.fillChats(PEOPLE, 50_000);
 
-/** The push wakes a process that has done nothing yet. */
+/** Sends a push to a process that has only just started, and waits for the notification. */
 async function notify({ did, phone }: Person): Promise<void> {
   const ref = messageRefHex({ senderDeviceId: randomBytes(16), senderSeq: 1 });
   const shown = phone.notified(ref);
@@ -35,7 +35,7 @@ await compare('from a push to its notification with 50,000 messages, against 50'
   async prepare() {
     await Promise.all(people.map(({ phone }) => phone.stop()));
     await Promise.all(people.map(({ phone }) => phone.startHidden()));
-    // Nothing of the process's own start is left by then.
+    // After this pause, the process has finished its own start, which isn't measured.
     await pause(300);
   },
   work: () => notify(many),

@@ -39,7 +39,7 @@ test('a PIN keeps strangers out, while messages go on coming in', async ({
   await ann.turnToPage(true);
   await ann.see('输入密码解锁');
   expect(await everything()).not.toMatch(/Hello Ann|Are you there/);
-  // The app holds it back, for which the call would wait in vain.
+  // The app prevents going back, so `goBack` would wait for a navigation that never comes.
   ann.page.goBack().catch(() => {});
   await ann.see('输入密码解锁');
   await ann.reload();

@@ -12,10 +12,11 @@ interface ChosenFile {
   buffer: Buffer;
 }
 
-/** Presses what opens the file dialog, and chooses there. */
+/** Presses the button that opens the file dialog, and chooses files there. */
 async function choose(phone: Phone, button: string, files: ChosenFile[]): Promise<void> {
   const { page } = phone;
-  // A dialog for which a script had to be fetched first would never open on a slow line.
+  // The page is offline, because the dialog must open without loading a script first: on a slow
+  // connection, the browser would block it.
   await page.context().setOffline(true);
   const [dialog] = await Promise.all([page.waitForEvent('filechooser'), phone.press(button)]);
   await page.context().setOffline(false);
@@ -34,7 +35,7 @@ test('what is spoken, seen and written elsewhere goes out from a conversation', 
   await ben.phone.write(did, 'Tell me of your day');
   await ada.press('Ben');
 
-  /** Of each medium that has arrived, how many objects can be opened. */
+  /** For each photo, video or file that has arrived, the number of objects that can be opened. */
   const arrived = async () => {
     const media = (await ben.phone.talk(did)).filter(({ text }) => text.includes('media:'));
     return Promise.all(media.map(async ({ id }) => (await ben.phone.fetchMedia(did, id)).length));
@@ -44,7 +45,8 @@ test('what is spoken, seen and written elsewhere goes out from a conversation', 
   await ada.press('暂停录音');
   await ada.press('继续录音');
   await ada.see('0:02');
-  // The second click hits the button that records, and does nothing.
+  // The second click hits the record button, which has taken the place of the send button. It must
+  // do nothing.
   await page.getByRole('button', { name: '发送语音' }).dblclick();
   await expect.poll(arrived, SLOW).toEqual([1]);
 

@@ -10,7 +10,7 @@ export async function keepLog(folder: string, name: string, text: string): Promi
 
 export type Phone = ReturnType<typeof createPhone>;
 
-/** Does what a person does: reads what stands on the screen, presses and writes. */
+/** Uses the app like a person: reads the screen, presses and types. */
 export function createPhone(name: string, page: Page) {
   const log: string[] = [];
   page.on('console', (message) => log.push(`${message.type()} ${message.text()}`));
@@ -19,16 +19,18 @@ export function createPhone(name: string, page: Page) {
     log.push(`request failed: ${request.url()} ${request.failure()?.errorText}`);
   });
 
-  /** Like people, whom the browser asks to stay while something is being written. */
+  /**
+   * Waits until the app allows leaving the page. While it saves, the browser asks people to stay.
+   */
   const mayLeave = () =>
     page.waitForFunction(() => dispatchEvent(new Event('beforeunload', { cancelable: true })));
 
-  // Screens further down the stack stay in the page, unseen.
+  // Screens further down the stack stay in the page, but are invisible.
   const seen = { visible: true } as const;
 
   return {
     name,
-    /** For whatever the operations below can't do. */
+    /** The browser page, for everything that the operations below can't do. */
     page,
 
     async open(path: string): Promise<void> {
@@ -43,14 +45,14 @@ export function createPhone(name: string, page: Page) {
 
     press: (button: string) => page.getByRole('button', { name: button }).filter(seen).click(),
 
-    /** Presses what opens a sign-in page, and types an address there. */
+    /** Presses a button that opens a sign-in page, and types an address there. */
     async signIn(button: string, address: string): Promise<void> {
       const [signInPage] = await Promise.all([page.waitForEvent('popup'), this.press(button)]);
       await signInPage.getByLabel('Email address').fill(address);
       await signInPage.getByRole('button').click();
     },
 
-    /** Gives the new identity. */
+    /** Creates an identity and returns it. */
     async signUp(): Promise<Did> {
       await this.press('创建身份');
       await this.signIn('使用 Google 账号创建', `${name}@example.com`);
@@ -63,27 +65,26 @@ export function createPhone(name: string, page: Page) {
     write: (field: string, text: string) =>
       page.getByRole('textbox', { name: field }).filter(seen).fill(text),
 
-    /** Opens the menu of a message, and takes one of its lines. */
+    /** Opens the menu of a message and presses an entry. */
     async choose(message: string, action: string): Promise<void> {
       const shown = page.getByLabel(message, { exact: true }).filter(seen);
       await shown.last().click({ button: 'right' });
       await this.press(action);
     },
 
-    /** Chooses another tab, or this one again. */
+    /** Switches to another browser tab, or back to this one. */
     turnToPage: (isShown: boolean) =>
       page.evaluate((hidden) => {
         Object.defineProperty(document, 'hidden', { configurable: true, value: hidden });
         document.dispatchEvent(new Event('visibilitychange'));
       }, !isShown),
 
-    /** Waits until a message has this mark: "已送达", for example. */
+    /** Waits until a message has this mark, for example "已送达". */
     seeMark: (mark: string) => page.getByRole('img', { name: mark }).filter(seen).last().waitFor(),
 
-    /** Waits until the text stands on the screen. */
     see: (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor(),
 
-    /** Keeps a picture, the log, and what a screen reader finds, which needs nobody who looks. */
+    /** Saves a screenshot, the log, and the texts and buttons that a screen reader finds. */
     async keep(folder: string): Promise<void> {
       await keepLog(folder, name, `${log.join('\n')}\n`);
       await writeFile(join(folder, `${name}.yml`), await page.locator('body').ariaSnapshot());

@@ -1,4 +1,4 @@
-/** Runs in the page: everything that the browser keeps for the app, by its place. */
+/** Runs in the page. Returns everything that the browser stores for the app, by its place. */
 export async function keptInBrowser(): Promise<Record<string, string>> {
   const kept: Record<string, string> = {
     localStorage: JSON.stringify(localStorage),

@@ -61,11 +61,11 @@ test('menus and editors close by the way back and from beside the page', async (
   for (let line = 1; line <= 30; line += 1) await eva.phone.write(did, `Line ${line}`);
   await dora.see(/^Line 30$/);
   await page.setViewportSize({ width: 1200, height: 800 });
-  // As people come to it: from elsewhere.
+  // People usually come from another page, so the browser's history must contain one.
   await page.goto('about:blank');
   await page.goto('/');
 
-  /** The browser never says that it stayed. */
+  /** If the app prevents going back, `goBack` never ends, so it isn't awaited. */
   const goBack = () => void page.goBack().catch(() => {});
   const menu = page.getByRole('menu');
   const open = () => page.getByText('Line 30').first().click({ button: 'right' });
@@ -112,7 +112,7 @@ test('menus and editors close by the way back and from beside the page', async (
   await dialog.setFiles('src/assets/images/favicon.png');
   await dora.see('头像已更新');
 
-  // Who comes back by the keyboard goes on from where they left.
+  // After going back by the keyboard, the focus is where it was before.
   await page.goto('/mine');
   const privacy = page.getByRole('button', { name: '隐私与安全' });
   await privacy.press('Enter');

@@ -8,10 +8,10 @@ declare module 'vitest' {
   }
 }
 
-/** Runs before the tests, so that they never meet yesterday's app. */
+/** Builds the app before the tests, so that they never use an old build. */
 export default async function build({ provide, vitest }: TestProject): Promise<void> {
   provide('phoneProgram', await bundlePhone());
-  // It takes a minute, and not all phones are browsers.
+  // The build takes a minute, and not all tests need a browser.
   const isElsewhere = (path: string) => /\/e2e\/(android|headless)\//.test(path);
   if (!vitest.state.getPaths().every(isElsewhere)) await buildWebApp();
 }

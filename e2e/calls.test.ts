@@ -9,7 +9,6 @@ const TALKING = /^00:\d\d$/;
 
 const allow = ({ page }: Phone) => page.context().grantPermissions(['camera', 'microphone']);
 
-/** Waits until the number has grown. */
 async function grows(read: () => Promise<number>): Promise<void> {
   const before = await read();
   await expect.poll(read).toBeGreaterThan(before);
@@ -58,7 +57,8 @@ test('two people call each other, hear and see each other, and go on chatting', 
     await grows(async () => (await received()).sound);
     await grows(async () => (await received()).pictures);
   }
-  // Whose line is lost is waited for, but nobody who has left the page.
+  // Ann leaves the page. The call waits for people who lose their connection, but not for those who
+  // leave.
   await ann.page.goto('about:blank');
   await expect.poll(benMedia.recording).toEqual([]);
 });
@@ -68,10 +68,10 @@ test('whoever calls in vain learns why', async ({ openPhone, startPhone }) => {
   const [did, [dan]] = await Promise.all([cat.signUp(), join(startPhone, 'dan')]);
   await dan.phone.write(did, 'Call me');
   await cat.press('Call me');
-  // The records of earlier calls are buttons too, which call back.
+  // The name must be exact, because the records of earlier calls are buttons too, which call back.
   const call = () => cat.page.getByRole('button', { name: '语音通话', exact: true }).click();
 
-  // Refuses all others.
+  // Granting only this permission refuses all others.
   await cat.page.context().grantPermissions(['notifications']);
   await call();
   await cat.see('开启麦克风');
@@ -103,7 +103,8 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   const [did, [fay]] = await Promise.all([eve.signUp(), join(startPhone, 'fay')]);
   await allow(eve);
   const picture = await eve.page.screenshot();
-  // The record of a call that was declined is a button too, which calls back.
+  // The name must be exact, because the record of a declined call is a button too, which calls
+  // back.
   const button = (name: string) => eve.page.getByRole('button', { name, exact: true });
   const viewer = eve.page.locator('[aria-modal="true"]');
 
@@ -128,10 +129,11 @@ test('a call comes before whatever is open, and takes nothing away', async ({
     (await fay.phone.talk(did)).filter(({ text }) => text.includes('voice')).length;
   await expect.poll(voiceNotes, SLOW).toBe(1);
 
-  // Whoever answers finds the same again, and can't send during the call.
+  // Answering a call keeps the open voice note too, but it can't be sent during the call.
   await fay.phone.sendFile(did, 'Notes.txt', Buffer.from('North is up'));
   const timer = eve.page.getByRole('timer');
-  // So soon after a voice note, a press still passes for the second one on the button that sent it.
+  // Right after sending a voice note, a press on this button is ignored as the second half of a
+  // double click.
   const record = async () => {
     await button('语音')
       .click({ timeout: 1000 })

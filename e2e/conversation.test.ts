@@ -83,9 +83,10 @@ test('an old message is found where it was said, passed on and deleted', async (
   await finn.phone.setNickname('Finn');
   await finn.phone.write(did, 'Where is the key?');
   await eva.phone.write(did, 'It is under the mat');
-  // More than a conversation shows at first.
+  // These are more messages than a conversation shows at first.
   for (let day = 1; day <= 31; day += 1) await eva.phone.write(did, `Day ${day}`);
-  // Whole, as "Day 3" with the time behind it may read the same.
+  // The pattern must match the whole text: "Day 3" followed by a time starting with 1 reads the
+  // same.
   await dora.see(/^Day 31$/);
 
   const search = async (word: string) => {

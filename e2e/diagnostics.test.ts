@@ -16,7 +16,10 @@ test('prover and relay can be checked without an identity, and the log goes out 
   await checkRelay(phone, await phone.signUp());
 });
 
-/** Then turns to another tab, whereupon the log has to reach its server, in the name of whoever is signed in. */
+/**
+ * Runs the relay check, then switches to another tab. The log must reach its server at that moment,
+ * under the identity that is signed in.
+ */
 async function checkRelay({ page, see, turnToPage }: Phone, did?: Did): Promise<void> {
   const isTaken = page.waitForResponse(
     (reply) =>

@@ -22,7 +22,7 @@ declare global {
 const SLOW = { timeout: WAIT_MS };
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 
-/** Every way out that a script has. Each is tried, whatever becomes of the others. */
+/** Every way in which a script could send data out. Each one is tried, even if another fails. */
 const escapes = (server: string) => `
   const tried = [
     () => fetch('${server}/fetch', { mode: 'no-cors' }),
@@ -55,7 +55,7 @@ const escapes = (server: string) => `
   }));
 `;
 
-/** A Word file with links, a picture that lies elsewhere, and a part that is a web page. */
+/** A Word file with links, a picture from a server, and a part that is a web page. */
 const letterWith = (server: string) =>
   letter(
     `<w:p><w:hyperlink r:id="r1"><w:r><w:t>Tap here</w:t></w:r></w:hyperlink></w:p>
@@ -73,7 +73,7 @@ const letterWith = (server: string) =>
     { 'word/part.html': `<script>location = '${server}/part'</script>` },
   );
 
-/** Slides with a chart, whose library shows names as markup to whoever touches a point. */
+/** Slides with a chart. The chart's library shows names as HTML when the mouse is over a point. */
 function chartNamed(name: string): Promise<Uint8Array> {
   const office = 'http://schemas.openxmlformats.org';
   const values = (tag: string) =>
@@ -96,7 +96,7 @@ function chartNamed(name: string): Promise<Uint8Array> {
   );
 }
 
-/** A page under the app's own policy, with the frame that the app uses, and what reaches the server. */
+/** Opens a page with the app's policy and document frame, and records requests to the server. */
 async function openApp() {
   const [app, { outputFiles }] = await Promise.all([
     readFile(`${ROOT}/public/index.html`, 'utf8'),
@@ -132,7 +132,7 @@ async function openApp() {
 
   return {
     ...{ address, page, requests },
-    /** Gives what the page says, which grows. */
+    /** Shows a document. The returned list grows with each message of the document's page. */
     async show(html: string) {
       const said: string[] = [];
       await page.exposeFunction('say', (text: string) => void said.push(text));
@@ -155,7 +155,7 @@ test('a script in a document reaches no server, and nothing of the app', async (
   const app = await openApp();
   const said = await app.show(documentHtml('text', '', [escapes(app.address)]));
   await expect.poll(() => said, SLOW).toContain('{"type":"trying"}');
-  // The last way out leads to an empty page, which counts as a failure.
+  // The last way out navigates to an empty page, which the frame reports as a failure.
   await expect.poll(() => said.at(-1), SLOW).toBe('load');
   expect(said.join()).not.toContain('key');
   expect(await app.page.title()).toBe('');
@@ -189,7 +189,7 @@ test('markup that a library makes of names runs nothing', async () => {
   const chart = app.page.frameLocator('iframe').locator('canvas').last();
   const { x = 0, y = 0, width = 0, height = 0 } = (await chart.boundingBox()) ?? {};
   await app.page.mouse.move(x + 0.7 * width, y + 0.28 * height, { steps: 5 });
-  // What the markup would say comes before the answer to this.
+  // A message from a script in the markup would arrive before this call returns.
   await chart.evaluate(() => new Promise(requestAnimationFrame));
   expect(said).toEqual(['{"type":"boot"}', '{"type":"ready"}']);
   await app.close();
@@ -197,7 +197,7 @@ test('markup that a library makes of names runs nothing', async () => {
 
 const OFFICE = 'http://schemas.openxmlformats.org';
 
-/** In a phone's memory, each would take gigabytes. */
+/** Documents that would take gigabytes of a phone's memory when they are unpacked. */
 const BOMBS: Record<
   string,
   [DocumentKind, script: string, () => Uint8Array | Promise<Uint8Array>]

@@ -13,7 +13,7 @@ import {
 import { join } from './headless/person.ts';
 import { test } from './kit.ts';
 
-/** Of a PDF people see the drawing; its text lies above, unseen. */
+/** The text of a PDF lies invisibly above the drawing, so it is attached, but never visible. */
 const THERE = { state: 'attached' } as const;
 
 async function lockedArchive(): Promise<Uint8Array> {
@@ -46,7 +46,7 @@ test('received documents are read, searched, unlocked and saved', async ({
     await sheet.waitFor({ state: 'detached' });
   }
 
-  /** By its title. The mouse leaves that for the document below. */
+  /** Pulls the sheet down by its title. Below it, the mouse would move the document instead. */
   async function pullDown(title: string): Promise<void> {
     await sheet.getByText(title).hover();
     await page.mouse.down();

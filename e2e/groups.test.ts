@@ -11,7 +11,7 @@ async function send(phone: Phone, text: string): Promise<void> {
   await phone.press('发送');
 }
 
-/** Holds a code that one phone shows in front of the other's camera. */
+/** Shows the code on one phone's screen to the other phone's camera. */
 async function scanFrom(shown: Phone, scanning: Phone): Promise<void> {
   const picture = (await shown.page.screenshot()).toString('base64');
   await scanning.open('/contact-add');

@@ -17,18 +17,21 @@ const FAILURES = 'e2e/failures';
 const PHONE = { width: 402, height: 874 };
 
 interface Kit {
-  /** Fresh for each file, as is everything that it keeps. */
+  /** The local network. Each test file has its own, without any earlier data. */
   network: LocalNetwork;
   appAddress: string;
-  /** Where the phones of a test that fails leave what they can tell. */
+  /** The folder for screenshots and logs of phones whose test has failed. */
   failures: string;
-  /** Opens the app on a phone with nothing on it. */
+  /** Opens the app in a browser without any data. */
   openPhone: (name: string, path?: string) => Promise<Phone>;
-  /** The same without a screen: for what many phones do, and for faults. */
+  /** Starts a phone without a screen, for tests with many phones or with faults. */
   startPhone: (name: string, config?: Partial<BuildSettings>) => Promise<HeadlessPhone>;
 }
 
-/** When a test fails, a picture and the log of each phone lie in e2e/failures. */
+/**
+ * The test function with local network and phones. If a test fails, e2e/failures contains a
+ * screenshot and the log of each phone.
+ */
 export const test = base.extend<Kit>({
   network: [
     // biome-ignore lint/correctness/noEmptyPattern: Vitest reads the names from the pattern.
@@ -73,7 +76,7 @@ export const test = base.extend<Kit>({
       return phone;
     });
     if (task.result?.state === 'fail') {
-      // A page that was closed keeps nothing.
+      // Saving fails for pages that were closed. That must not keep the others from saving.
       await Promise.allSettled(phones.map((phone) => phone.keep(failures)));
     }
     await browser.close();

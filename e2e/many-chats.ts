@@ -2,8 +2,8 @@ const numbersUpTo = (count: number) =>
   `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count})`;
 
 /**
- * For measuring: SQL for talks with people whom nobody knows, as if they had always been there. The
- * messages of different people lie between each other, as they arrive.
+ * SQL for benchmarks, which fills the database with conversations with unknown people. The messages
+ * of different people are mixed, as if they had arrived over time.
  */
 export const manyChats = (people: number, messages: number): string => `
   BEGIN;

@@ -4,7 +4,7 @@ declare global {
   var watchedMedia: { connections: RTCPeerConnection[]; devices: MediaStreamTrack[] };
 }
 
-/** Loads the page again, and measures from then on what its calls really hear, see and record. */
+/** Reloads the page, and then measures the sound and video that its calls receive and record. */
 export async function watchMedia(page: Page) {
   await page.addInitScript(() => {
     const watched = { connections: [] as RTCPeerConnection[], devices: [] as MediaStreamTrack[] };
@@ -27,7 +27,7 @@ export async function watchMedia(page: Page) {
   await page.reload();
 
   return {
-    /** Since the page was loaded: the energy of decoded sound, and decoded pictures. */
+    /** The energy of decoded sound and the number of decoded frames, since the page was loaded. */
     received: () =>
       page.evaluate(async () => {
         const sum = { sound: 0, pictures: 0 };
@@ -41,7 +41,7 @@ export async function watchMedia(page: Page) {
         return sum;
       }),
 
-    /** How many others are really heard, and how many are seen. */
+    /** The number of other people who can really be heard, and of those who can be seen. */
     others: () =>
       page.evaluate(async () => {
         const count = { heard: 0, seen: 0 };

@@ -12,7 +12,7 @@ async function open(openPhone: (name: string) => Promise<Phone>, name: string) {
   return { phone, did, media: await watchMedia(phone.page) };
 }
 
-/** The host does something about one of those below the stage. */
+/** Opens the host's menu for a member below the stage, and presses an entry. */
 async function choose({ page }: Phone, member: Did, action: string): Promise<void> {
   const name = { name: shortDid(member) };
   await page.getByRole('button', name).filter({ visible: true }).last().click({ button: 'right' });
@@ -47,7 +47,7 @@ test('a group meets, and its members hear and see each other', async ({
   await ann.phone.press('返回');
   await ann.phone.see('3 人参与');
   for (const { phone } of [ann, ben]) await phone.press('开启麦克风');
-  // Cat's phone is silent, and has no camera.
+  // Cat's phone has no sound and no camera, so it is left out.
   for (const { media } of [ann, ben]) {
     await expect.poll(media.others, SLOW).toEqual({ heard: 1, seen: 1 });
   }

@@ -5,13 +5,13 @@ import { test } from './kit.ts';
 
 declare global {
   interface Window {
-    /** What the browser shows beside the page, which no test can see. */
+    /** The notifications that the page has shown. The browser's own ones are invisible to tests. */
     shownNotifications: Set<Notification>;
     hasWorkerShown?: boolean;
   }
 }
 
-/** What a worker has, and pages lack. */
+/** Members of the global object that exist only in a service worker. */
 interface WorkerScope {
   registration: ServiceWorkerRegistration;
   Clients: { prototype: { openWindow(): Promise<void> } };
@@ -19,7 +19,7 @@ interface WorkerScope {
   NotificationEvent: new (type: string, init: { notification?: Notification }) => Event;
 }
 
-/** The user has allowed notifications. */
+/** Allows notifications, and records those that the page shows. */
 async function allowNotifications({ page }: Phone): Promise<void> {
   await page.context().grantPermissions(['notifications']);
   await page.evaluate(() => {
@@ -134,7 +134,7 @@ test('in browsers of phones a worker notifies', async ({ openPhone, startPhone }
   });
   const shown = () =>
     amy.page.evaluate(async () => {
-      // Chromium forgets a notification that is being shown while somebody asks for all of them.
+      // Chromium loses a notification if all of them are requested while it is being shown.
       if (!window.hasWorkerShown) return [];
       const worker = await navigator.serviceWorker.getRegistration();
       return (await worker?.getNotifications())?.map(({ body }) => body);

@@ -12,7 +12,7 @@ test('a new person gets an identity, which a second phone brings back', async ({
   const picture = ada.page.waitForRequest(/identity-success/);
   await ada.signIn('使用 Google 账号创建', ADA);
   await ada.see('身份创建成功');
-  // The page's address has the e-mail address in it, which is nothing for the web server's log.
+  // The page's URL contains the e-mail address, which must not reach the log of the web server.
   expect(await (await picture).headerValue('referer')).not.toContain('?');
   await ada.press('开始聊天');
   await ada.see('还没有聊天');
@@ -23,7 +23,8 @@ test('a new person gets an identity, which a second phone brings back', async ({
   const did = await laptop.recover('google', ADA);
   expect(did).not.toBeNull();
 
-  // Who merely looks whether an account has an identity keeps the device that this phone is.
+  // Checking whether an account already has an identity must not change the device that is signed
+  // in.
   await ada.open('/register?add=1');
   await ada.signIn('使用 Google 账号创建', ADA);
   await ada.see('该 Google 账号已有 DID 身份');

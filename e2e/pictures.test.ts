@@ -15,7 +15,7 @@ test('pictures are looked at, answered, passed on and found again', async ({
   const seen = { visible: true } as const;
   const pictures = () => page.getByRole('button', { name: '图片' }).filter(seen);
   const fetchNext = () => page.getByRole('button', { name: '下载' }).filter(seen).first().click();
-  // Whatever is on the screen is a picture, too.
+  // A screenshot serves as a picture to send.
   const first = await page.screenshot();
   const [did, [ben]] = await Promise.all([ada.signUp(), join(startPhone, 'ben')]);
   const second = await page.screenshot();
@@ -44,13 +44,14 @@ test('pictures are looked at, answered, passed on and found again', async ({
   await ada.press('发送');
   await page.getByRole('button', { name: 'The lake' }).locator('img').waitFor();
 
-  // The album has come whole after one press.
+  // One press downloads the whole album.
   await fetchNext();
   await expect.poll(() => pictures().count(), SLOW).toBe(3);
   await pictures().last().click({ button: 'right' });
   await ada.press('转发');
   await ada.press('Walks');
-  // Its screen closes by itself: going elsewhere meanwhile, one would be taken back.
+  // Waits until the screen for forwarding has closed by itself. If the test went elsewhere first,
+  // the app would lead it back.
   await page.getByRole('textbox', { name: '输入消息' }).filter(seen).waitFor();
   const passedOn = async () =>
     (await ben.phone.talk(group)).find(({ text }) => text.includes('media:'))?.id;

@@ -6,7 +6,7 @@ import { test } from './kit.ts';
 
 const SLOW = { timeout: WAIT_MS };
 
-/** Some seconds of a canvas that changes its colour, with a tone. */
+/** Records a video of some seconds: a canvas that changes its colour, with a tone. */
 async function film(page: Page): Promise<Uint8Array> {
   const bytes = await page.evaluate(async () => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 48 });
@@ -56,7 +56,7 @@ test('a video is fetched, watched and wound on, and a voice note listened to', a
   await expect.poll(() => play.count(), SLOW).toBe(2);
   await play.last().click();
   const video = page.locator('video');
-  // At the end the controls show by themselves.
+  // At the end of the video the controls appear by themselves.
   const bar = page.getByRole('slider');
   await bar.waitFor();
   const wound = video.evaluate(

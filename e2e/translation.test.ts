@@ -9,7 +9,7 @@ import { test } from './kit.ts';
 
 const SLOW = { timeout: WAIT_MS };
 
-/** From the chat list and back: whatever comes in or goes out is translated from now on. */
+/** Turns on translation of all sent and received messages. Starts and ends at the chat list. */
 async function translateAll({ page, press }: Phone, asksFirst: boolean): Promise<void> {
   const seen = { visible: true } as const;
   const turnOn = (name: string) => page.getByRole('switch', { name }).click();

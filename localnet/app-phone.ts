@@ -5,15 +5,15 @@ import type { BuildSettings } from '@/core/build-settings';
 import type { Did } from '@/lib/did';
 import { nodeFolder } from '@/platform/storage/node-folder';
 
-/** What a process does beyond itself: its requests, and what it reads and writes on the phone. */
+/** Wraps what a phone's process does beyond itself: requests, and access to the phone's storage. */
 type Border = <T>(work: () => Promise<T>) => Promise<T>;
 
-/** Where a phone keeps everything. It goes with the process. */
+/** The folder in which a phone keeps everything. It is deleted when the process ends. */
 export const newPhone = () => mkdtempSync(join(nodeFolder('phones'), 'phone-'));
 
 export type Phone = Awaited<ReturnType<typeof startPhone>>;
 
-/** Starts the app's services on a phone, as a new process would: nothing of an earlier one is left. */
+/** Starts the app's services on a phone as a new process would, with nothing in memory. */
 export async function startPhone(
   config: BuildSettings,
   folder = newPhone(),
@@ -38,7 +38,7 @@ export async function startPhone(
     store: await import('@/services/store/account-calls'),
     signIn,
 
-    /** What the screens do with somebody who signs in: they take back an identity or make one. */
+    /** Does what the screens do when somebody signs in: recovers their identity, or creates one. */
     async enter(address: string): Promise<Did> {
       const credential = await signIn(address);
       const found = await identity.recoverOidcSession(...credential);

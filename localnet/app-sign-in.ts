@@ -6,8 +6,9 @@ import type { OidcKind } from '@/services/identity/account-seed';
 import { prepareZkMaterial } from '@/services/identity/zk-material';
 
 /**
- * Signs in on the page of Google or Apple, as the app's screens do. Gives what the calls of the
- * identity service want to know of it; the token itself names its issuer.
+ * Signs in on the page of Google or Apple, as the app's screens do. Returns the parameters that
+ * calls of the identity service need. The issuer isn't among them, because the token itself names
+ * it.
  */
 export async function signInWith(kind: OidcKind, address: string) {
   const material = prepareZkMaterial();

@@ -14,14 +14,14 @@ export type World = Awaited<ReturnType<typeof startWorld>>;
 export type ChatPhone = Awaited<ReturnType<typeof startChatPhone>>;
 
 /**
- * Phones with real keys, sessions and databases in one process, of which one is on at a time. What
- * they publish is filed in the local store; what the relay does with it is up to the test.
+ * Phones with real keys, sessions and databases in one process. Only one of them is on at a time.
+ * What they publish is filed in the local store; the test decides what the relay does with it.
  */
 export async function startWorld(...names: string[]) {
   const network = await startLocalNetwork();
   const sessions: DeviceSession[] = [];
   for (const name of names) sessions.push(await signIn(network, name));
-  // Each phone that signs in loads its modules anew, so these belong to the last.
+  // Each phone that signs in loads the modules anew, so these modules belong to the last phone.
   const modules = await loadModules();
   const kv = new Map<string, unknown>();
   const secure = new Map<string, string>();
@@ -54,7 +54,7 @@ export async function startWorld(...names: string[]) {
 
   const phoneOf = (session: DeviceSession) => startChatPhone(session, { network, modules, turnOn });
 
-  /** Puts back what the secure stores once held, of all phones or of one. */
+  /** Restores an earlier copy of the secure stores, of all phones or of one. */
   function restore(copy: ReadonlyMap<string, string>, owner?: DeviceSession): void {
     const place = owner ? `.${owner.ikPub.slice(0, 16)}.` : '';
     for (const key of [...secure.keys()]) if (key.includes(place)) secure.delete(key);
@@ -147,7 +147,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     diag() {},
   });
 
-  /** As the chat does it: once for each id, in the order of the clocks. */
+  /** Shows a message as the chat does: each id once, in the order of the senders' clocks. */
   async function show(message: RelayEnvelope): Promise<void> {
     const { hlc, seq, deviceId, plaintext } = message;
     const peer = modules.counterpartOf(message, bytesToHex(ownDid));
@@ -185,7 +185,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
 
     lastPublished: () => published.at(-1) ?? new Uint8Array(),
 
-    /** Gives the payload that a relay would deliver. */
+    /** Returns the payload that a relay would deliver. */
     async write(to: string, text: string, options?: SendOptions): Promise<Uint8Array> {
       on();
       await send(to, new TextEncoder().encode(text), options);
@@ -197,7 +197,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
       for (const payload of payloads) await ingress.onIncoming(payload, ownDid);
     },
 
-    /** Fetches what the store has of the talk with the peer. */
+    /** Fetches what the store holds of the conversation with the peer. */
     async pull(peer: string): Promise<void> {
       on();
       const neighbours = { account, chats, dispatcher, ingress, journal, owed, recovery };

@@ -1,4 +1,4 @@
-/** One HTTP server for all that the network plays: each has its own prefix. */
+/** One HTTP server for all servers that the local network plays. Each has its own path prefix. */
 
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
@@ -12,7 +12,7 @@ const JSON_LIMIT = 2 * 1024 * 1024;
 
 export interface Call {
   method: string;
-  /** Without the server's prefix. */
+  /** The path without the server's prefix. */
   path: string;
   url: URL;
   headers: IncomingHttpHeaders;
@@ -22,24 +22,24 @@ export interface Call {
 export interface Answer {
   status?: number;
   headers?: Record<string, string>;
-  /** Bytes and text as they are, all else as JSON. */
+  /** Bytes and text are sent as they are, everything else as JSON. */
   body?: unknown;
 }
 
 export interface Server {
-  /** The longest body that it takes. */
+  /** The longest request body that the server accepts, in bytes. */
   limit?: number;
   answer(call: Call): Answer;
 }
 
 export type Endpoints = Readonly<Record<string, Entry>>;
 
-/** What is behind each endpoint. It gets only requests that keep to the contract. */
+/** The functions behind the endpoints. They receive only requests that keep to the contract. */
 export type Handlers<E extends Endpoints> = {
   readonly [Path in keyof E]: (request: Request<E[Path]>, call: Call) => Reply<E[Path]>;
 };
 
-/** Answers the endpoints of one server, and holds their replies against the contract too. */
+/** Answers the endpoints of one server, and checks its replies against the contract too. */
 export function jsonServer<E extends Endpoints>(
   endpoints: E,
   handlers: Handlers<E>,
@@ -71,13 +71,13 @@ interface Ports {
   now(): number;
   /** Whether a test wants this request to fail. */
   refuses(path: string, body: Buffer): boolean;
-  /** What a test lets the server say instead. */
+  /** Returns the false answer that a test wants the server to give, or the true one. */
   falsify(path: string, body: Buffer, answer: Answer): Answer;
-  /** A request changes everything that it should or, when it fails, nothing. */
+  /** Runs a request in a transaction, so that a failed one changes nothing. */
   atomic<T>(work: () => T): T;
 }
 
-/** Answers with the right server, and turns what it throws into an error reply. */
+/** Passes each request to the right server, and turns thrown errors into error replies. */
 export const serveAll =
   (servers: Readonly<Record<string, Server>>, ports: Ports) =>
   async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
@@ -88,7 +88,7 @@ export const serveAll =
     } catch (error) {
       answer = refusalOf(error, request);
     }
-    // The app sets its clock by it.
+    // The app sets its clock by this header.
     response.setHeader('Date', new Date(ports.now()).toUTCString());
     send(response, answer);
   };
@@ -115,7 +115,8 @@ async function route(
   { atomic, refuses, falsify }: Ports,
 ): Promise<Answer> {
   const url = new URL(request.url ?? '/', `http://${request.headers.host ?? 'localhost'}`);
-  // Whoever opens a conversation asks for it, to have a connection to the rooms ready.
+  // The app requests this address when a conversation opens, to have a connection to the media
+  // rooms ready.
   if (url.pathname === '/') return { body: 'OK' };
   const prefix = Object.keys(servers).find((name) => url.pathname.startsWith(`/${name}/`));
   const server = prefix && servers[prefix];
@@ -135,7 +136,8 @@ async function readBody(request: IncomingMessage, limit: number): Promise<Buffer
   let length = 0;
   request.on('data', (part: Buffer) => {
     length += part.length;
-    // Read on without keeping it: who is cut off while sending never sees the answer.
+    // The rest of a too long body is read and dropped, because a client that is cut off while
+    // sending never sees the answer.
     if (length <= limit) parts.push(part);
   });
   await once(request, 'end');
@@ -153,7 +155,7 @@ function jsonOf(body: Buffer): unknown {
   }
 }
 
-/** The query of a GET, with the parts of the path that the contract names. */
+/** The query of a GET, together with the path segments that the contract names. */
 const queryOf = ({ url, path }: Call, form: RegExp) => ({
   ...Object.fromEntries(url.searchParams),
   ...form.exec(path)?.groups,
@@ -191,6 +193,6 @@ function send(response: ServerResponse, { status = 200, headers = {}, body }: An
   if (!asIs && body !== undefined) response.setHeader('Content-Type', 'application/json');
   for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
   response.statusCode = status;
-  // Unlike `writeHead` before it, this tells the length.
+  // `end` also sends the content's length, which it couldn't after a `writeHead`.
   response.end(content);
 }

@@ -8,12 +8,12 @@ import { startPhone } from './app-phone.ts';
 export type KeyPhone = Awaited<ReturnType<Awaited<ReturnType<typeof startKeyPhones>>['signIn']>>;
 
 /**
- * Phones in one process with the real stores and requests. What one sends, all others get at once, but
- * for those who are offline.
+ * Phones in one process with the real stores and requests. What one phone sends reaches all others
+ * at once, except those that are offline.
  */
 export function startKeyPhones() {
   const phones = new Set<KeyPhone>();
-  /** Ends of store paths that fail: "before" the store hears of the request, or "after". */
+  /** Endings of store paths whose requests fail, "before" the store receives them or "after" it. */
   const failing = new Map<string, 'before' | 'after'>();
   let underWay = 0;
 
@@ -38,7 +38,7 @@ export function startKeyPhones() {
     });
   }
 
-  /** Lets fake time pass, but none while a store is being asked: to the phone, it would be a slow one. */
+  /** Lets fake time pass, except while a phone waits for the store: the store would seem slow. */
   async function passTime(ms: number): Promise<void> {
     while (underWay > 0) await new Promise((resolve) => setImmediate(resolve));
     await vi.advanceTimersByTimeAsync(ms);
@@ -104,16 +104,16 @@ export function startKeyPhones() {
       ...{ did, session, groupStore, names, chats, isOnline: true },
       ...{ normalGroups, privacyGroups },
       lines: [] as string[],
-      /** Groups that this identity has asked to let it in. */
+      /** Groups that this identity has asked to join. */
       applications: new Set<string>(),
-      /** They may not write to this identity. */
+      /** People who may not write to this identity. */
       strangers: new Set<Did>(),
       keysOf: async (groupId: string): Promise<number[]> =>
         (await keyring.heldGroupKeys(did, groupId)).map(({ epoch }) => epoch),
       keyOf: (groupId: string, epoch: number) => keyring.getGroupKey(did, groupId, epoch),
       putKey: (groupId: string, epoch: number, key: Uint8Array) =>
         keyring.putGroupKey(did, groupId, epoch, key),
-      /** One that follows from others, as the store says. */
+      /** Stores a group key that was derived from earlier ones, as the store says. */
       stepTo: (groupId: string, epoch: number, key: Uint8Array) =>
         putSteppedKeys(did, groupId, [{ epoch, key }], false),
       async identityIn(groupId: string) {
@@ -121,14 +121,14 @@ export function startKeyPhones() {
         if (!identity) throw new Error('no member');
         return { ...identity, signPub: bytesToHex(identity.sign.publicKey) };
       },
-      /** As the owner of a private group. */
+      /** Returns an invite link to a private group of which this identity is the owner. */
       async inviteTo(groupId: string): Promise<string> {
         const { signPub } = await self.identityIn(groupId);
         return (await readPrivacyInviteLink(did, groupId, 1, signPub)) ?? '';
       },
       clearKeys: (groupId: string) => keyring.clearGroupKeyRing(did, groupId),
 
-      /** What the group's topic brings. */
+      /** Handles a message that arrived on the group's topic. */
       async hear(message: Message): Promise<void> {
         if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
           await flows.claimPrivacyKeyUpdate(message, true);
@@ -164,7 +164,7 @@ export function startKeyPhones() {
         },
         lookUpNameForOthers: async (who: Did) => `${bodyOf(who).slice(0, 3)}`,
         async sendPlaintext(to: Did, frame: Uint8Array, { messageType }: { messageType: number }) {
-          // Nobody here has a second device.
+          // No identity in these tests has a second device.
           if (bodyOf(to) === bodyOf(did)) return null;
           if (!self.isOnline) throw new Error('offline');
           const sender = hexToBytes(bodyOf(did));

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type RequestListener, type Server }
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 
-/** Takes the connections that become WebSockets. */
+/** Handles the connections that become WebSockets. */
 export type UpgradeListener = (request: IncomingMessage, stream: Duplex, head: Buffer) => void;
 
 export interface Listening {
@@ -11,8 +11,8 @@ export interface Listening {
 }
 
 /**
- * Serves this machine alone, on both of its loopback addresses: browsers may try either for
- * `localhost`. Without a port it finds a free one; a taken one fails with the code `EADDRINUSE`.
+ * Serves this machine alone, on both of its loopback addresses, because browsers may try either for
+ * `localhost`. Without a port it finds a free one. A port in use fails with the code `EADDRINUSE`.
  */
 export async function listenOnLoopback(
   listener: RequestListener,
@@ -44,7 +44,10 @@ export async function listenOnLoopback(
     });
   }
 
-  /** A server forgets the connections that became WebSockets, and yet would wait for their end. */
+  /**
+   * Stops servers at once. Node loses track of connections that became WebSockets, but would still
+   * wait for them to end.
+   */
   async function stop(...servers: Server[]): Promise<void> {
     const closed = servers.map(close);
     for (const stream of upgraded) stream.destroy();
@@ -59,7 +62,8 @@ export function refuseUpgrade(stream: Duplex, status: string): void {
 const open = (listener: RequestListener, host: string, port: number) =>
   new Promise<Server>((resolve, reject) => {
     const server = createServer(listener).once('error', reject);
-    // On a busy machine an idle connection would be closed under a request that has just set out.
+    // No timeout for idle connections: on a busy machine, one could be closed just as a request
+    // sets out on it.
     server.keepAliveTimeout = 0;
     server.listen(port, host, () => resolve(server));
   });
@@ -70,7 +74,7 @@ const close = (server: Server) =>
     server.closeAllConnections();
   });
 
-/** The preferred port, or the first free one after it. */
+/** Returns the preferred port, or the first free one after it. */
 export async function findPort(preferred: number): Promise<number> {
   try {
     const { port, stop } = await listenOnLoopback(() => {}, preferred);

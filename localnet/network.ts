@@ -16,9 +16,11 @@ import { openState, type State } from './state.ts';
 import { ready } from './verify.ts';
 
 export interface NetworkOptions {
-  /** Free ones by default. A taken one fails with the code `EADDRINUSE`. */
+  /** Free ports by default. A port in use fails with the code `EADDRINUSE`. */
   ports?: { http?: number | undefined; relay?: number | undefined };
-  /** Where to keep what the network knows. By default it forgets everything when it stops. */
+  /**
+   * The file in which the network keeps its data. Without one, it forgets everything at its end.
+   */
   file?: string;
   now?(): number;
 }
@@ -26,46 +28,51 @@ export interface NetworkOptions {
 type Lie = (reply: Readonly<Record<string, unknown>>, asked: string) => object | undefined;
 
 export interface LocalNetwork {
-  /** Leads an app to this network: see `core/build-config`. */
+  /** The settings that connect an app to this network, as described in `core/build-config`. */
   readonly config: BuildSettings;
-  /** What the servers know, for tests. */
+  /** The data of the servers, for tests. */
   readonly state: State;
   /** All calls and meetings of the last half hour. */
   meetings(): Snapshot[];
   /**
-   * Breaks off all connections to a part, and takes no new ones: to the relay, to the servers with
-   * all that they do, or only to the control channels or the rooms of meetings. The result brings
-   * the part back.
+   * Breaks all connections to a part of the network, and accepts no new ones. The part is the
+   * relay, all servers, or only the control channels or rooms of meetings. Call the result to bring
+   * it back.
    */
   takeAway(part: 'relay' | 'servers' | SfuPart): Promise<() => Promise<void>>;
   /**
-   * Lets requests to a path fail: all, or those that hold an id or address, given in hex. The result
-   * ends it.
+   * Makes requests to a path fail: all of them, or only those that contain an id or address, given
+   * in hex. Call the result to end it.
    */
   refuse(path: string, about?: string): () => void;
-  /** Sees the body of each request to a path. The result ends it. */
+  /** Calls the listener with the body of each request to a path. Call the result to end it. */
   watch(path: string, listener: (body: string) => void): () => void;
   /**
-   * Lets a server lie: the function gets each good reply at a path, with what was asked, and gives
-   * another one or leaves it. The result ends it.
+   * Makes a server lie: the function receives each successful reply at a path, together with its
+   * request, and may return another reply. Call the result to end it.
    */
   lie(path: string, change: Lie): () => void;
-  /** Sees all that is published, as anybody could. The result ends it. */
+  /**
+   * Calls the listener with everything that is published on the relay, as anybody could read it.
+   * Call the result to end it.
+   */
   overhear(listener: (topic: string, payload: Uint8Array) => void): () => void;
-  /** Brings something to the subscribers of a topic, and not into the store. */
+  /** Delivers a payload to the subscribers of a topic, without putting it into the store. */
   forgeLive(topic: string, payload: Uint8Array): void;
-  /** Puts a message into the store that it would refuse, as if its sender could speak there. */
+  /**
+   * Puts a message into the store that it would refuse, as if its sender had the right to write.
+   */
   forgeStored(payload: Uint8Array): void;
-  /** Sees each push that sets out, with the token of its phone. The result ends it. */
+  /** Calls the listener with each push and the token of its phone. Call the result to end it. */
   overhearPushes(listener: (data: PushData, token: string) => void): () => void;
-  /** Sends a push to all phones of an identity, whatever it says. */
+  /** Sends a push with any content to all phones of an identity. */
   forgePush(did: string, data: PushData): void;
   stop(): Promise<void>;
 }
 
 /**
- * Plays every server that the app talks to, on this machine alone. It is for development and tests:
- * whatever somebody says on a sign-in page is believed.
+ * Plays every server that the app talks to, on this machine alone. It is for development and tests
+ * only: sign-in pages accept any address without a password.
  */
 export async function startLocalNetwork({
   ports = {},
@@ -89,7 +96,7 @@ export async function startLocalNetwork({
       onMessage({ contentTopic, payload }) {
         for (const listener of listeners) listener(contentTopic, payload);
         const filed = state.atomic(() => fileMessage(state, now(), contentTopic, payload));
-        // As in life it comes on a way of its own, and its failure is no concern of the sender.
+        // Pushes are sent separately, so that a failed push doesn't fail the sender's request.
         if (filed) setImmediate(pushes.announce, filed);
       },
     });
@@ -97,7 +104,8 @@ export async function startLocalNetwork({
   const relayPort = Number(relay.address.match(/\/tcp\/(\d+)/)?.[1]);
   const stopRelay = () => relay.stop();
 
-  // Phones remember for days where the store is. One that outlives this run may be elsewhere then.
+  // Relays name the store only if the network keeps no data (`!file`). Phones remember its address
+  // for days, and after a restart with the same data the store may have another port.
   const { servers, sfu } = playServers(
     state,
     now,
@@ -164,7 +172,7 @@ export async function startLocalNetwork({
   };
 }
 
-/** Gives what takes it out again. */
+/** Adds the item, and returns a function that removes it. */
 function addTo<T>(set: Set<T>, item: T): () => void {
   set.add(item);
   return () => void set.delete(item);

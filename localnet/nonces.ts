@@ -1,11 +1,11 @@
 import { FRESHNESS } from './verify.ts';
 
-/** Remembers the random numbers of signed requests for as long as their signing time is fresh. */
+/** Remembers the random numbers of signed requests until their signing time is too old anyway. */
 export function createNonces(now: () => number) {
   const seenMs = new Map<string, number>();
 
   return {
-    /** False when it came before. */
+    /** Returns false if the number was used before. */
     use(nonce: string): boolean {
       for (const [old, at] of seenMs) {
         if (now() - at <= 2 * FRESHNESS) break;

@@ -2,7 +2,7 @@ import type { LanguageCode } from '@/services/translation/language-names';
 
 type Phrase = Readonly<Record<LanguageCode, string>>;
 
-/** Each in every language that translation servers know. */
+/** The known phrases, each in every language that translation servers offer. */
 const PHRASES: readonly Phrase[] = [
   {
     'zh-Hans': '你好',
@@ -106,10 +106,10 @@ const PHRASES: readonly Phrase[] = [
   },
 ];
 
-/** Case, marks and blanks don't count. */
+/** Removes case, punctuation and spaces, so that they don't matter for finding a phrase. */
 const plain = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{M}]/gu, '');
 
-/** What isn't in the book says for itself that nobody has translated it. */
+/** Translates a known phrase. Any other text is returned with a note that it wasn't translated. */
 export function translate(text: string, from: LanguageCode, to: LanguageCode): string {
   const phrase = PHRASES.find((each) => plain(each[from] ?? '') === plain(text));
   return phrase?.[to] ?? `[${from} → ${to}] ${text}`;

@@ -13,6 +13,6 @@ test('whoever no longer answers is cut off', async () => {
   });
   const [code] = await once(silent, 'close');
   server.close();
-  // Without a word of farewell.
+  // Code 1006 means that the connection ended without a closing frame.
   expect(code).toBe(1006);
 });

@@ -2,7 +2,7 @@ import type { WebSocket } from 'ws';
 
 const EVERY_MS = 10_000;
 
-/** Cuts off whoever has lost the network: the system would take many minutes to notice. */
+/** Closes sockets whose other end has lost the network. The system would take many minutes. */
 export function keepPulse(socket: WebSocket, everyMs = EVERY_MS): void {
   let isAlive = true;
   const pulse = setInterval(() => {

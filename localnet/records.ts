@@ -2,37 +2,39 @@ import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
 import SqliteFile from 'better-sqlite3-multiple-ciphers';
 
-/** Parts of a key; none may hold a blank. */
+/** The parts of a record's key. They must not contain spaces. */
 type Key = readonly string[];
 
 export interface Page<T> {
-  /** In the order of their keys. */
+  /** The records, sorted by key. */
   items: T[];
-  /** What the last item's key has after the common start. The next page follows it. */
+  /**
+   * The last record's key, without the start that all keys share. The next page begins after it.
+   */
   last?: string | undefined;
   isEnd: boolean;
 }
 
-/** Records of one kind. Values are JSON, or bytes as they are. */
+/** Records of one kind. Values are stored as JSON, and bytes as they are. */
 export interface Table<T> {
   get(...key: Key): T | undefined;
   set(key: Key, value: T): void;
-  /** Whether there was one. */
+  /** Returns whether the record existed. */
   delete(...key: Key): boolean;
-  /** All whose keys begin with these parts. */
+  /** Returns all records whose keys begin with these parts. */
   list(...start: Key): T[];
-  /** At most 500 of them. */
+  /** Returns at most 500 of the records whose keys begin with these parts. */
   page(start: Key, options: { after?: string | undefined; limit: number }): Page<T>;
 }
 
 export type Records = ReturnType<typeof openRecords>;
 
-/** Keeps records in order of their keys, in one SQLite file or, without one, in memory. */
+/** Opens a store of sorted records, in one SQLite file or, if none is given, in memory. */
 export function openRecords(file?: string) {
   const database = file ? openFile(file) : prepared(new SqliteFile(':memory:'));
   const select = database.prepare('SELECT value FROM records WHERE key = ?').pluck();
   const range = database.prepare<[string, string, number], { key: string; value: unknown }>(
-    // SQLite would plan anew for each value that stands bare.
+    // The "+" keeps SQLite from planning the query anew for each value.
     'SELECT key, value FROM records WHERE key > +? AND key < +? ORDER BY key LIMIT +?',
   );
   const replace = database.prepare('REPLACE INTO records VALUES (?, ?)');
@@ -46,7 +48,8 @@ export function openRecords(file?: string) {
 
     function rowsUnder(start: Key, after: string, limit: number) {
       const prefix = `${keyOf(start)} `;
-      // "!" follows the blank, so this ends behind the last key with that prefix.
+      // Keys are separated by spaces. "!" is the next character after a space, so the range ends
+      // after the last key with that prefix.
       const rows = range.all(prefix + after, `${keyOf(start)}!`, limit);
       return rows.map(({ key, value }) => ({
         rest: key.slice(prefix.length),
@@ -75,7 +78,7 @@ export function openRecords(file?: string) {
 
   return {
     table,
-    /** What it changes is kept whole or, when it throws, not at all. */
+    /** Runs the work in a transaction: if it throws, nothing is changed. */
     atomic: <T>(work: () => T): T => inTransaction(work) as T,
     close: () => void database.close(),
   };

@@ -24,7 +24,7 @@ async function relay(options?: RelayOptions): Promise<Relay> {
 const base64 = (text: string): string => Buffer.from(text).toString('base64');
 const peerOf = (address: string): string => address.slice(address.lastIndexOf('/') + 1);
 
-/** A node connected to a relay, with its answers parsed and its events collected. */
+/** A node connected to a relay. It collects the parsed answers and the events. */
 async function client({ address }: Relay, config = {}) {
   const node = new RelayNode();
   running.push(node);
@@ -80,7 +80,7 @@ describe.each([
     expect(await ann.publish('hello')).toEqual({});
     await vi.waitFor(() => expect(ben.received).toEqual(['hello']));
     expect(await ben.publish('hello')).toEqual({});
-    // The sender hears itself, and the same payload twice is two messages.
+    // The sender receives its own messages, and the same payload twice counts as two messages.
     await vi.waitFor(() => expect(ann.received).toEqual(['hello', 'hello']));
   });
 
@@ -102,7 +102,7 @@ describe.each([
     for (const muxer of muxers) muxer.abort(new Error('too many early streams'));
 
     expect(await Promise.all([ann.publish('one'), ann.publish('two')])).toEqual([{}, {}]);
-    // On a slow machine the first check has been reported too by now.
+    // On a slow machine the first successful check may have been reported too by now.
     expect(ann.health[0]).toEqual({ healthy: false, error: 'connection to the relay was lost' });
   });
 
@@ -231,7 +231,7 @@ it('answers instead of rejecting when it cannot do what is asked', async () => {
   expect(JSON.parse(await ann.node.connect(address, 100))).toEqual({
     error: 'relay did not answer within 100 ms',
   });
-  // In a browser the next attempt begins only then.
+  // In a browser, the next attempt starts only after the failed one was given up.
   await givenUp;
   silent.close();
 });

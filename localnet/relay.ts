@@ -26,36 +26,36 @@ import {
 } from '@/platform/relay-node/relay-wire';
 
 export interface RelayOptions {
-  /** Port on 127.0.0.1; a free one by default. */
+  /** The port on 127.0.0.1. By default a free one is chosen. */
   port?: number;
-  /** A secp256k1 private key in hex. The default is fixed, so that clients can rely on the peer id. */
+  /** A secp256k1 private key in hex. The default is fixed, so that clients know the peer id. */
   nodeKey?: string;
   clusterId?: number;
   shards?: number[];
-  /** Behave as older relays do: light push 2 only, mplex only, a new stream for each message. */
+  /** Behaves like older relays: only light push 2, only mplex, a new stream for each message. */
   legacy?: boolean;
-  /** Sees each message before its subscribers do; what it throws is the reason of a refusal. */
+  /** Called for each message before it is passed on. An error becomes the reason of a refusal. */
   onMessage?(message: Message, pubsubTopic: string): void | Promise<void>;
 }
 
 export interface Relay {
   /** The address that clients connect to, ending in the peer id. */
   readonly address: string;
-  /** How many are connected. */
+  /** The number of connected clients. */
   clients(): number;
-  /** Hands something to the subscribers of a content topic that nobody has published. */
+  /** Delivers a payload to the subscribers of a content topic, although nobody has published it. */
   deliver(contentTopic: string, payload: Uint8Array): void;
   stop(): Promise<void>;
 }
 
 interface Client {
-  /** Settles once the client is known to belong to the relay's cluster. */
+  /** Resolves when the client is known to belong to the relay's cluster. */
   readonly admitted: Promise<void>;
   readonly contentTopics: Set<string>;
   push(record: Uint8Array): Promise<void>;
 }
 
-/** What identifies a message on the network: a second one with the same hash goes no further. */
+/** Returns the hash that identifies a message. A second one with the same hash isn't passed on. */
 function hashOf(pubsubTopic: string, { payload, contentTopic, timestamp }: Message): string {
   const time = new DataView(new ArrayBuffer(8));
   time.setBigInt64(0, timestamp);
@@ -88,8 +88,8 @@ export async function startRelay({
   const clients = new Map<Connection, Client>();
   const seen = new Set<string>();
 
-  // A client's burst may come in one piece with the end of its handshake, before anybody takes streams.
-  // More than ten of those would end the connection.
+  // A client may send a burst of requests together with the end of its handshake, before the server
+  // accepts streams. By default, more than ten early streams would end the connection.
   const anyBurst = { maxEarlyStreams: Infinity };
   const patientMplex = mplex({ ...anyBurst, disconnectThreshold: Infinity });
   const node = await createLibp2p({
@@ -98,7 +98,7 @@ export async function startRelay({
     transports: [webSockets()],
     connectionEncrypters: [noise()],
     streamMuxers: legacy ? [patientMplex] : [yamux(anyBurst), patientMplex],
-    // All clients share one address here, which would soon look like an attack.
+    // All clients share one address here, so many connections would look like an attack.
     connectionManager: {
       inboundConnectionThreshold: Infinity,
       maxIncomingPendingConnections: 1000,
@@ -138,7 +138,8 @@ export async function startRelay({
         }
       },
     };
-    // Each request awaits this for itself; a failure before the first is no concern of the process.
+    // Each request awaits `admitted` and handles its failure. If it fails before the first request,
+    // the process must not crash.
     client.admitted.catch(() => {});
     clients.set(connection, client);
     connection.addEventListener('close', () => clients.delete(connection));
@@ -168,7 +169,7 @@ export async function startRelay({
     push(pubsubTopic, message);
   };
 
-  /** Answers requests of one protocol, each on a stream of its own. */
+  /** Answers requests of one protocol. Each request has its own stream. */
   const serve = (
     protocol: string,
     respond: (request: Uint8Array, client: Client) => Promise<Uint8Array>,

@@ -1,16 +1,18 @@
 import type { BuildSettings } from '@/core/build-settings';
 
 /**
- * Stands for the address under which the page was opened, which sign-in pages lead back to.
- * Whoever serves the app writes the true one in its place.
+ * A placeholder for the address at which the page was opened, because sign-in pages lead back to
+ * it. The web server replaces it with the real address.
  */
 export const APP_ORIGIN = 'http://app.invalid';
 
-/** The same settings for an app on a phone, which has no address: sign-in pages open it by a link. */
+/**
+ * The same settings for a phone. It has no web address, so sign-in pages open the app by a link.
+ */
 export const settingsForPhones = (settings: BuildSettings): BuildSettings =>
   JSON.parse(JSON.stringify(settings).replaceAll(`${APP_ORIGIN}/apple`, 'quendaapp://apple'));
 
-/** What leads an app to the local network. `http` is the address of its servers. */
+/** The settings that connect an app to the local network. `http` is the address of its servers. */
 export const settingsFor = (
   http: string,
   relay: string,

@@ -27,7 +27,10 @@ import type { Known } from './verify.ts';
 const REGION = 'local';
 const TICKET_MS = 10 * 60_000;
 const RECORD_SECONDS = 600;
-/** Before an Ed25519 key in a peer id: the key itself instead of its hash, 36 bytes, type and length. */
+/**
+ * The bytes before an Ed25519 key in a peer id. They say that the key itself follows and not its
+ * hash, then give the length (36 bytes), the key's type and its length.
+ */
 const PEER_ID_HEAD = [0x00, 0x24, 0x08, 0x01, 0x12, 0x20];
 
 export type Sfu = ReturnType<typeof openSfu>;
@@ -48,13 +51,13 @@ export function openSfu(state: State, known: Known, port: () => number) {
   const meetings = createMeetings({ now, wsUrl, tickets, rooms: () => rooms });
   const channel = createControlChannel({ state, known, nonces, meetings });
 
-  /** A room without a meeting is for everybody who has a ticket. */
+  /** Returns the holder's rights in a room. Without a meeting, anybody with a ticket may use it. */
   const rightsOf = (ticket: Ticket): Rights | undefined => {
     const meeting = meetings.get(ticket.room);
     return meeting ? meeting.rightsOf(ticket.identity) : ticket;
   };
 
-  /** Takes 0.6 s, which only a network with calls should pay. */
+  /** Loads the media rooms. That takes 0.6 s, so it happens only when somebody enters a room. */
   async function loadRooms(): Promise<MediaRooms> {
     const { createMediaRooms } = await import('./media-rooms/server.ts');
     rooms = createMediaRooms({ now, tickets, rightsOf, onPresence: meetings.notePresence });
@@ -92,7 +95,7 @@ export function openSfu(state: State, known: Known, port: () => number) {
     rest,
     meetings: meetings.snapshots,
 
-    /** A browser can't see why its socket was refused, so the client asks again without one. */
+    /** Browsers can't see why a socket was refused, so the client asks here without a socket. */
     tickets: {
       answer({ url, headers }) {
         const ticket = tickets.shownBy(url, headers);
@@ -108,7 +111,10 @@ export function openSfu(state: State, known: Known, port: () => number) {
       region: REGION,
     }),
 
-    /** What relays hand out: the server describes itself, and signs that with the key of its peer id. */
+    /**
+     * The media server's description of itself, which relays give out. It is signed with the key of
+     * the server's peer id.
+     */
     record() {
       const record = new Writer()
         .bytes(1, peerId)

@@ -1,4 +1,4 @@
-/** All that the network remembers. Identities, devices and keys are written in base64. */
+/** All data of the network. Identities, devices and keys are written in base64. */
 
 import type { accounts, push } from './contract/accounts.ts';
 import type { groupIndex, groups } from './contract/groups.ts';
@@ -28,7 +28,7 @@ export interface Device extends Published {
 
 export interface Payment {
   transfer: Reply<(typeof scan)['/v1/transfers/:chain/:payer']>['transfers'][number];
-  /** The identity that it paid for. */
+  /** The identity whose registration was paid. */
   usedFor?: string;
 }
 
@@ -38,35 +38,35 @@ type Index = Reply<(typeof groupIndex)['/v1/my-groups/list']>;
 
 export interface Group {
   kind: 'normal' | 'private';
-  /** An identity; in a private group a signing key. */
+  /** The owner's identity or, in a private group, their signing key. */
   owner: string;
   name: string;
   avatarUrl?: string | undefined;
   memberCap: number;
   confirmJoin: boolean;
   isDissolved: boolean;
-  /** Rises whenever the members need another key. */
+  /** Increases whenever the members need a new key. */
   keyEpoch: number;
   membersRevision: number;
   metaVersion: string;
   descriptionEnc?: string | undefined;
   announcementEnc?: string | undefined;
   muteAllUntil: string;
-  /** Version 0: there is none. */
+  /** The invite by which people may join. Version 0 means that there is none. */
   invite: { ver: number; expiry: string; revision: string };
-  /** How the owner of a private group signed for the invite. */
+  /** The signature of a private group's owner for the invite. */
   issuance?: Issuance;
 }
 
 export interface Member {
-  /** An identity; in a private group a signing key. */
+  /** The member's identity or, in a private group, their signing key. */
   ref: string;
   role: 'MEMBER_ROLE_OWNER' | 'MEMBER_ROLE_MEMBER';
   joinedEpoch: number;
   source: 'create' | 'owner-add' | 'invite-v2' | 'apply-v2';
   status: 'MEMBER_STATUS_ACTIVE' | 'MEMBER_STATUS_REMOVED' | 'MEMBER_STATUS_LEFT';
   muteUntil: string;
-  /** In private groups; that of the owner is never told. */
+  /** The member's key for receiving group keys, in private groups only. The owner's is missing. */
   boxPub?: string;
 }
 
@@ -91,75 +91,75 @@ export function openState(file?: string) {
     atomic,
     close,
 
-    /** By identity. */
+    /** The accounts. The key is the identity. */
     accounts: table<Account>('accounts'),
-    /** By identity and device. */
+    /** The devices. The key is the identity and the device. */
     devices: table<Device>('devices'),
-    /** Whose a device is, by its id. */
+    /** The identities that devices belong to. The key is the device's id. */
     deviceOwners: table<string>('device-owners'),
-    /** By signer key. */
+    /** The devices' signing keys, and whether they were revoked. The key is the signing key. */
     signers: table<{ did: string; revoked: boolean }>('signers'),
-    /** One-time prekeys that were handed out, by key. */
+    /** One-time prekeys that were given out. The key is the prekey itself. */
     spentPrekeys: table<true>('spent-prekeys'),
-    /** By chain, payer and transaction. */
+    /** Payments of the registration fee. The key is chain, payer and transaction. */
     payments: table<Payment>('payments'),
 
-    /** By address and index stamp. */
+    /** The stored messages. The key is the address and the message's stamp, which sorts them. */
     messages: table<StoredMessage>('messages'),
-    /** The newest index stamp, by address. */
+    /** The newest stamp of each address. */
     newestStamps: table<string>('newest-stamps'),
-    /** By address, id and content, so that a message that is sent again isn't kept twice. */
+    /** Address, id and content of stored messages, so that a repeated one isn't stored twice. */
     messageIds: table<true>('message-ids'),
-    /** Reactions by address and the message that they refer to. */
+    /** The reactions. The key is the address and the message that they refer to. */
     reactions: table<StoredMessage>('reactions'),
-    /** Who has written to whom: by receiver and sender. */
+    /** Who has written to whom. The key is receiver and sender. */
     senders: table<string>('senders'),
-    /** When an identity was last there. */
+    /** When an identity was last online. */
     presence: table<number>('presence'),
 
-    /** By owner and peer. */
+    /** Contact requests and contacts. The key is the owner and the other person. */
     relations: table<Relation>('relations'),
-    /** By owner and peer. */
+    /** Blocked people. The key is the owner and the blocked person. */
     blocks: table<{ blockedDid: string; createdAt: string }>('blocks'),
     profiles: table<Profile>('profiles'),
-    /** By owner and session address. */
+    /** Preferences of conversations. The key is the owner and the conversation's address. */
     preferences: table<Preference>('preferences'),
     privacy: table<Privacy>('privacy'),
     settings: table<Settings>('settings'),
 
     groups: table<Group>('groups'),
-    /** Which group has an address. */
+    /** The group that an address belongs to. */
     groupAddresses: table<string>('group-addresses'),
-    /** By group and identity or signing key. */
+    /** The members of groups. The key is the group and the member's identity or signing key. */
     members: table<Member>('members'),
-    /** By group and identity. */
+    /** Requests to join a group. The key is the group and the identity. */
     applications: table<Application>('applications'),
-    /** The groups of an identity, by owner, kind and group. */
+    /** The groups of an identity. The key is owner, kind and group. */
     groupIndex: table<IndexEntry>('group-index'),
-    /** The newest revision in that list, by owner. */
+    /** The newest revision in an identity's list of groups. The key is the owner. */
     indexRevisions: table<string>('index-revisions'),
 
-    /** Phones that want pushes, by identity and device. */
+    /** Phones that want pushes. The key is identity and device. */
     pushTokens: table<PushToken>('push-tokens'),
-    /** The same for private groups, by group, signing key and the phone's tag. */
+    /** Phones that want pushes of a private group, by group, signing key and the phone's tag. */
     pushBinds: table<PushBind>('push-binds'),
 
-    /** By the index of a credential. */
+    /** The encrypted backups. The key is the index of a credential. */
     backups: table<Request<(typeof backups)['/v1/backup/put']>['blobs']>('backups'),
     hints: table<Request<(typeof backups)['/v1/pwhint/put']>['hint']>('hints'),
-    /** By node and index. */
+    /** The shares of backup keys. The key is the threshold node and the index of a credential. */
     shares: table<string>('shares'),
 
-    /** Who has a name, by the name in lower case. */
+    /** The owners of usernames. The key is the name in lower case. */
     names: table<{ did: string; name: string; releasedAt?: number }>('names'),
-    /** By identity. */
+    /** The username of each identity. */
     usernames: table<string>('usernames'),
-    /** Sealed files, by their key. */
+    /** The encrypted files, by their key in the address. */
     media: table<Uint8Array>('media'),
     logs: table<Uint8Array>('logs'),
-    /** What the sign-in pages sign with. */
+    /** The keys with which the sign-in pages sign. */
     secrets: table<string>('secrets'),
-    /** Sign-ins that wait to be exchanged, by their code. */
+    /** Finished sign-ins whose code wasn't exchanged for the token yet. The key is the code. */
     signInCodes: table<{ idToken: string; challenge?: string }>('sign-in-codes'),
   };
 }

@@ -1,4 +1,4 @@
-/** What a phone does, as short as tests need it: signs in, registers, and signs its requests. */
+/** A phone with only what tests need: it signs in, registers, and signs its requests. */
 
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { BuildSettings } from '@/core/build-settings';
@@ -39,14 +39,14 @@ export async function post<T>(url: string, body: unknown): Promise<Outcome<T>> {
   return response.json();
 }
 
-/** Types an address into a sign-in page. Gives the address in the app to which it leads. */
+/** Types an address into a sign-in page. Returns the address in the app to which it leads back. */
 export async function typeAddress(page: URL, address: string): Promise<URL> {
   const body = new URLSearchParams({ address });
   const answer = await fetch(page, { method: 'POST', body, redirect: 'manual' });
   return new URL(answer.headers.get('location') ?? '');
 }
 
-/** Signs in with Google and has the prover tell the identity. */
+/** Signs in with Google, and asks the prover for the identity. */
 export async function signIn({ config }: LocalNetwork, address: string, salt = generateSalt()) {
   const key = generateEphemeralKey();
   const randomness = generateRandomness();
@@ -101,7 +101,7 @@ export async function registerPhone(network: LocalNetwork, address: string) {
   return { accountIk, registration, registered, ...phoneOf(network, accountIk, did, first) };
 }
 
-/** Another device of the same identity, which it still has to publish. */
+/** Makes another device of the same identity. The device still has to publish itself. */
 export const addDevice = (network: LocalNetwork, { accountIk, didText }: TestPhone) =>
   phoneOf(network, accountIk, didText, createDevice(accountIk, didText));
 
@@ -130,11 +130,11 @@ function phoneOf(
   };
 }
 
-/** Somebody whom the store knows by a key of one private group only. */
+/** Makes requests as a member of a private group, whom the store knows only by a group key. */
 export const asMember = ({ config }: LocalNetwork, { sign }: Pick<GroupIdentity, 'sign'>) =>
   asker(config, { sigOwnerAnon: sign, anonSig: sign });
 
-/** Makes what asks the store: it adds what the contract wants signed, and signs it. */
+/** Returns a function that sends requests to the store, with all signatures of the contract. */
 function asker(config: BuildSettings, keys: Readonly<Record<string, KeyPair>>, signer = {}) {
   const unsigned = Object.fromEntries(Object.keys(keys).map((at) => [at, NO_SIGNATURE]));
 

@@ -27,15 +27,15 @@ const WORTH_COMPRESSING = /^text|json|svg|wasm|ttf/;
 const NAMED_AFTER_CONTENT = /[.-][0-9a-f]{32}\.\w+$/;
 
 export interface WebApp {
-  /** The built app: what `expo export --platform web` wrote. */
+  /** The folder of the built app, as written by `expo export --platform web`. */
   folder: string;
-  /** Written into the page, where the app finds it before anything else runs. */
+  /** The app's configuration. It is written into the page, where the app finds it at its start. */
   config: object;
-  /** A free one by default. */
+  /** The port. By default a free one is chosen. */
   port?: number;
 }
 
-/** Serves the built web app, with the configuration of a network that was not known at build time. */
+/** Serves the built web app with the configuration of a network that came after the build. */
 export async function serveWebApp({ folder, config, port }: WebApp): Promise<Listening> {
   const compressed = new Map<string, Promise<Buffer>>();
 
@@ -97,12 +97,12 @@ function pathOf({ url = '/' }: IncomingMessage): string {
   }
 }
 
-/** The file of a path, or the page itself: the app has its own routes. */
+/** Returns the file at a path or, for one of the app's own routes, the page itself. */
 async function find(folder: string, path: string) {
   const file = join(folder, path);
   const { isFile, version } = await look(file);
   if (isFile) return { file, version };
-  // A page in place of a missing script would only hide that it is missing.
+  // A missing script must give an error. The page in its place would only hide the problem.
   const [top = ''] = path.split('/').filter(Boolean);
   if (top && (await look(join(folder, top))).exists) return undefined;
   const page = join(folder, 'index.html');

@@ -1,4 +1,4 @@
-// With Gradle's usual memory, the release build ends while it checks the app's many libraries.
+// With Gradle's default memory, the release build fails while it checks the app's many libraries.
 const { withGradleProperties } = require('expo/config-plugins');
 
 const KEY = 'org.gradle.jvmargs';

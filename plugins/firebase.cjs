@@ -1,5 +1,5 @@
-// Pushes need a Firebase project: its file lies at firebase/google-services.json and isn't part of the
-// code. Without it the app is built without pushes.
+// Pushes need a Firebase project. Its file firebase/google-services.json isn't part of the
+// repository. Without the file, the app is built without pushes.
 const { existsSync } = require('node:fs');
 const { join } = require('node:path');
 
@@ -7,7 +7,8 @@ const FILE = './firebase/google-services.json';
 
 module.exports = (config) => {
   if (!existsSync(join(__dirname, '..', FILE))) return config;
-  // Expo does the rest. The package's own plugin would also ask for an iPhone's file, and end its build.
+  // Expo itself adds the rest. The Firebase package's own plugin would also require an iPhone's
+  // file, and fail the build without it.
   config.android = { ...config.android, googleServicesFile: FILE };
   return config;
 };

@@ -1,5 +1,5 @@
-// Gradle takes over the script of the last build when no source has changed, and with it the settings
-// that are written into it.
+// If no source file has changed, Gradle reuses the script of the last build, which contains that
+// build's settings. With this plugin, Gradle builds the script again if the settings have changed.
 const { withAppBuildGradle } = require('expo/config-plugins');
 
 module.exports = (config) =>

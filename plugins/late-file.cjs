@@ -1,17 +1,20 @@
 const { join } = require('node:path');
 
-/** What people may see first, besides the layouts. All other screens come late. */
+/** The screens that users may see first, besides the layouts. All others are loaded later. */
 const FIRST_SCREENS = ['(tabs)/index', '(tabs)/contacts', '(tabs)/mine', 'welcome'];
 
-/** Browsers open a file dialog only right after a click: pickers can't wait for a file of their own. */
+/**
+ * Pickers are loaded at once: browsers open a file dialog only right after a click, so a picker
+ * can't wait for a download.
+ */
 const PICKER = /^\/platform\/media\/\w+-picker\./;
 const ALONE = /^\/(?:i18n|platform|components\/file-preview\/page-libraries)\//;
 
 /**
- * The browser gets what the app's own code `import()`s, screens among it, as one file: that of
- * `src/boot/late.ts`. Otherwise each such module would be a file, and what two of them share would
- * come with the first page. Packages, texts, what lies in `platform`, except pickers, and the scripts
- * of document pages keep files of their own.
+ * In the browser, everything that the app's own code loads with `import()`, including screens,
+ * comes as one file: that of `src/boot/late.ts`. Otherwise each such module would be a file, and
+ * code that two of them share would be loaded with the first page. Packages, texts, modules in
+ * `platform` except pickers, and the scripts of document pages keep files of their own.
  */
 exports.withLateFile = (config) => {
   const src = join(config.projectRoot, 'src');
@@ -25,7 +28,7 @@ exports.withLateFile = (config) => {
   };
   return config;
 
-  /** As if `late` imported all that comes late, and none of it were ever `import()`ed alone. */
+  /** Makes `late` import all modules that are loaded later, instead of one file for each. */
   function joined(graph) {
     const dependencies = new Map(graph.dependencies);
     const comeLate = new Map();
@@ -40,7 +43,8 @@ exports.withLateFile = (config) => {
       dependencies.set(path, { ...module, dependencies: wanted });
     }
     dependencies.set(late, { ...dependencies.get(late), dependencies: comeLate });
-    // Among these the serializer looks for the modules that begin a file.
+    // The serializer iterates over these entries to find modules that begin a file of their own, so
+    // modules in the late file are left out.
     dependencies[Symbol.iterator] = () =>
       [...dependencies.entries()].filter(([path]) => !comeLate.has(path)).values();
     return { ...graph, dependencies };

@@ -1,7 +1,7 @@
-// On Android, requests to one server share a line. One that went dead without a word, in a lift or while
-// the phone slept, would swallow all of them for up to a quarter of an hour: only a line that is asked
-// for signs of life is given up. Sockets have their own ways to notice. Nor does this client keep on
-// disk what it reads, such as the pages behind links.
+// On Android, all requests to one server share a connection. If it silently breaks, in a lift or
+// while the phone sleeps, all requests on it would wait for up to a quarter of an hour. Regular
+// pings detect such a connection. WebSockets have their own checks. The HTTP client also gets no
+// disk cache, because it would store pages behind links.
 const { CodeGenerator, withMainApplication } = require('expo/config-plugins');
 
 const newSrc = `

@@ -1,5 +1,6 @@
-// An iPhone would keep the pages behind links on its disk, readable, also after the identity that sent
-// them was removed. Android's part is in `lost-lines.cjs`.
+// By default, an iPhone stores the pages behind links on its disk, unencrypted. They would remain
+// there even after the identity that sent the links was removed. For Android, `lost-lines.cjs` does
+// the same.
 const { CodeGenerator, withAppDelegate } = require('expo/config-plugins');
 
 const newSrc = '    URLCache.shared.diskCapacity = 0';

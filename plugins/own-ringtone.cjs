@@ -1,5 +1,5 @@
-// Android rings with the volume of its ringer only through a package that looks for the sound by this
-// name. Without it, calls would ring like the phone's own.
+// On Android, a package plays the ringtone at the ringer's volume. It looks for the sound under
+// this name. Without the file, calls would ring with the phone's own ringtone.
 const { copyFileSync, mkdirSync } = require('node:fs');
 const { join } = require('node:path');
 const { withDangerousMod } = require('expo/config-plugins');

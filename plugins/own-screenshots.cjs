@@ -1,6 +1,6 @@
-// From Android 14 on, the system tells the user after each screenshot of an app that listens for them,
-// and people would think that others are told. The package that hides the app in the task switcher
-// always listens, so its question goes nowhere.
+// Since Android 14, the system shows a notice after each screenshot if the app listens for
+// screenshots, and users would think that others are told. The package that hides the app in the
+// task switcher always listens, so this plugin disables its listener.
 const { CodeGenerator, withMainActivity } = require('expo/config-plugins');
 
 const newSrc = `

@@ -2,8 +2,8 @@ const ROUTER_MS = 100;
 const PATIENT_MS = 3000;
 
 /**
- * The router waits so long for the browser to go back. A slow one takes longer, and then the router
- * takes its answer for the user's own step, and leads to a page that was just left.
+ * The router waits only this long for the browser to go back. If a slow browser takes longer, the
+ * router mistakes its answer for the user's own step, and opens a page that was just left.
  */
 module.exports = ({ types }) => ({
   visitor: {

@@ -1,9 +1,11 @@
-// iPhones say in their own language why the app asks for the camera and so on. With Arabic among these
-// languages the system would also turn its own bars around, which the app's pages don't do.
+// Translations of the reasons why the app asks for the camera and other permissions on iPhones.
+// Arabic is missing: with it, the system would also mirror its own bars, but the app's pages aren't
+// mirrored.
 const texts = require('./permission-texts.json');
 
 module.exports = (config) => {
-  // Android gets a file for each of them too, and release builds may refuse one without the app's name.
+  // Android gets a file for each language too. Release builds may fail if the app's name is missing
+  // there.
   const android = { app_name: config.name };
   const locales = Object.entries(texts).map(([code, ios]) => [code, { ios, android }]);
   return { ...config, locales: Object.fromEntries(locales) };

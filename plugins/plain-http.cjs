@@ -1,5 +1,6 @@
-// Relays name a store by host and port, and any port but 443 means plain http, which phones refuse unless
-// the app asks for it. Debug builds always may, so nobody would notice before a release.
+// Relays name a store by host and port, and any port except 443 means unencrypted HTTP. Phones
+// refuse that unless the app asks for it. Debug builds always allow it, so the problem would first
+// appear in a release.
 const { AndroidConfig, withAndroidManifest, withInfoPlist } = require('expo/config-plugins');
 
 module.exports = (config) =>
@@ -10,7 +11,8 @@ module.exports = (config) =>
       return file;
     }),
     (file) => {
-      // Replaced as a whole: beside an exception for local networks, iPhones ignore this one.
+      // The whole entry is replaced, because iPhones ignore this setting if there is also an
+      // exception for local networks.
       file.modResults.NSAppTransportSecurity = { NSAllowsArbitraryLoads: true };
       return file;
     },

@@ -3,7 +3,7 @@ const { join } = require('node:path');
 
 const INDEX = '@/components/icons';
 
-/** So `import { IconAdd20 } from '@/components/icons'` brings that icon, and not all that there are. */
+/** Makes `import { IconAdd20 } from '@/components/icons'` load only that icon, and not all. */
 module.exports = ({ types }) => {
   const index = readFileSync(join(__dirname, '../src/components/icons/index.ts'), 'utf8');
   const modules = new Map();
@@ -17,7 +17,7 @@ module.exports = ({ types }) => {
         const { source, specifiers } = path.node;
         if (source.value !== INDEX) return;
         const icons = specifiers.filter(({ imported }) => modules.has(imported.name));
-        // Types, and icons that are newer than this process.
+        // The other imports are types, or icons that were added after this process started.
         const others = specifiers.filter((specifier) => !icons.includes(specifier));
         if (icons.length === 0) return;
         path.replaceWithMultiple([

@@ -1,5 +1,6 @@
-// On iPhones libsodium is built from its sources, which lack one header until a script of its package has
-// run. CocoaPods skips that script for a package that it knows: after `npm ci` no build would succeed.
+// For iPhones, libsodium is built from source. One header is missing until a script of its package
+// has run, but CocoaPods skips that script for a package that it already knows. After `npm ci`,
+// every build would fail.
 const { CodeGenerator, withPodfile } = require('expo/config-plugins');
 
 const newSrc = `

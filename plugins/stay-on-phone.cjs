@@ -1,5 +1,5 @@
-// Keys never leave a phone, and without them all else is of no use on a new one. `allowBackup` keeps it
-// out of the cloud only: from Android 12 on, phones also copy apps to each other.
+// Keys never leave a phone, and a copy of the other data is useless without them. `allowBackup`
+// only prevents copies to the cloud: since Android 12, phones also copy apps to each other.
 const { mkdirSync, writeFileSync } = require('node:fs');
 const { join } = require('node:path');
 const { AndroidConfig, withAndroidManifest, withDangerousMod } = require('expo/config-plugins');

@@ -1,4 +1,4 @@
-// Android tells an app about other apps only when its manifest names their links.
+// On Android, the app can see wallet apps only if its manifest lists their link schemes.
 const { withAndroidManifest } = require('expo/config-plugins');
 
 module.exports = (config) =>

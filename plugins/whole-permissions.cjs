@@ -1,5 +1,5 @@
-// A package that asks for less than the app also limits the app: with the limits of the screen capture,
-// photos would stay out of reach from Android 14 on.
+// If a package limits a permission, the limit also applies to the app. With the limits of the
+// screen capture package, photos would be inaccessible from Android 14 on.
 const { AndroidConfig, withAndroidManifest } = require('expo/config-plugins');
 
 const NEEDED = ['READ_MEDIA_IMAGES'].map((name) => `android.permission.${name}`);

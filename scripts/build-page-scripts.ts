@@ -1,6 +1,7 @@
 /**
- * Bundles what runs inside the pages of previewed documents, which may load nothing: each script
- * carries its libraries and their data. `npm install` runs this; run it again after a change there.
+ * Bundles the scripts of the pages that show documents. These pages can't load anything, so each
+ * script contains its libraries and their data. `npm install` runs this file; run it again after a
+ * change to the scripts.
  */
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -24,7 +25,7 @@ const SCRIPTS: Record<string, { entry: string; globalName?: string }> = {
   'office-engine': { entry: 'office-engine/worker.ts' },
 };
 
-// The other standard fonts are replaced by the system's.
+// Only these fonts are included. The system's fonts replace the other standard fonts of PDFs.
 const PDF_FONTS = ['FoxitSymbol.pfb', 'FoxitDingbats.pfb'];
 const PDF_DECODER_IMPORT = /await import\([^`)]*`\$\{WasmImage\.#wasmUrl\}[^`]*`\)/;
 
@@ -38,7 +39,7 @@ const insidePage: Plugin = {
       contents: withBundledDecoders(readFileSync(path, 'utf8')),
       resolveDir: dirname(path),
     }));
-    // The packages' main files would bring React, charts and a worker that the page can't start.
+    // The packages' main files would add React, charts and a worker, which the page can't start.
     bundler.onResolve({ filter: /react-docx\/parser$/ }, () => ({
       path: distFile('@extend-ai/react-docx', 'function parse_docx_wasm'),
     }));
@@ -49,7 +50,8 @@ const insidePage: Plugin = {
 };
 
 mkdirSync(OUTPUT, { recursive: true });
-// The others stay until they are written anew: bundlers and compilers may be watching them.
+// Current files aren't deleted but overwritten, because bundlers and compilers may be watching
+// them.
 for (const file of readdirSync(OUTPUT))
   if (!(file.replace(/\..*/, '') in SCRIPTS)) rmSync(join(OUTPUT, file));
 await Promise.all(
@@ -90,7 +92,10 @@ function pdfFiles() {
   ]);
 }
 
-/** The library imports its decoders for scans by address. Without them such pages stay white. */
+/**
+ * The PDF library loads its decoders for scanned pages by URL, which the page can't do. They are
+ * bundled instead, otherwise such pages stay white.
+ */
 function withBundledDecoders(source: string) {
   if (!PDF_DECODER_IMPORT.test(source)) throw new Error('pdfjs-dist loads its decoders otherwise');
   return source.replace(
@@ -101,7 +106,7 @@ function withBundledDecoders(source: string) {
   );
 }
 
-/** Finds a file by what it holds, as its name changes with every release. */
+/** Finds a file of a package by its content, because its name changes with every release. */
 function distFile(packageName: string, marker: string) {
   const folder = join(folderOf(packageName), 'dist');
   const found = readdirSync(folder)

@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 
 export const ROOT = fileURLToPath(new URL('..', import.meta.url));
 export const EXPO = join(ROOT, 'node_modules/expo/bin/cli');
-/** The bundler asks nobody for newer versions and reports to nobody. */
+/** Keeps the bundler from looking for newer versions and from sending usage data. */
 export const QUIET = { EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1' };
 
 const FOLDER = join(ROOT, 'dist');
@@ -22,10 +22,10 @@ const SOURCES = [
   'node_modules/.package-lock.json',
 ];
 
-/** Written last by each build, and dated with the time at which it began. */
+/** Each build writes this file last, dated with the time at which the build began. */
 const MARK = join(FOLDER, '.built');
 
-/** Builds the web app, unless nothing has changed since the last time. Gives its folder. */
+/** Builds the web app, unless nothing has changed since the last build. Returns its folder. */
 export async function buildWebApp(): Promise<string> {
   const newest = Math.max(...SOURCES.map((source) => changedAt(join(ROOT, source))));
   if (newest < changedAt(MARK)) return FOLDER;
@@ -45,7 +45,7 @@ export async function buildWebApp(): Promise<string> {
   return FOLDER;
 }
 
-/** The newest time below a path, folders included: they change when something is removed. */
+/** The newest change below a path. Folders count too: their date changes with each deletion. */
 function changedAt(path: string): number {
   const found = statSync(path, { throwIfNoEntry: false });
   if (!found?.isDirectory()) return found?.mtimeMs ?? 0;

@@ -1,4 +1,7 @@
-/** Writes the constants of the hashes with which people sign in: a nonce, a claim, an identity. */
+/**
+ * Generates the constants of the hash functions for signing in, which are used for the nonce, the
+ * claims and the identity.
+ */
 import { writeFileSync } from 'node:fs';
 import { workOutConstants, writeConstants } from '../src/platform/primitives/poseidon.ts';
 

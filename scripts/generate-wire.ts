@@ -1,4 +1,4 @@
-/** Makes src/services/wire/gen anew from the schema in proto. Needs `protoc` on the path. */
+/** Generates src/services/wire/gen from the schema in proto. This needs the program `protoc`. */
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -6,7 +6,7 @@ import { join } from 'node:path';
 const SCHEMA = 'proto';
 const GENERATED = 'src/services/wire/gen';
 
-/** Where our formats differ from what the generator writes. */
+/** Changes to the generated code, where the app's formats differ from what the generator writes. */
 const CHANGES = [
   {
     why: 'packed lists are written even when they are empty',

@@ -1,6 +1,6 @@
 /**
- * Lets Node run the app's modules: where there is an `x.node.ts`, it takes the place of `x.ts`.
- * Load this first, and what needs it by `import()`.
+ * Lets Node run the app's modules: if there is an `x.node.ts`, it is used instead of `x.ts`. Load
+ * this file first, and then the app's modules with `import()`.
  */
 import { register } from 'node:module';
 

@@ -15,7 +15,7 @@ const PORTS = { app: 8080, http: 8640, relay: 8645 };
 const FILE = fileURLToPath(new URL('../.localnet/network.db', import.meta.url));
 const PHONE_SETTINGS = '.localnet/phone.json';
 
-/** The bundler fetches no debugger, opens no browser and isn't announced in the local network. */
+/** Keeps the bundler from fetching a debugger, opening a browser and announcing itself. */
 const ALONE = { EXPO_UNSTABLE_HEADLESS: '1', BROWSER: 'none' };
 
 interface Running {
@@ -51,7 +51,10 @@ A real phone or an emulator comes in as well, in another terminal:
 `);
 }
 
-/** A phone finds the servers under its own address: Android's tool passes on what it asks there. */
+/**
+ * The commands that connect a phone to this network. Android's tool `adb` forwards the ports, so
+ * that the phone finds the servers under its own address.
+ */
 async function commandsForPhones({ config }: LocalNetwork): Promise<string> {
   const settings = JSON.stringify(settingsForPhones(config));
   await writeFile(join(ROOT, PHONE_SETTINGS), settings);
@@ -67,7 +70,7 @@ async function commandsForPhones({ config }: LocalNetwork): Promise<string> {
 const serve = async ({ config }: LocalNetwork, port: number): Promise<Running> =>
   serveWebApp({ folder: await buildWebApp(), config, port });
 
-/** To a browser, the same app on another port is another phone. */
+/** Serves the same app on a second port, where the browser's storage is that of a second phone. */
 async function serveAgain(port: number, otherPort: number): Promise<Running> {
   const server = createServer((browser) => {
     const app = connect(port, '127.0.0.1');
@@ -78,7 +81,7 @@ async function serveAgain(port: number, otherPort: number): Promise<Running> {
   return { stop: async () => void server.close() };
 }
 
-/** The bundler serves the app and reloads it when a source changes. */
+/** Starts the bundler, which serves the app and reloads it when a source file changes. */
 export async function develop(
   { config }: Pick<LocalNetwork, 'config'>,
   port: number,
@@ -94,7 +97,7 @@ export async function develop(
     },
   );
   const ended = once(expo, 'exit');
-  // Also when this process crashes.
+  // The bundler must stop even if this process crashes.
   process.once('exit', () => expo.kill());
   const answers = () =>
     fetch(`http://localhost:${port}/status`).then(
@@ -120,7 +123,7 @@ async function portFor(what: string, preferred: number): Promise<number> {
 function stopOnSignal(running: Running[]): void {
   let isStopping = false;
   const stop = async () => {
-    // Whoever asks twice doesn't want to wait.
+    // A second signal stops the process at once.
     if (isStopping) process.exit(1);
     isStopping = true;
     for (const part of running) await part.stop();

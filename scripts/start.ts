@@ -1,4 +1,4 @@
-/** Brings up the local network and the app: `npm start`, or `npm run dev` to work on the app. */
+/** Starts the local network and the app: `npm start`, or `npm run dev` to work on the app. */
 
 import './node-variants.ts';
 

@@ -1,4 +1,4 @@
-/** Makes the pictures in the README: `npx tsx scripts/take-screenshots.ts`. */
+/** Takes the screenshots for the README: `npx tsx scripts/take-screenshots.ts`. */
 
 import './node-variants.ts';
 import { mkdir } from 'node:fs/promises';
@@ -52,7 +52,7 @@ const context = await browser.newContext({
 const { page, ...ada } = createPhone('Ada', await context.newPage());
 
 async function take(name: string): Promise<void> {
-  // Pictures and movements come to an end.
+  // Pictures are still loading, and animations are still running.
   await page.waitForTimeout(1500);
   await page.screenshot({ path: `${FOLDER}/${name}.jpg`, type: 'jpeg', quality: 80 });
 }

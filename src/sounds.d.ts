@@ -1,5 +1,5 @@
 declare module '*.wav' {
-  /** In the browser its address. */
+  /** In browsers this is the sound's address. */
   const source: number | string;
   export default source;
 }

@@ -1,6 +1,6 @@
 /**
- * Lets the browser's camera see a picture, given by its address, from now on. It stands by itself, so
- * Playwright can take it into a page: `page.evaluate(feedCamera, address)`.
+ * Makes the browser's camera show a picture from now on, given by its URL. The function uses
+ * nothing from outside, so Playwright can run it in a page: `page.evaluate(feedCamera, address)`.
  */
 export function feedCamera(address: string): void {
   const seen: { cameraPicture?: HTMLImageElement } = Object(window);
@@ -10,7 +10,8 @@ export function feedCamera(address: string): void {
   navigator.mediaDevices.getUserMedia = async () => {
     const canvas = document.createElement('canvas');
     const { width, height } = Object.assign(canvas, { width: 640, height: 480 });
-    // Also what doesn't change has to be drawn anew: there would be no frames.
+    // The picture must be drawn again and again, because a canvas that doesn't change produces no
+    // frames.
     const timer = setInterval(() => {
       const paper = canvas.getContext('2d');
       const picture = seen.cameraPicture;

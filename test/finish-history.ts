@@ -2,7 +2,7 @@ import { afterEach } from 'vitest';
 
 const LONGEST_MS = 3000;
 
-/** Browsers go back a while after they were asked to, which would lead the next test away from its page. */
+/** Waits until the browser has gone back, which would otherwise happen during the next test. */
 export function finishHistory() {
   const { setTimeout: later } = window;
   const { go } = history;

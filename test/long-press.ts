@@ -1,8 +1,8 @@
 import type { Locator } from 'vitest/browser';
 
 /**
- * Holds the mouse on something for so long, by the page's own timers. A click with a delay goes by
- * another process's clock, and a busy page hears of its end before the timer of the long press.
+ * Presses the mouse for this long, measured by the page's own timers. A click with a delay uses
+ * another process's clock, and a busy page would see it end before its timer for long presses.
  */
 export async function longPress(target: Locator, ms: number): Promise<void> {
   await target.hover();

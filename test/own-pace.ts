@@ -1,15 +1,16 @@
 /**
- * What closes by itself would be gone before a test on a busy machine has looked once. In slices, a
- * delay counts the turns that the page really gets, and a waiting test gets as many.
+ * Slows down the page's timers on a busy machine. Otherwise, things that close by themselves would
+ * be gone before a test has looked once. Each delay is split into slices, so it counts the turns that
+ * the page really gets.
  *
  * Playwright sends this function to the page as text, so it uses nothing from outside.
  */
 export function keepOwnPace() {
   const SLICE_MS = 50;
-  /** Longer ones aren't meant to be seen, and would keep the page busy. */
+  /** Longer delays stay as they are. Nobody waits for them, and slices would keep the page busy. */
   const LONGEST_MS = 5000;
   const { setTimeout: later, clearTimeout: forget } = window;
-  /** The running slice of each delay, by the handle that its caller got. */
+  /** The current slice of each delay. The keys are the handles that the callers got. */
   const running = new Map<number, number>();
 
   window.setTimeout = ((run: TimerHandler, delay = 0, ...values: unknown[]) => {

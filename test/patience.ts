@@ -1,10 +1,10 @@
-// Only what hangs may end by time. A busy machine can take ten times as long as an idle one,
-// so each limit lies that far above the slowest case of its kind.
+// Time limits are only for tests that hang. A busy machine can be ten times slower than an idle
+// one, so each limit is far above the slowest normal case.
 
-/** For one thing to happen. Shorter than a test's, as its error names what didn't come. */
+/** The limit for one event. It is shorter than a test's, because its error says what is missing. */
 export const WAIT_MS = 60_000;
 
 export const TEST_MS = 300_000;
 
-/** For a test that goes through the whole app, or through every point of a flow. */
+/** The limit for a test that uses the whole app, or every step of a long flow. */
 export const JOURNEY_MS = 900_000;

@@ -1,9 +1,9 @@
 import { cdp } from 'vitest/browser';
 
-/** What screen readers were told last, as the browser hands it to them. */
+/** Returns the texts that screen readers were told last, as the browser passes them on. */
 export async function spokenTexts(): Promise<string[]> {
   const { frameTree } = await cdp().send('Page.getFrameTree');
-  // Tests run in a frame.
+  // Vitest runs tests in a frame of the page.
   const frameId = frameTree.childFrames?.[0]?.frame.id;
   const { nodes } = await cdp().send('Accessibility.getFullAXTree', { frameId });
   const textsIn = (ids: string[] = []): string[] =>

@@ -1,8 +1,9 @@
 import { cdp, type Locator } from 'vitest/browser';
 
 /**
- * Puts a finger on something, as the browser itself would hear of it. The result lifts it again. With
- * a time, in seconds, both happen then, however long a busy machine takes.
+ * Puts a finger on an element, as a real event of the browser. Call the result to lift it. If a
+ * time is given, in seconds, both events are dated to it, so that the touch counts as short even on
+ * a busy machine.
  */
 export async function touch(target: Locator, time?: number): Promise<() => Promise<void>> {
   const timestamp = time && { timestamp: time };
@@ -19,7 +20,7 @@ export async function touch(target: Locator, time?: number): Promise<() => Promi
   };
 }
 
-/** Draws a finger sideways over something. */
+/** Moves a finger sideways over an element. */
 export async function drag(target: Locator, dx: number): Promise<void> {
   const { x, y } = centreOf(target);
   const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number }[]) =>
@@ -32,9 +33,9 @@ export async function drag(target: Locator, dx: number): Promise<void> {
   await send('touchEnd');
 }
 
-/** A press with a mouse, in the same way. */
+/** Presses an element with the mouse, as a real browser event. Call the result to release it. */
 export async function holdMouse(target: Locator): Promise<() => Promise<void>> {
-  // However long a busy machine takes, it is a short press.
+  // Both events get the same time, so that it is a short press even on a busy machine.
   const timestamp = Date.now() / 1000;
   const button = { ...centreOf(target), button: 'left', clickCount: 1, timestamp } as const;
   await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...button });
@@ -45,7 +46,7 @@ export async function holdMouse(target: Locator): Promise<() => Promise<void>> {
 
 function centreOf(target: Locator): { x: number; y: number } {
   const { x, y, width, height } = target.element().getBoundingClientRect();
-  // Tests run in a frame, which may be drawn smaller.
+  // Tests run in a frame, which may be drawn at a smaller scale.
   const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth);
   const scale = frame.width / innerWidth;
   return {

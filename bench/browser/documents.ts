@@ -1,4 +1,4 @@
-/** The least that could show a document: its library, in a frame. */
+/** Shows a document with as little as possible: only its library, in a frame. */
 import { toBase64 } from '@/platform/base64';
 import { fileSystem } from '@/platform/storage/file-system';
 import { openPageFrame } from '@/platform/views/page-frame.web';
@@ -8,7 +8,7 @@ const FILE = `${fileSystem.cacheFolder}document`;
 const documents = {
   save: (bytes: Uint8Array) => fileSystem.write(FILE, bytes),
 
-  /** Nothing that strangers sent is read elsewhere. */
+  /** Shows the saved document. Content from strangers may be read only inside the frame. */
   showBare(script: string): Promise<void> {
     const page = new Blob([
       `<main></main><script type="text/plain">${toBase64(fileSystem.read(FILE))}</script>`,

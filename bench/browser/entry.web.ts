@@ -1,7 +1,7 @@
-/** The app as it is, with its stores within reach: benches fill them and open screens. */
+/** The unchanged app, with access to its stores, so that benches can fill them and open screens. */
 import '@/entry.web';
 
-// Looked up when called: the app loads its modules in its own order.
+// The stores are looked up on each call, because the app must load its modules in its own order.
 const stores = () => ({
   chats: require('@/state/chats') as typeof import('@/state/chats'),
   database: require('@/state/db/account-db') as typeof import('@/state/db/account-db'),
@@ -15,13 +15,14 @@ const stores = () => ({
 
 export type Stores = ReturnType<typeof stores>;
 
-/** Opens a talk in which somebody has just written these texts, as if a minute lay between them. */
+/** Opens a conversation in which somebody has just written these texts, one per minute. */
 async function showTalk(texts: readonly string[]): Promise<void> {
   const { chats, router } = stores();
   const peer = `did:zq:${'b'.repeat(32)}` as const;
   const id = chats.addConversation(peer, 'Ben');
   if (location.pathname !== `/chat/${id}`) router.push(`/chat/${id}`);
-  // Of a talk that isn't open, memory holds only the newest messages.
+  // The conversation must be open first, because only the newest messages of a closed one stay in
+  // memory.
   while (!document.querySelector('section')) await new Promise(requestAnimationFrame);
 
   const before = chats.getConversations().find((talk) => talk.id === id)?.messages.length ?? 0;

@@ -11,14 +11,15 @@ import { develop } from '../../scripts/run-app.ts';
 import { launchOptions } from '../../test/chromium.ts';
 
 const ENTRY = '/bench/browser/entry.web.ts.bundle';
-/** The bundler compiles everything first. */
+/** The first page takes long, because the bundler compiles everything for it. */
 const PATIENCE = { timeout: 300_000 };
 
 const NO_SERVERS = settingsFor('http://127.0.0.1:9', '/ip4/127.0.0.1/tcp/9/ws/p2p/nobody');
 
-/** The app in a browser, compiled as for people, with its stores in `appStores`. */
+/** Opens the app in a browser, compiled as for users, with its stores in `appStores`. */
 export async function openApp({ config } = { config: NO_SERVERS }) {
-  // Another bench may look for one at the same moment, and the bundler takes it only later.
+  // The ports start at different numbers, because two benchmarks could find the same free port
+  // before the bundler uses it.
   const port = await findPort(8100 + (process.pid % 1000));
   const address = `http://localhost:${port}/`;
   const folder = await mkdtemp(join(tmpdir(), 'bench-phones-'));
@@ -28,9 +29,12 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
   return {
     address,
 
-    /** With a storage of its own, and somebody signed in. By default no server knows them. */
+    /**
+     * Opens the app with its own storage and a signed-in person, by default one without servers.
+     */
     async openPhone(device: DeviceSession = nobody()): Promise<Page> {
-      // Without a folder this is a private window, whose database takes six times as long to write.
+      // Without a folder, the browser opens a private window, whose database writes six times more
+      // slowly.
       const profile = join(folder, String(phones.length));
       const context = await chromium.launchPersistentContext(profile, {
         ...launchOptions,
@@ -46,7 +50,7 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
           .replace('dev=true', 'dev=false');
         await route.fulfill({ contentType: 'text/html', body });
       });
-      // Until the app knows who is blocked, it takes messages from nobody.
+      // The app accepts no messages until it knows who is blocked, so this reply is faked.
       await page.route('**/v1/blocks/list', (route) => route.fulfill({ json: { entries: [] } }));
       await page.goto(address, PATIENCE);
       await page
@@ -55,7 +59,7 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
         .waitFor({ state: 'attached', ...PATIENCE });
       await page.evaluate(async (device) => {
         const { chats, devices } = appStores();
-        // Whoever has no keys on the phone isn't signed in at its next start.
+        // The app signs out at the next start if the phone has no keys.
         await devices.saveDeviceSession(device);
         const { did } = device;
         chats.login('google', did);
@@ -65,7 +69,7 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
       return page;
     },
 
-    /** From now on phones get the app that people get, or another build. What they keep stays. */
+    /** From now on, pages load the app as built for users, or another build. Their data stays. */
     async publish(build?: string): Promise<void> {
       await server.stop();
       server = await serveWebApp({ folder: build ?? (await buildWebApp()), config, port });
@@ -80,7 +84,7 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
   };
 }
 
-/** Nothing is done with these keys. */
+/** A person with empty keys, which are never used. */
 function nobody(): DeviceSession {
   const did = `did:zq:${'a'.repeat(32)}` as const;
   const [pub, sk, sig] = ['9'.repeat(64), '9'.repeat(64), '9'.repeat(128)];

@@ -12,7 +12,7 @@ import { type AndroidPhone, startAndroid } from './android-phone.ts';
 import { buildBundle } from './build-bundle.ts';
 import { DOCUMENT, FILM, PICTURE, RECORDING } from './host.ts';
 
-/** What the engine and the packages say about code that only works elsewhere. */
+/** Warnings of the engine and the packages about code that doesn't work on phones. */
 const FAULT =
   /uncaught|TypeError|is not a function|is not defined|not a constructor|Invalid key|not a valid|native (module|binary)/;
 
@@ -84,7 +84,7 @@ test('on Android media come and go, and a notification opens the app', async ({
   await eve.see('分享');
   await eve.press('关闭');
 
-  /** The newest medium can be opened elsewhere, and holds this. */
+  /** The newest photo, video or file that Fay received can be opened, and has this content. */
   const expectAtFay = (content: Uint8Array | string) =>
     expect
       .poll(async () => {
@@ -94,7 +94,8 @@ test('on Android media come and go, and a notification opens the app', async ({
       .toEqual([createHash('sha256').update(content).digest('hex')]);
 
   await eve.press('语音');
-  // A busy machine can miss a second. The note above is the one of 0:02.
+  // A busy machine can miss a second, so later times count too. 0:02 is left out, because the note
+  // above shows it.
   await eve.seeAlone('0:0[13-9]');
   await eve.press('发送语音');
   await expectAtFay(RECORDING);
@@ -141,7 +142,8 @@ test('on Android people meet in a group, and every page opens', async ({ network
   await cat.phone.write(groupId, 'I do!');
   await dan.see('I do!');
 
-  // Pages of calls and meetings close by themselves when there is none.
+  // Pages of calls and meetings close by themselves if there is no call, so they are visited during
+  // one.
   const members = await cat.phone.groupMembers(groupId);
   const danDid = members.find((did) => did !== cat.did) ?? '';
   await cat.phone.call(danDid);
@@ -158,7 +160,7 @@ test('on Android people meet in a group, and every page opens', async ({ network
   const opened = await dan.pages();
   const { id: chat = '' } = opened['chat/[id].tsx'] ?? {};
   const { id = '' } = opened['group/[id].tsx'] ?? {};
-  // Each page takes of these what it knows.
+  // Parameters for all remaining pages. Each page reads only those that it knows.
   const known = { id, groupId, gid: groupId, ver: '1', convId: chat, did: cat.did, dids: cat.did };
   const parameters = new URLSearchParams({ ...known, add: '1' });
   for (const page of PAGES.filter((name) => !(name in opened))) {
@@ -236,7 +238,7 @@ function phonesOn({ config }: LocalNetwork) {
   const phones: AndroidPhone[] = [];
   const folder = mkdtempSync(join(nodeFolder('android'), 'phones-'));
   return {
-    /** A name that had a phone before has it again, restarted. */
+    /** Starts a phone. A name that was used before restarts that phone. */
     start(name: string): AndroidPhone {
       const phone = startAndroid({ bundle, config, name, folder: join(folder, name) });
       phones.push(phone);

@@ -5,7 +5,7 @@ import { Script } from 'node:vm';
 import { nodeFolder } from '@/platform/storage/node-folder';
 import { EXPO, QUIET } from '../../scripts/build-web-app.ts';
 
-/** What a build for Android would hand to the phones' engine, still as JavaScript. */
+/** Builds what an Android build would run on the phones' engine, but leaves it as JavaScript. */
 export function buildBundle(): Script {
   const folder = nodeFolder('android-bundle');
   const options = ['--platform', 'android', '--no-bytecode', '--no-minify', '--output-dir', folder];

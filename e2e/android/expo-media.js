@@ -3,13 +3,13 @@ import { nothing, waysToHost } from './stand-in.js';
 const STORAGE = 'file:///storage/emulated/0';
 const SIZE = { width: 60, height: 40 };
 
-/** Stands for what Expo's packages do with pictures, films and sound. Whatever can't be opened fails. */
+/** Replaces Expo's packages for pictures, videos and sound. Files that can't be opened fail. */
 export function mediaModules(ports, SharedObject) {
   const { call, later } = ports;
   const { slow } = waysToHost(ports);
   let made = 0;
 
-  /** Into the folder of a package, in which files have names without a meaning. */
+  /** Saves the bytes in a package's own folder, under a random name. */
   function save(folder, extension, bytes) {
     made += 1;
     const uri = `file:///cache/${folder}/${made}${extension}`;
@@ -69,7 +69,7 @@ export function mediaModules(ports, SharedObject) {
       this.source = source;
     }
     play() {
-      // Sounds of the app itself have other addresses.
+      // Sounds that belong to the app itself have other addresses, and always load.
       const { uri = '' } = this.source ?? {};
       const isLoaded = !uri.startsWith('file:') || call('info', uri).exists;
       const status = { isLoaded, playing: isLoaded, currentTime: 0 };
@@ -102,7 +102,7 @@ export function mediaModules(ports, SharedObject) {
 
   const inLibrary = (id, mediaType, path) => ({
     ...{ id, mediaType, ...SIZE, duration: mediaType === 'video' ? 1883 : 0 },
-    // The bare path, whatever is in it.
+    // The path is not encoded, whatever characters it contains.
     ...{ uri: STORAGE + path, filename: path, creationTime: 0, modificationTime: Number(id) },
   });
   const LIBRARY = [

@@ -1,8 +1,8 @@
 const KNOWN = ['input', 'sourceLangCode', 'targetLangCode', 'requiresWifi'];
 
-/** Stands for the phone's own translator, on a phone without Wi-Fi. */
+/** Replaces the phone's own translator. The phone has no Wi-Fi. */
 export function createTranslator(slow) {
-  /** All models translate into and out of English. */
+  /** The downloaded languages. Every model translates from and to English. */
   const models = new Set(['en']);
 
   return {

@@ -5,10 +5,10 @@ import { build } from 'esbuild';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 
-/** One for each run, beside the packages that stay outside of it. */
+/** This run's folder. It lies beside the packages that aren't bundled, so that they are found. */
 const FOLDER = join(ROOT, `node_modules/.cache/phone-${process.pid}`);
 
-/** Makes one program of the app's services, which each headless phone runs. Gives its path. */
+/** Bundles the app's services into the program that each headless phone runs. Returns its path. */
 export async function bundlePhone(): Promise<string> {
   process.once('exit', () => rmSync(FOLDER, { recursive: true, force: true }));
   await build({
@@ -17,14 +17,15 @@ export async function bundlePhone(): Promise<string> {
     outExtension: { '.js': '.mjs' },
     bundle: true,
     format: 'esm',
-    // What a phone doesn't use it doesn't load either.
+    // With separate files, a phone loads only the code that it uses.
     splitting: true,
     platform: 'node',
     alias: { '@': join(ROOT, 'src') },
     resolveExtensions: ['.node.ts', '.ts', '.tsx', '.mjs', '.js', '.json'],
-    // The first is compiled, the others are for phones alone and nobody loads them here.
+    // The first package is native code. The others exist only for phones, and are never loaded
+    // here.
     external: ['better-sqlite3-multiple-ciphers', 'react-native', 'expo-*'],
-    // Older packages among those in the bundle ask for Node's modules this way.
+    // Some older packages in the bundle load Node's modules with `require`.
     banner: {
       js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
     },

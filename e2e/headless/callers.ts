@@ -10,7 +10,7 @@ export const expectPhase = (phase: string, ...people: Pick<Person, 'phone'>[]) =
     ),
   );
 
-/** One calls the other, who answers. */
+/** One person calls the other, who answers. */
 export async function startTalk(caller: Person, callee: Person): Promise<void> {
   await caller.phone.call(callee.did);
   await expectPhase('ringing', callee);
@@ -19,8 +19,8 @@ export async function startTalk(caller: Person, callee: Person): Promise<void> {
 }
 
 /**
- * Both are free again and heard by nobody, and have records with these results of their calls with
- * each other, in any order.
+ * Expects that both people are free and silent again, and that the records of their calls with each
+ * other have these results, in any order.
  */
 export async function expectEnd(people: [Person, Person], ...results: string[]): Promise<void> {
   await expectPhase('idle', ...people);

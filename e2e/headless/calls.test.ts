@@ -25,7 +25,7 @@ test('two people talk, and both have the same call in their chat', async ({ star
     ];
     return new Set(records.map(({ durationMs }) => durationMs)).size;
   };
-  // The server's word on it comes last.
+  // The server's duration arrives last, and then both records are equal.
   await expect.poll(durations).toBe(1);
 });
 
@@ -43,7 +43,8 @@ test('both call each other at once', async ({ startPhone, network }) => {
   const before = network.meetings().length;
   await Promise.all([ann.phone.call(ben.did), ben.phone.call(ann.did)]);
 
-  // Each finds the other busy. Only whose own call is over by then, or hasn't begun, is still rung.
+  // Each phone finds the other busy. A phone only rings if its own call is already over or hasn't
+  // begun.
   const results = async ({ phone }: Person, peer: Person) => {
     if ((await phone.ownCall()).phase === 'ringing') await phone.decline();
     return (await phone.callRecords(peer.did)).map(({ result }) => result).sort();
@@ -82,7 +83,7 @@ test('of the two devices of the callee one answers', async ({ startPhone }) => {
   await expectPhase('idle', ben);
   await ann.phone.hangUp();
   await expectEnd([ann, tablet], 'answered');
-  // In the end every device shows the same.
+  // In the end all devices show the same record.
   await expectEnd([ann, ben], 'answered');
 });
 
@@ -92,8 +93,8 @@ test('the caller gives up while the callee accepts', async ({ startPhone }) => {
   await expectPhase('ringing', ben);
   await Promise.all([ann.phone.hangUp(), ben.phone.answer()]);
   await expectPhase('idle', ann, ben);
-  // The server decides who was first, and in the end both see it alike. A call that was answered
-  // and given up before anybody could talk counts as failed.
+  // The server decides who was first, and in the end both phones show the same result. A call that
+  // was answered but ended before anybody could talk counts as failed.
   const ends = async () => {
     const [[one], [other]] = await Promise.all([
       ann.phone.callRecords(ben.did),

@@ -8,12 +8,12 @@ import {
 import { liveKitClient } from '@/services/call-media/media-client';
 import { talk } from './chats.ts';
 
-// What the call screens do.
+// These commands do what the call screens do.
 
 export const call = (peer: Did, mediaType: CallMediaType = 'audio'): void =>
   callActions.start(peer, mediaType);
 
-/** The call of this phone, if there is one. */
+/** The current call of this phone. */
 export const ownCall = currentCallState;
 export const callDevices = currentDeviceState;
 
@@ -23,9 +23,9 @@ export const answer = (): void => callActions.accept(meetingId());
 export const decline = (): Promise<void> => callActions.reject(meetingId());
 export const hangUp = (): Promise<void> => callActions.hangup(meetingId());
 
-/** Whether the phone is in a room, where it could be heard. */
+/** Whether the phone is in a media room, where others could hear it. */
 export const isInRoom = (): boolean => liveKitClient.raw !== null;
 
-/** What the talk with the peer says of calls. */
+/** The records of calls in the conversation with the peer. */
 export const callRecords = (peer: Did) =>
   talk(peer).flatMap(({ call, fromMe }) => (call ? [{ ...call, fromMe }] : []));

@@ -21,7 +21,7 @@ test('after a long talk and a restart, what is new comes, and what was deleted s
 
   await ben.phone.start();
   await ben.phone.received(ann.did, 'while you were away');
-  // What doesn't open gets its line only at the second try.
+  // A message that can't be decrypted is shown as a notice only after the second try.
   await ben.phone.sync();
   expect(await textsOf(ben, ann)).toEqual([...before, 'while you were away']);
 });
@@ -34,7 +34,8 @@ test('one sync brings all that the other own phone wrote to several people', asy
   const second = { did: cem.did, phone: await startPhone('cem2') };
   await second.phone.recover('google', 'cem@example.com');
   await second.phone.stop();
-  // The store then no longer lists him among those who have written.
+  // The store lists only strangers among the people who have written, so Dan must be found another
+  // way once he is a contact.
   await cem.phone.addContact(dan.did);
   const texts = numbered(130);
   for (const text of texts) {

@@ -4,7 +4,7 @@ import { join, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
 
-/** What everybody shows of the talk, whoever's phone it is. */
+/** What a phone shows of the conversation, in a form that is equal on all phones. */
 async function shown({ phone, did }: Person, peer: Person) {
   await phone.sync();
   return (await phone.talk(peer.did)).map(({ text, reactions = {}, fromMe }) => ({
@@ -84,7 +84,7 @@ test('what is written, changed and read on one phone shows on the other one by i
   const { phone: tablet } = await secondPhone(startPhone, gil, 'gil');
   await hana.phone.write(gil.did, 'hello');
   for (const phone of [gil.phone, tablet]) await phone.received(hana.did, 'hello');
-  // Her phone answers nothing, so that nobody but the own one can tell.
+  // Hana's phone is off, so the tablet can learn of the text only from Gil's other phone.
   await hana.phone.stop();
   await gil.phone.write(hana.did, 'on my way');
   await tablet.received(hana.did, 'on my way');
@@ -103,7 +103,7 @@ test('what is written, changed and read on one phone shows on the other one by i
   };
   await expect.poll(unreadInFront, { ...SLOW, interval: 500 }).toBe(0);
 
-  // The same for what comes while it is open there.
+  // Messages that arrive while the conversation is open there must count as read here too.
   await hana.phone.start();
   await hana.phone.write(gil.did, 'see you');
   for (const phone of [gil.phone, tablet]) await phone.received(hana.did, 'see you');
@@ -126,7 +126,7 @@ test('two own phones edit a text at once, and everybody ends with the same one',
       tablet.phone.edit(fay.did, id, 'from the tablet'),
     ]);
   }
-  // These come behind the edits.
+  // These texts are sent after the edits, so they arrive last.
   await eve.phone.write(fay.did, 'done');
   await tablet.phone.write(fay.did, 'done');
   const all = [{}, {}, {}, { text: 'done' }, { text: 'done' }];

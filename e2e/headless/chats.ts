@@ -6,25 +6,26 @@ import { isConvMuted, setDeleted } from '@/state/conv-prefs';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 import { manyChats } from '../many-chats.ts';
 
-// What the chat screens do. In place of a peer, all take a group's id.
+// These commands do what the chat screens do. All of them also accept a group's id instead of a
+// peer.
 
-/** Its id. */
+/** Returns the id of the conversation with the peer. */
 export const conversationOf = (peer: Did): string =>
   chats.conversationIdForGroup(peer) ?? chats.addConversation(peer);
 
-/** Gives the conversation's id. */
+/** Sends a text. Returns the conversation's id. */
 export function write(peer: Did, text: string): string {
   const id = conversationOf(peer);
   chats.sendMessage(id, text);
   return id;
 }
 
-/** The talk with the peer, oldest first. */
+/** The messages of the conversation with the peer, oldest first. */
 export const talk = (peer: Did) => conversationWith(peer)?.messages ?? [];
 
 const seen = new Set<string>();
 
-/** Notes from now on in which orders the own texts to the peer stand on the screen. */
+/** Records every order in which this phone's own texts to the peer appear from now on. */
 export function watchOrder(peer: Did): void {
   chats.subscribeConversations(() => {
     const own = talk(peer).filter(({ fromMe }) => fromMe);
@@ -34,7 +35,7 @@ export function watchOrder(peer: Did): void {
 
 export const ordersSeen = () => [...seen];
 
-/** Gives how many messages have come. */
+/** Returns the number of new messages. */
 export const sync = () => messageRuntime.syncOffline({ afterCurrent: true });
 
 const conversationWith = (peer: Did) =>
@@ -42,14 +43,14 @@ const conversationWith = (peer: Did) =>
 
 export const unread = (peer: Did): number => conversationWith(peer)?.unread ?? 0;
 
-/** Shows the talk with the peer on the screen, which reads it. */
+/** Shows the conversation with the peer on the screen, which marks it as read. */
 export async function open(peer: Did): Promise<void> {
   const { id = null } = conversationWith(peer) ?? {};
   chats.setActiveConversation(id);
   if (id) await pushBridge.onEnterConversation(id);
 }
 
-/** As by a long press on its row. */
+/** Marks the conversation as read, like the menu of its row in the chat list. */
 export const readInList = (peer: Did): void => chats.markRead(conversationOf(peer));
 
 export const mute = (peer: Did): void =>
@@ -78,7 +79,7 @@ export async function deleteChat(peer: Did): Promise<void> {
   await dbWrite(async () => {});
 }
 
-/** Resolves when the peer's text stands in the database. */
+/** Resolves when the peer's text is stored in the database. */
 export async function received(peer: Did, text: string): Promise<void> {
   await new Promise<void>((resolve) => {
     const look = () => {
@@ -89,11 +90,11 @@ export async function received(peer: Did, text: string): Promise<void> {
     const end = chats.subscribeConversations(look);
     look();
   });
-  // The queue has written by then what was asked for before.
+  // The database writes in order: when this empty write is done, all earlier ones are too.
   await dbWrite(async () => {});
 }
 
-/** For measuring. */
+/** Fills the database with conversations, for benchmarks. */
 export async function fillChats(people: number, messages: number): Promise<void> {
   await getAccountDb()?.execAsync(manyChats(people, messages));
 }

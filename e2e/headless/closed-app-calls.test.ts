@@ -6,7 +6,7 @@ import { join, type Person } from './person.ts';
 const expectShown = ({ phone }: Person, ...texts: string[]) =>
   expect.poll(phone.notificationTexts, SLOW).toEqual(texts);
 
-/** The phone lies on the table, and its app is closed until the system starts it for the push. */
+/** Calls somebody whose app is closed. The system starts it when the push arrives. */
 async function callClosedApp(caller: Person, callee: Person): Promise<void> {
   await callee.phone.stop();
   await caller.phone.call(callee.did);
@@ -28,7 +28,8 @@ test('a call rings a closed app, and is answered on its notification', async ({ 
   await expectEnd([ann, ben], 'answered', 'rejected');
   await expectShown(ben);
 
-  // The system may end the app while the notification still shows the call.
+  // The system may end the app while its notification still shows the call. The buttons must work
+  // anyway.
   await callClosedApp(ann, ben);
   await ben.phone.stop();
   await ben.phone.startHidden();
@@ -55,7 +56,7 @@ test('of two who call a closed app, the accepted one is answered', async ({
   }
   await bob.phone.startHidden();
   await expect.poll(async () => (await bob.phone.notifications()).titles, SLOW).toContain('Amy');
-  // Both invites are still on their way, and that of the other may come first.
+  // Both invites are still on their way, and Eve's may arrive first.
   await bob.phone.answerNotification('accept', 'Amy');
   await expectPhase('connected', amy, bob);
   await expectPhase('idle', eve);
@@ -74,13 +75,14 @@ test('when the caller gives up, the call that was missed is notified', async ({
   await ben.phone.setAppState('active');
   await expectShown(ben);
 
-  // This time twice, and before a push has started the app.
+  // Now two calls are missed, before a push has started the app.
   await ben.phone.stop();
   let pushes = 0;
   network.overhearPushes(() => {
     pushes += 1;
   });
-  // Nobody may call again at once.
+  // The server refuses a new call right after the last one, so it is repeated until its push goes
+  // out.
   const tryToCall = async () => {
     await ann.phone.call(ben.did);
     return pushes;
@@ -98,7 +100,8 @@ test('an invitation to a meeting rings a closed app', async ({ startPhone }) => 
   const [ann, ben] = await join(startPhone, 'ada', 'bea');
   const group = await ann.phone.makeGroup('Walks', [ben.did]);
   const meetingId = await ann.phone.startMeeting(group);
-  // The line about the meeting would be a notification of its own.
+  // The meeting's line in the chat must arrive before the phone stops. Otherwise it would cause a
+  // notification of its own.
   await expect.poll(() => ben.phone.talk(group), SLOW).toHaveLength(2);
   await ben.phone.stop();
   expect(await ann.phone.inviteToMeeting(ben.did)).toBe(true);
@@ -107,7 +110,7 @@ test('an invitation to a meeting rings a closed app', async ({ startPhone }) => 
   await ben.phone.answerNotification('accept');
   await expectShown(ben);
   await expect.poll(ben.phone.invitedTo, SLOW).toBe(meetingId);
-  // The page of the meeting does that by itself.
+  // In the app, the page of the meeting joins by itself.
   expect(await ben.phone.joinMeeting()).toBe(true);
   await ben.phone.leaveMeeting();
 
@@ -125,7 +128,8 @@ test('a closed app stays silent for strangers when only contacts may call', asyn
   expect(await tom.phone.setPrivacy({ whoCanCall: 'contacts' })).toBe(true);
   await eve.phone.startMeeting(await eve.phone.makeGroup('Strangers'));
   await tom.phone.stop();
-  // No server holds invitations to meetings to the rule.
+  // The servers don't apply the privacy setting to meeting invitations, so the phone itself must
+  // refuse this one.
   expect(await eve.phone.inviteToMeeting(tom.did, 'direct')).toBe(true);
   await tom.phone.startHidden();
   const shown = new Set<string>();

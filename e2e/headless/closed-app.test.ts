@@ -11,7 +11,7 @@ import { join, textsOf } from './person.ts';
 
 const SLOW = { timeout: WAIT_MS };
 
-/** As the store names them. */
+/** A person's identity, as the store writes it. */
 const tokenOwner = (did: string): string => hexToB64(bodyOf(did));
 
 test('a closed app notifies of every kind of chat, until the chat is opened', async ({
@@ -29,19 +29,20 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   const shown = () => expect.poll(() => ben.phone.notifications(), SLOW);
   await ben.phone.stop();
 
-  // One starts the process, the others find it running.
+  // The first push starts the process. The later ones find it running.
   await ann.phone.write(masks, 'Guess who');
   await ben.phone.startHidden();
   await shown().toEqual({ titles: ['Kelbo'], badge: 1 });
   await ann.phone.write(walks, 'Hello all');
   await shown().toEqual({ titles: ['Kelbo', 'Walks'], badge: 2 });
-  // Nobody has to read that line, though there is something to read beside it.
+  // The line about the new name must not notify anybody, although there are unread messages in the
+  // same group.
   await ann.phone.describeGroup(walks, { name: 'Hikes' });
   await ann.phone.write(ben.did, 'Hello');
   await shown().toEqual({ titles: ['Kelbo', 'Sis', 'Walks'], badge: 3 });
   await expect.poll(async () => (await ann.phone.talk(ben.did))[0]?.status, SLOW).toBe('delivered');
 
-  // The same process goes on with a screen.
+  // The user opens the app, and the same process continues with a screen.
   await ben.phone.openApp();
   await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(['Hello']);
   await ben.phone.open(ann.did);

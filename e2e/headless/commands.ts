@@ -31,14 +31,14 @@ import * as pictures from './pictures.ts';
 import * as traces from './traces.ts';
 import { wake } from './wake.ts';
 
-/** What a test can ask of a phone. A line here is all that a new command needs. */
+/** The commands that a test can send to a phone. A new command needs only a line here. */
 export const commands = {
   ...identities,
   signOut: chats.signOutCurrentIdentity,
   switchIdentity: chats.switchIdentity,
   removeIdentity: chats.removeIdentity,
   finishCleanups: chats.finishCleanups,
-  /** Who is signed in, and how. */
+  /** The identity that is signed in, and its sign-in method. */
   auth: identityContext.auth,
   /** The keys of this phone. */
   deviceSession: loadDeviceSession,
@@ -69,9 +69,9 @@ export const commands = {
   find: resolveToDid,
   search: contacts.searchGlobal,
   peer: fetchPeerCard,
-  /** When somebody was last here, if this phone may know. */
+  /** When a person was last online, if their privacy settings allow it. */
   presence: getPresence,
-  /** What it takes to write to somebody. */
+  /** The public keys that are needed to write to a person. */
   prekeys: getPrekeyBundle,
   addContact: contacts.addContact,
   setRemark: contacts.setContactRemark,
@@ -80,7 +80,7 @@ export const commands = {
   contacts: contacts.getContacts,
 };
 
-/** Somebody opens the app, of which the system may have started a part before. */
+/** Opens the app with a screen. The system may have started its process before, for a push. */
 async function openApp(): Promise<void> {
   setAppState('active');
   await chats.hydrateAuth();
@@ -88,7 +88,9 @@ async function openApp(): Promise<void> {
   await wake();
 }
 
-/** Begins as the app does: whoever was signed in still is. Without a screen it waits for a push. */
+/**
+ * Starts like the app, with the identity that was signed in. Without a screen, it awaits a push.
+ */
 export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
   watchDevice((notice) => tell({ notice }));
   if (appState.current === 'active') await openApp();

@@ -9,7 +9,7 @@ import { storeGetAccountIK } from '@/services/store/account-calls';
 import { signOutRemovedDevice } from '@/state/chats';
 import { identityContext } from '@/state/identity';
 
-/** Signs out once this phone has lost its place, and says so as the app would. */
+/** Signs out when this phone was removed from the identity, and reports the app's notice. */
 export function watchDevice(notify: (notice: string) => void): void {
   installDeviceRemovalWatch(
     createDeviceRemovalBindings({
@@ -20,7 +20,7 @@ export function watchDevice(notify: (notice: string) => void): void {
       storeGetAccountIK,
       onRemoved: () => notify('设备已被移除'),
       onAccountRevoked: () => notify('该账号已注销'),
-      // There are no calls yet.
+      // The watch is told that this phone is never in a call or a meeting.
       currentCallState: () => ({ phase: 'idle' }),
       conferenceState: () => ({ meetingId: '', seededFromInvite: false, conn: 'idle' }),
       subscribeCallState: () => () => {},

@@ -21,7 +21,8 @@ test('a store that calls an identity revoked signs it out, and nothing is lost',
   await ann.phone.wake();
   await expect.poll(() => ann.phone.events, SLOW).toEqual([{ notice: '该账号已注销' }]);
   expect(await ann.phone.auth()).toMatchObject({ loggedIn: false });
-  // Nor is the backup removed when somebody signs in meanwhile.
+  // A sign-in that finds a revoked identity must not remove the backup, because the server may be
+  // lying.
   const other = await startPhone('other');
   expect(await other.recover('google', 'ann@example.com')).toBeNull();
   end();

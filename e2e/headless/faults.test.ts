@@ -12,10 +12,10 @@ import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
 import { join, type Person, talkOf, textsOf } from './person.ts';
 
-// What didn't open is tried again after 15 s, and then after 30 s more.
+// A message that can't be decrypted is tried again after 15 s, and once more 30 s later.
 const SLOW = { timeout: WAIT_MS };
 
-/** Both phones show the same talk, once what is under way has arrived. */
+/** Waits until both phones show the same conversation. */
 const expectSameTalk = (ann: Person, ben: Person) =>
   expect
     .poll(async () => ({ ben: await talkOf(ben, ann), ann: await talkOf(ann, ben) }), SLOW)
@@ -29,7 +29,7 @@ test('a phone that ends at any write loses nothing and sends nothing twice', asy
   const live = async ({ phone, did }: Person, first: number) => {
     for (let write = first; write <= lastWrite; write += others.length) {
       await phone.stopAtWrite(write);
-      // It may end before it can answer.
+      // The phone may end before it can answer the command.
       phone.write(ann.did, `from the phone that ends at ${write}`).catch(() => {});
       await ann.phone.write(did, `to the phone that ends at ${write}`);
       await Promise.race([phone.ended, new Promise((resolve) => setTimeout(resolve, 1500))]);
@@ -85,7 +85,7 @@ test('messages come by relay, push and pull, in any order, and stand there once'
   for (const payload of shuffled) await ben.phone.receivePush(payload);
   await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(texts);
 
-  // This one the store has too.
+  // The relay's copy of this text arrives together with the store's.
   await ann.phone.write(ben.did, 'six');
   await expect.poll(() => textsOf(ben, ann)).toEqual([...texts, 'six']);
   await ben.phone.receivePush((await spy.phone.heard(texts.length + 1)).at(-1) ?? new Uint8Array());
@@ -94,7 +94,7 @@ test('messages come by relay, push and pull, in any order, and stand there once'
   expect(await ben.phone.talk(ann.did)).toHaveLength(6);
 });
 
-/** What it keeps can only come by the relay from now on. */
+/** Deletes the stored messages, so that they can only arrive by the relay. */
 function emptyStore({ state: { messages } }: LocalNetwork): void {
   const first = () => messages.page([], { limit: 1 }).last;
   for (let key = first(); key; key = first()) messages.delete(...key.split(' '));
@@ -146,12 +146,13 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
     await Promise.all([ann.phone.write(ben.did, text), ben.phone.write(ann.did, text)]);
     await new Promise((resolve) => setTimeout(resolve, 500));
     const read = [...(await textsOf(ann, ben)), ...(await textsOf(ben, ann))];
-    // An earlier one may take longer than that.
+    // An earlier text may take longer than the pause, so all of them are checked.
     return tries.some((text) => read.filter((each) => each === text).length === 4);
   };
   await expect.poll(understandEachOther, SLOW).toBe(true);
 
-  // What never opened has a line that says so, at its place, once it was tried again.
+  // A message that never could be decrypted is shown as a notice at its place, once it was tried
+  // again.
   const talks = () => Promise.all([ann.phone.talk(ben.did), ben.phone.talk(ann.did)]);
   const countVersions = async () => {
     await Promise.all([ann.phone.sync(), ben.phone.sync()]);
@@ -193,7 +194,7 @@ test('junk on the inbox topic shows nothing and stops nobody', async ({ startPho
   await ann.phone.write(ben.did, 'on we go');
   await expect.poll(() => textsOf(ben, ann)).toEqual(['from Una', 'on we go']);
 
-  // The store has it all, too.
+  // The store has the same invalid messages, and the phone must ignore them there too.
   await ben.phone.stop();
   await ben.phone.start();
   await ben.phone.sync();
@@ -235,7 +236,7 @@ test('two people with three devices each write at once, and all six show the sam
   );
 
   const talks = async () => {
-    // The own devices' texts come with the next pull.
+    // The texts of one's own other devices arrive with the next sync.
     await Promise.all(all.map(({ device }) => device.phone.sync()));
     return Promise.all(all.map(({ device, peer }) => talkOf(device, peer)));
   };

@@ -17,17 +17,17 @@ import { encodeGroupBundle } from '@/services/wire/relay-codec';
 import { getAccountDb } from '@/state/db/account-db';
 import type { groupSecrets } from './groups.ts';
 
-// What goes wrong on a phone, and what somebody can do to others over the relay.
+// Commands for faults of a phone, and for attacks over the relay.
 
-/** From now on the phone's clock is so far ahead of the time. */
+/** Sets the phone's clock ahead by this time. */
 export function setClockAhead(ms: number): void {
   const now = Date.now;
   Date.now = () => now() + ms;
 }
 
 /**
- * Ends the process as the system does, without a word, just before so many more writes. With `owner`
- * only those count whose keys name it.
+ * Ends the process without warning, as the system does, just before the write with this number.
+ * With `owner`, only writes count whose keys contain that name.
  */
 export function stopAtWrite(writes: number, owner = ''): void {
   let left = writes;
@@ -48,7 +48,7 @@ export function stopAtWrite(writes: number, owner = ''): void {
   }
 }
 
-/** The same, as soon as a server has done what a request to this path asks for. */
+/** Ends the process without warning as soon as a server has carried out a request to this path. */
 export function stopAtAnswer(path: string): void {
   const { fetch } = globalThis;
   globalThis.fetch = async (...request) => {
@@ -61,7 +61,7 @@ export function stopAtAnswer(path: string): void {
 const overheard: Uint8Array[] = [];
 let tellHeard = () => {};
 
-/** Listens to what others send to the identity. Resolves once the relay has taken the subscription. */
+/** Listens to what others send to the identity. Resolves when the relay has subscribed it. */
 export async function overhear(peer: Did): Promise<void> {
   await relayService.ensureWakuConnected();
   wakuTransport.subscribe(subscribeTopic(peer), (payload) => {
@@ -71,7 +71,7 @@ export async function overhear(peer: Did): Promise<void> {
   await wakuTransport.refreshSubscriptions('overhear');
 }
 
-/** Resolves once so many payloads were heard, without those before `from`. */
+/** Resolves when this many payloads were heard. Returns them, beginning with number `from`. */
 export async function heard(count: number, from = 0): Promise<Uint8Array[]> {
   while (overheard.length < count) {
     await new Promise<void>((resolve) => {
@@ -84,13 +84,13 @@ export async function heard(count: number, from = 0): Promise<Uint8Array[]> {
 export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
   wakuTransport.publish(publishTopic(peer), payload);
 
-/** A push has brought it. */
+/** Hands over a message as a push would bring it. */
 export const receivePush = (payload: Uint8Array): Promise<boolean> =>
   relayService.ingestPushedCall(payload, 'ref');
 
 /**
- * Does what a former member still can with the secrets that they have kept: writes, and in a private
- * group gives the members with these boxes a key.
+ * Does what a former member still can with old secrets: writes to the group and, in a private
+ * group, sends a key to the members with these boxes.
  */
 export async function speakFromOutside(
   groupId: string,

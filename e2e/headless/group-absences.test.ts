@@ -4,7 +4,7 @@ import { join, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
 
-/** Of the first. The others have written and read there. */
+/** Makes a group of the first person. The others join, write and read there. */
 async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
   const group = await (kind === 'normal'
     ? owner.phone.makeGroup('Walks')
@@ -31,7 +31,7 @@ test.for(['normal', 'private'])(
     await expect.poll(statuses, SLOW).not.toContain('sending');
     await ann.phone.dissolveGroup(group);
 
-    // The store tells what became of the group before it gives out the messages.
+    // The phone must learn from the store that the group is dissolved before it gets the messages.
     const allow = network.refuse('/v1/messages');
     const path = kind === 'normal' ? '/v1/groups/get' : '/v1/privacy-groups/get';
     let isAsked = false;
@@ -58,7 +58,8 @@ test.for(['normal', 'private'])(
     const bringBack = await network.takeAway('relay');
     await mia.phone.write(group, 'from the tunnel');
     await noah.phone.joinGroup(link);
-    // An attempt that goes on meanwhile may still succeed, sealed as it is.
+    // Waits until sending has failed. An attempt that is still running could succeed with the old
+    // key after the relay is back.
     await expect.poll(() => mia.phone.log(), SLOW).toContain('[group] 发送失败');
     await bringBack();
     const texts = async () => (await noah.phone.talk(group)).map(({ text }) => text);
@@ -96,7 +97,7 @@ test('all of many who are added at once read what is written after that', async 
   await ann.phone.write(group, 'welcome');
   await zoe.phone.received(group, 'welcome');
 
-  // Nobody is there who could give the key of the last.
+  // Everybody who has the newest key is offline, so nobody can send it to Ben.
   await Promise.all([ann, zoe].map(({ phone }) => phone.stop()));
   await ben.phone.start();
   await ben.phone.write(group, 'so many of you');

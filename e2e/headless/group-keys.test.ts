@@ -8,7 +8,7 @@ const SLOW = { timeout: 60_000 };
 const epochsOf = async ({ phone }: Person, groupId: string) =>
   (await phone.groupSecrets(groupId)).keys.map(({ epoch }) => epoch);
 
-/** Of the first. Everybody has joined and got a key. */
+/** Makes a group of the first person. The others join and receive a key. */
 async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
   const groupId = await (kind === 'normal'
     ? owner.phone.makeGroup('Walks')

@@ -16,7 +16,7 @@ import { seededRandom } from './seeded-random.ts';
 const STEPS = 60;
 const SLOW = { timeout: WAIT_MS, interval: 1000 };
 
-/** Under which key each text was sent, by its id. */
+/** Records, by message id, the key epoch under which each text was sent. */
 function watchEpochs(network: LocalNetwork): Map<string, number> {
   const epochs = new Map<string, number>();
   network.overhear((_topic, payload) => {
@@ -53,7 +53,7 @@ test.for(['normal', 'private'])(
     const life: string[] = [];
     let outage = Promise.resolve();
 
-    /** How the group's store knows somebody. */
+    /** The identity or key by which the group's store knows a person. */
     const nameOf = async ({ phone, did }: Person) => {
       if (kind === 'normal') return didHex(did);
       const { identity } = await phone.groupSecrets(group);
@@ -115,8 +115,8 @@ test.for(['normal', 'private'])(
 
     const memberOf = (name: string) => network.state.members.get(base64(group), base64(name));
     /**
-     * Whether a member did it since they last came. What somebody does just before they leave can be
-     * heard by some, while the store, which tells all others, takes it no more.
+     * Whether the named person has been a member ever since the message was sent. What people do
+     * just before they leave may reach some members, but the store no longer accepts it.
      */
     const isOfMember = (id: string, name: string) => {
       const member = memberOf(name);
@@ -130,7 +130,7 @@ test.for(['normal', 'private'])(
       return (await person.phone.talk(group))
         .filter(({ system, status }) => !system && status !== 'failed')
         .map(({ id, text, senderDid, reactions = {} }) => {
-          // Who comes back to a private group is somebody else there.
+          // In a private group, a person who comes back has a new identity.
           const author = kind === 'normal' ? senderDid : id.split(':')[0];
           const present = Object.entries(reactions).filter(([actor]) =>
             isOfMember(id, bodyOf(actor)),
@@ -143,20 +143,21 @@ test.for(['normal', 'private'])(
         });
     }
 
-    /** What somebody shows otherwise than the owner, or doesn't show at all. */
+    /** How a person's messages differ from the owner's. Missing messages count too. */
     async function differences(person: Person): Promise<string[]> {
       const member = memberOf(await nameOf(person));
       if (member?.status !== 'MEMBER_STATUS_ACTIVE') return [];
       const isSince = ({ id }: { id: string }) => (epochs.get(id) ?? 0) >= member.joinedEpoch;
       const right = await shown(owner);
       const known = new Set(right.map(({ id }) => id));
-      // Whoever was removed is heard by those who haven't learnt of it either.
+      // Members who haven't learned of a removal yet still receive the removed person's messages.
       const theirs = (await shown(person)).filter(
         (each) => known.has(each.id) || (isSince(each) && each.isByMember),
       );
       const held = new Set(theirs.map(({ id }) => id));
       const should = right.filter((each) => isSince(each) || held.has(each.id));
-      // What happened to older texts while they were outside has passed them by.
+      // Changes to older texts while the person was outside the group never reach them, so only the
+      // ids are compared.
       const [is, other] = [theirs, should].map((list) =>
         list.map((each) => (isSince(each) ? each.line : each.id)).join('\n'),
       );

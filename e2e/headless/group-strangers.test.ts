@@ -17,7 +17,7 @@ import { join, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
 
-/** All that is published in the group from now on. */
+/** Collects everything that is published in the group from now on. */
 function listenIn(network: LocalNetwork, groupId: string): Uint8Array[] {
   const heard: Uint8Array[] = [];
   const group = groupTopic(groupAddr(hexToBytes(groupId)));
@@ -25,7 +25,7 @@ function listenIn(network: LocalNetwork, groupId: string): Uint8Array[] {
   return heard;
 }
 
-/** What anybody can do to a message that they have heard. */
+/** Changes that anybody can make to a message that they have overheard. */
 const CHANGES: ((message: Message) => Partial<Message>)[] = [
   () => ({}),
   ({ messageType }) => ({ messageType: messageType === MSG_TYPE.EDIT ? 0 : MSG_TYPE.EDIT }),
@@ -38,7 +38,7 @@ const CHANGES: ((message: Message) => Partial<Message>)[] = [
 const textsIn = async ({ phone }: Person, groupId: string) =>
   (await phone.talk(groupId)).filter(({ system }) => !system).map(({ text }) => text);
 
-/** Each says hello once all before have heard it, so that everybody has the newest key. */
+/** Each person writes after everybody has read the others, so that all have the newest key. */
 async function greet(groupId: string, people: Person[]): Promise<string[]> {
   const texts: string[] = [];
   for (const { phone } of people) {
@@ -49,7 +49,7 @@ async function greet(groupId: string, people: Person[]): Promise<string[]> {
   return texts;
 }
 
-/** A group of the first, with a key that all have. */
+/** Makes a group of the first person, with a key that everybody has. */
 async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
   const groupId = await (kind === 'normal'
     ? owner.phone.makeGroup('Walks')
@@ -97,7 +97,7 @@ test('nothing in a private group tells who its members are', async ({ network, s
     const key = keys.find(({ epoch }) => epoch === keyEpoch)?.key;
     return key ? [openGroupText(key, nonce, ciphertext, group, keyEpoch)] : [];
   });
-  // Three texts, an edit and a reaction.
+  // The group's messages were three texts, an edit and a reaction.
   expect(opened).toHaveLength(5);
   const all = Buffer.concat([...heard, ...opened]);
   for (const { did, phone } of people) {

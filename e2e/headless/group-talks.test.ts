@@ -5,7 +5,7 @@ import { join, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
 
-/** What people wrote in a group, and what the others did to it, as one of them sees it. */
+/** The texts of a group with their edits and reactions, as one member sees them. */
 const readGroup = async ({ phone }: Person, groupId: string) =>
   (await phone.talk(groupId))
     .filter(({ system }) => !system)
@@ -33,7 +33,7 @@ const makers = {
   },
 };
 
-/** Each member has the keys by the time that they have written and read the others. */
+/** Makes a group. All members have written and read the others, so they all have the keys. */
 async function gather(kind: keyof typeof makers, people: [Person, ...Person[]]): Promise<string> {
   const [owner, ...others] = people;
   const groupId = await makers[kind](owner, others);
@@ -124,7 +124,8 @@ test.for(['normal', 'private'] as const)(
     const people = await join(startPhone, `fay-${kind}`, `gus-${kind}`);
     const [fay, gus] = people;
     const group = await gather(kind, people);
-    // What comes live is read from the store later, after what was written meanwhile.
+    // The store is blocked, so these texts arrive live first. Later they come from the store too,
+    // after newer ones.
     let allow = network.refuse('/v1/messages');
     const restart = async (text: string) => {
       await gus.phone.stop();
@@ -141,7 +142,8 @@ test.for(['normal', 'private'] as const)(
     await restart('one');
     expect(await textsIn(gus, group)).toEqual(['hello 0', 'hello 1', 'one']);
 
-    // The first text after a start waits for a look at the group.
+    // The first text after a start is sent only after the group's state was checked, so it can
+    // still be deleted.
     await Promise.all([gus.phone.write(group, 'no'), gus.phone.deleteText(group, 'no')]);
     allow = network.refuse('/v1/messages');
     await gus.phone.write(group, 'two');

@@ -62,7 +62,7 @@ test('what somebody writes who does not know yet that they are muted does not co
   const club = await gus.phone.makeGroup('Club', [hal.did]);
   await expect.poll(() => hal.phone.myGroups(), SLOW).toHaveLength(2);
   const statusIn = async (group: string) => (await hal.phone.talk(group)).at(-1)?.status;
-  // Until something was said there, the chats may not have been saved.
+  // A new chat may not be saved yet. After a text was sent there, it certainly is.
   for (const group of [school, club]) {
     await hal.phone.write(group, 'we are here');
     await expect.poll(() => statusIn(group), SLOW).toBe('sent');
@@ -78,7 +78,7 @@ test('what somebody writes who does not know yet that they are muted does not co
   await expect.poll(() => statusIn(school), SLOW).toBe('failed');
   await expect.poll(() => statusIn(club), SLOW).toBe('failed');
 
-  // Of which this phone hasn't heard either.
+  // The mute ends, which Hal's phone hasn't heard either.
   await gus.phone.muteGroup(school, 0);
   await gus.phone.muteInGroup(club, hal.did, 0);
   for (const group of [school, club]) await hal.phone.write(group, 'we are back');
@@ -88,7 +88,7 @@ test('what somebody writes who does not know yet that they are muted does not co
 
 test('nobody who was muted or removed a moment ago sees a tick', async ({ startPhone }) => {
   const [ida, jon] = await join(startPhone, 'ida', 'jon');
-  /** What becomes of another text. */
+  /** Writes another text, and returns what becomes of it. */
   async function write(group: string, text: string) {
     await jon.phone.write(group, text);
     const last = async () => (await jon.phone.talk(group)).findLast(({ fromMe }) => fromMe);
@@ -116,7 +116,7 @@ test('nobody who was muted or removed a moment ago sees a tick', async ({ startP
   expect(await write(masks, 'hello')).toBe('sent');
   await ida.phone.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
   expect(await write(masks, 'can you hear me?')).toBe('failed');
-  // Nobody tells, but the others get a new key.
+  // No server tells Jon of his removal. He notices it when the others get a new key.
   await ida.phone.write(masks, 'we are alone');
   const groups = async () => (await jon.phone.myGroups()).map(({ groupId }) => groupId);
   await expect.poll(groups, SLOW).not.toContain(masks);
@@ -144,7 +144,7 @@ test('whoever hears of a mute too late keeps nothing that it has stopped', async
   await leo.phone.write(choir, 'and so on');
   await expect.poll(outcome, SLOW).toBe('failed');
 
-  // Mostly it has come to her by now.
+  // Mia has usually received the stopped text by now, and has to drop it.
   const seen = async () => {
     await mia.phone.glanceAtGroup(choir);
     return (await mia.phone.talk(choir)).map(({ text }) => text);

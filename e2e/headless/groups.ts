@@ -20,8 +20,8 @@ import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
 import * as groups from '@/state/groups';
 
-// What the group screens do. What is said in a group goes through the commands for chats, which take
-// its id in place of a peer.
+// These commands do what the group screens do. Texts in a group are sent with the commands for
+// chats, which accept a group's id instead of a peer.
 
 interface MemberLike {
   status: MemberStatus;
@@ -33,7 +33,7 @@ const isPrivate = async (groupId: string): Promise<boolean> => !!(await getGk(se
 
 const self = (): Did => currentIdentity() ?? '';
 
-/** Gives the group's id. */
+/** Creates a group and returns its id. */
 export async function makeGroup(name: string, memberDids: Did[] = []): Promise<string> {
   const groupId = newGroupId();
   await submitGroupForm({ isPrivate: false, ownerDid: self(), name, groupId, memberDids });
@@ -46,7 +46,7 @@ export async function makePrivateGroup(name: string): Promise<string> {
   return groupId;
 }
 
-/** The link that lets people in. */
+/** Returns the link by which people join. */
 export async function inviteTo(groupId: string): Promise<string> {
   const conversation = chats.getConversations().find((one) => one.groupId === groupId);
   const name = conversation ? chats.displayName(conversation) : '';
@@ -54,7 +54,7 @@ export async function inviteTo(groupId: string): Promise<string> {
   return (await loadGroupInvite(request, new AbortController().signal)).link;
 }
 
-/** Gives the group's id. */
+/** Joins a group and returns its id. */
 export async function joinGroup(link: string): Promise<string> {
   const invite = parsePrivacyInvite(link);
   const { gid: groupId = '', ver } = invite ?? parseGroupInvite(link) ?? {};
@@ -73,7 +73,7 @@ export const letIntoGroup = (groupId: string, did: Did): Promise<void> =>
 export const addToGroup = (groupId: string, ...dids: Did[]): Promise<void> =>
   addMembers(groupId, dids);
 
-/** Takes a DID, in a private group a signing key. */
+/** Removes a member, given by DID or, in a private group, by signing key. */
 export async function removeFromGroup(groupId: string, member: string): Promise<void> {
   if (await isPrivate(groupId)) {
     await relayService.kickAndRotatePrivacyGroup(groupId, member);
@@ -82,7 +82,7 @@ export async function removeFromGroup(groupId: string, member: string): Promise<
   }
 }
 
-/** Opens its chat for a moment, which looks at how the group is by now. */
+/** Opens the group's chat for a moment, which makes the phone check the group's state. */
 export const glanceAtGroup = async (groupId: string): Promise<void> =>
   watchVisibleGroup(groupId, await isPrivate(groupId), self())();
 
@@ -112,7 +112,7 @@ export const announce = async (groupId: string, text: string): Promise<void> =>
 
 export const announcement = (groupId: string) => getAnnouncement(groupId)?.plain?.text;
 
-/** Asks the store, and gives DIDs, or in a private group signing keys. */
+/** Asks the store for the members. Returns DIDs or, for a private group, signing keys. */
 export async function groupMembers(groupId: string): Promise<string[]> {
   const identity = await getGk(self(), groupId);
   if (identity) {
@@ -126,11 +126,11 @@ export async function groupMembers(groupId: string): Promise<string[]> {
     .map(({ memberRef }) => memberRef);
 }
 
-/** What lets the phone read and write there. Who it is in a group has a key only in a private one. */
+/** The group's keys on this phone. In a private group, the member's own identity is among them. */
 export const groupSecrets = async (groupId: string) => ({
   keys: await heldGroupKeys(self(), groupId),
   identity: await getGk(self(), groupId),
 });
 
-/** The groups on this phone. */
+/** The groups that this phone knows. */
 export const myGroups = groups.allMyGroups;

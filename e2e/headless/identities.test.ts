@@ -56,7 +56,7 @@ test('a removed device signs itself out, and so do all once the identity is revo
 
   const { signerPub = '' } = (await tablet.deviceSession()) ?? {};
   await phone.removeDevice(signerPub);
-  // Long before it looks by itself.
+  // The notice arrives at once, and not only at the next regular check.
   await expect.poll(() => tablet.events).toEqual([{ notice: '设备已被移除' }]);
   expect(await tablet.auth()).toMatchObject({ loggedIn: false });
   expect(await tablet.deviceSession()).toBeNull();
@@ -74,7 +74,7 @@ test('a removed device signs itself out, and so do all once the identity is revo
   expect(await tablet.recover('google', 'eve@example.com')).toBeNull();
   expect(await ben.find('eve')).toEqual({ error: 'not-found' });
   expect(await ben.prekeys(did)).toMatchObject({ devices: [] });
-  // Nobody has it any more, though it isn't free at once.
+  // A revoked identity's username is free, but stays reserved for a while.
   expect(await ben.setUsername('eve')).toEqual({ ok: false, reason: 'cooldown' });
 });
 

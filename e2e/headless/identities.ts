@@ -8,7 +8,7 @@ import { hydrateTwoFactor, isTwoFactorEnabled, setTwoFactorEnabled } from '@/sta
 import { type Method, signIn } from './sign-in.ts';
 import { wake } from './wake.ts';
 
-// What the screens do with identities, from the tap to the end.
+// These commands do what the screens do with identities, from the first tap to the end.
 
 export async function create(method: Method, address?: string): Promise<Did> {
   const { account, recover, register } = await signIn(method, address);
@@ -18,7 +18,7 @@ export async function create(method: Method, address?: string): Promise<Did> {
   return enter({ ...account, ...made });
 }
 
-/** Gives nothing back when there is no identity, or no longer one. */
+/** Recovers an identity. Returns null if there is none or if it was revoked. */
 export async function recover(
   method: Method,
   address?: string,
@@ -40,7 +40,7 @@ async function enter(entry: AccountEntry): Promise<Did> {
   return did;
 }
 
-/** Whoever changes the identity itself has to sign in anew. */
+/** Signs in again, which is required for changes to the identity itself. */
 async function again() {
   const { did, method, owner } = identityContext.auth();
   if (!method || method === 'restore') throw new Error('Nobody is signed in');

@@ -9,9 +9,9 @@ import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
 import { conversationOf, talk } from './chats.ts';
 
-// For measuring: nothing here does more than it has to.
+// These commands are for benchmarks, so they do no unnecessary work.
 
-/** Gives its address. */
+/** Creates a file of this size and returns its address. */
 export function makeLargeFile(size: number): string {
   const uri = `${fileSystem.documentFolder}large.bin`;
   const file = fileSystem.open(uri, 'write');
@@ -27,7 +27,7 @@ export const sendLargeFile = (peer: Did, uri: string, name: string) =>
     ...{ kind: 'file', name },
   });
 
-/** Resolves when the file of that name has come and lies on this phone. */
+/** Resolves when the file with this name has been downloaded to this phone. */
 export async function receiveLargeFile(peer: Did, name: string): Promise<void> {
   const frame = await new Promise<ReturnType<typeof parseMedia>>((resolve) => {
     const look = () => {
@@ -44,7 +44,7 @@ export async function receiveLargeFile(peer: Did, name: string): Promise<void> {
   if (item) await receiveFile(currentIdentity() ?? '', item);
 }
 
-/** The least that sending and receiving takes: sealing, hashing, a bare PUT and GET, and opening. */
+/** Does only what every transfer needs: encrypting, hashing, a plain PUT and GET, decrypting. */
 export async function transferBarely(size: number): Promise<void> {
   for (let at = 0; at < size; at += MEDIA_CHUNK_BYTES) {
     const plaintext = new Uint8Array(Math.min(MEDIA_CHUNK_BYTES, size - at));
@@ -57,5 +57,5 @@ export async function transferBarely(size: number): Promise<void> {
   }
 }
 
-/** The most memory that the phone has held so far, in bytes. */
+/** The highest memory use of the phone's process so far, in bytes. */
 export const peakMemory = (): number => process.resourceUsage().maxRSS * 1024;

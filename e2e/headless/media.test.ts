@@ -8,7 +8,7 @@ const KIB = 1024;
 const MIB = 1024 * KIB;
 const SLOW = { timeout: 2 * WAIT_MS };
 
-/** Whatever has come with a media frame, fetched: what it is, and the digests of its files. */
+/** Fetches all media from a person. Returns each message's kind and the digests of its files. */
 async function mediaOn({ phone }: Person, from: string) {
   const messages = (await phone.talk(from)).filter(({ text }) => text.startsWith('\0\0media:'));
   return Promise.all(
@@ -55,7 +55,8 @@ test('media of every kind arrive as they were sent, in the order of their choice
     (await person.phone.talk(peer.did)).map(({ text }) => text);
   expect(await textsOf(ben, ann)).toEqual(await textsOf(ann, ben));
   expect((await textsOf(ben, ann)).at(-1)).toBe('that was all');
-  // Only a video that was sent alone stays for its sender to play.
+  // The sender's copy is deleted after sending, except for a single video, which the sender can
+  // still play.
   expect(await ann.phone.copiesToSend()).toEqual([expect.stringMatching(/\.mp4$/)]);
   const tooLarge = { ok: false, reason: 'too-large', maxBytes: 25 * MIB };
   expect(await ann.phone.sendAlbum(ben.did, [['huge.jpg', 25 * MIB + 1]])).toEqual(tooLarge);

@@ -16,7 +16,7 @@ import { conversationOf, talk } from './chats.ts';
 
 const PIECE = 1024 * 1024;
 
-/** Puts a file on the phone. Its name decides what it holds, so that others can tell. */
+/** Creates a file on the phone. Its content depends on its name, so that files differ. */
 function makeFile(name: string, size: number): string {
   const uri = `${fileSystem.cacheFolder}${encodeURIComponent(name)}`;
   const file = fileSystem.open(uri, 'write');
@@ -30,7 +30,10 @@ function makeFile(name: string, size: number): string {
   return uri;
 }
 
-/** The name's extension says what it is. Gives its digest. */
+/**
+ * Returns the digest of the file that other commands create for this name and size. The extension
+ * decides the file's type.
+ */
 export const digestOfFile = (name: string, size: number): string => digestOf(makeFile(name, size));
 
 export function sendAlbum(
@@ -46,7 +49,7 @@ export function sendAlbum(
   return chats.sendAlbumMessage(conversationOf(peer), items, caption);
 }
 
-/** Pictures that can be looked at, where the others only have the names of some. */
+/** Sends real pictures. The other commands send files that only have the name of a picture. */
 export async function sendPictures(
   peer: Did,
   pictures: readonly Uint8Array[],
@@ -61,7 +64,7 @@ export async function sendPictures(
   return chats.sendAlbumMessage(conversationOf(peer), await Promise.all(items), caption);
 }
 
-/** With so many bytes of its own making, or with these. */
+/** Sends a file with this content, or with generated content of this size. */
 export function sendFile(
   peer: Did,
   name: string,
@@ -73,7 +76,7 @@ export function sendFile(
   return chats.sendMediaMessage(conversationOf(peer), uri, mimeFromUri(name), 0, 0, details);
 }
 
-/** A video or a voice note that can be played. */
+/** Sends a real video or voice note. */
 export function sendRecording(
   peer: Did,
   bytes: Uint8Array,
@@ -89,7 +92,7 @@ export const sendVoiceNote = (peer: Did, size: number): Promise<MediaSendResult>
     ...{ kind: 'voice', durationMs: 1500 },
   });
 
-/** Resolves once so much of the newest message is uploaded, from 0 to 1. */
+/** Resolves when this part of the newest message is uploaded, from 0 to 1. */
 export const uploaded = (peer: Did, progress: number): Promise<void> =>
   new Promise((resolve) => {
     const look = () => {
@@ -103,7 +106,7 @@ export const uploaded = (peer: Did, progress: number): Promise<void> =>
 
 export const resend = (peer: Did, id: string): void => chats.resend(conversationOf(peer), id);
 
-/** Fetches what a message brings. Gives the digest of each item. */
+/** Downloads the files of a message. Returns the digest of each. */
 export async function fetchMedia(peer: Did, id: string): Promise<string[]> {
   const frame = parseMedia(talk(peer).find((message) => message.id === id)?.text ?? '');
   if (!frame) throw new Error(`${id} has no media`);
@@ -123,7 +126,7 @@ function fetchItem(item: MediaItem, mediaType: MediaFrame['mediaType']): Promise
     : resolveImageUri(ref);
 }
 
-/** What was copied to be sent and lies there still. */
+/** Returns the copies that were made for sending and still exist. */
 export function copiesToSend(): string[] {
   const filesIn = (folder: string): string[] =>
     fileSystem.list(folder).flatMap((name) => {

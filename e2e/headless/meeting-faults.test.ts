@@ -5,13 +5,13 @@ import { test } from '../kit.ts';
 import { SLOW } from './callers.ts';
 import { join, type Person } from './person.ts';
 
-/** Meetings outlast an outage of 20 s. */
+/** A phone gives up a meeting only after 20 s without a connection. */
 const UNTIL_GIVEN_UP = { timeout: 90_000 };
 
 const isIn = async ({ phone }: Person) => (await phone.meeting()).meetingId !== '';
 const namesIn = async ({ phone }: Person) => (await phone.meeting()).members.length;
 
-/** The first starts a meeting, which the others join. */
+/** The first person starts a meeting, and the others join it. */
 async function meet(host: Person, ...guests: Person[]) {
   const group = await host.phone.makeGroup(
     'Meeting',
@@ -36,7 +36,7 @@ async function takeAll(network: LocalNetwork): Promise<() => Promise<void>> {
   };
 }
 
-/** Nobody hears or sees the person any more. */
+/** Expects that nobody hears or sees the person any more. */
 async function expectOut(person: Person, reason: string | null): Promise<void> {
   await expect.poll(() => isIn(person), UNTIL_GIVEN_UP).toBe(false);
   expect(await person.phone.whyMeetingEnded()).toBe(reason);
@@ -110,7 +110,7 @@ test('who starts the app anew is back in the meeting, and a host who stays away 
       await expect.poll(person.phone.meeting, SLOW).toMatchObject({ conn: 'connected', members });
     }
   }
-  // The host still is one.
+  // After the restart, the host still has the rights of a host.
   expect(await hal.phone.muteInMeeting(gus.did)).toEqual({ ok: true });
 
   await hal.phone.stop();

@@ -76,7 +76,7 @@ test('whoever joins a meeting while somebody calls is heard there', async ({ sta
   await kim.phone.inviteToMeeting(lee.did);
   await expect.poll(lee.phone.invitedTo, SLOW).toBe(meetingId);
   await max.phone.call(lee.did);
-  // By now the call has the microphone.
+  // Lee's phone is already in the room of the call, so the call uses the microphone.
   await expect.poll(lee.phone.isInRoom, SLOW).toBe(true);
 
   expect(await lee.phone.joinMeeting()).toBe(true);
@@ -85,10 +85,10 @@ test('whoever joins a meeting while somebody calls is heard there', async ({ sta
 });
 
 const ROUNDS = 6;
-/** Whoever leaves during an outage is missed only after 20 s. */
+/** A person who leaves during an outage is missed only after 20 s. */
 const UNTIL_MISSED = { timeout: 90_000 };
 
-/** After an outage, people try again. */
+/** Repeats an attempt until it succeeds, as people do after an outage. */
 const insist = (attempt: () => Promise<boolean>) => expect.poll(attempt, SLOW).toBe(true);
 
 test('eight phones come and go in one meeting, and all lists of members agree', async ({

@@ -17,11 +17,11 @@ import { locateSfu } from '@/services/sfu/sfu-connection';
 import { currentIdentity } from '@/state/accounts';
 import { profileSnapshot } from '@/state/my-profile';
 
-// What the screens of group meetings do.
+// These commands do what the screens of group meetings do.
 
 const self = () => ({ did: currentIdentity() ?? '', name: profileSnapshot().nickname ?? '' });
 
-/** Gives the meeting's id once the host is in it, with the microphone on. */
+/** Starts a meeting and returns its id, once the host is in it with the microphone on. */
 export async function startMeeting(
   groupId: string,
   mediaType: 'audio' | 'video' = 'audio',
@@ -31,14 +31,14 @@ export async function startMeeting(
   return meetingId;
 }
 
-/** Over the meeting's group, or directly to somebody else. Says whether it was sent. */
+/** Invites a person over the meeting's group, or directly. Returns whether that was sent. */
 export const inviteToMeeting = (did: Did, channel: 'group' | 'direct' = 'group') =>
   inviteToConference(did, channel);
 
-/** The meeting to which this phone is invited. */
+/** The meeting that this phone is invited to. */
 export const invitedTo = () => pendingInvite()?.invite.meetingId;
 
-/** Says whether it worked. */
+/** Joins the meeting that this phone is invited to. Returns whether it worked. */
 export async function joinMeeting(): Promise<boolean> {
   const pending = pendingInvite();
   if (!pending) return false;
@@ -61,26 +61,26 @@ async function enter(): Promise<void> {
 
 export const meeting = conferenceState;
 
-/** What the user was told at the end of the last meeting. */
+/** The reason that the user saw at the end of the last meeting. */
 export const whyMeetingEnded = () => conferenceState().endedReason;
 
 export const leaveMeeting = (): Promise<void> => conferenceActions.leave();
 
-/** Mutes somebody, or lets them speak again. */
+/** Mutes a member, or lets them speak again. */
 export const muteInMeeting = host.hostToggleMute;
 export const removeFromMeeting = host.hostRemove;
 
-/** How many microphones and cameras are on. */
+/** The number of microphones and cameras that are on. */
 export const devicesInUse = (): number => runningDevices.size;
 
-/** What opens the room to this phone. */
+/** Returns the ticket with which this phone can enter the meeting's room. */
 export async function meetingTicket() {
   const channel = conferenceRuntime()?.session.channel;
   const answer = await channel?.request({ refreshTicket: { operation: channel.operation() } });
   return answer?.result?.ticket;
 }
 
-/** Asks for a way into the room that leads past the meeting. */
+/** Asks for a ticket to the room directly, without the meeting. */
 export async function roomToken(meetingId: string) {
   const own = await loadDeviceSession();
   if (!own) throw new Error('nobody is signed in');

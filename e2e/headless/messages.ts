@@ -1,8 +1,8 @@
-/** What passes between a test and a headless phone. */
+/** The messages between a test and a headless phone. */
 
 export interface Call {
   id: number;
-  /** Of a command. */
+  /** The name of the command. */
   name: string;
   args: unknown[];
 }
@@ -14,9 +14,9 @@ export type Answer =
       error: Pick<Error, 'name' | 'message' | 'stack'> & { code?: string | undefined };
     };
 
-/** What a phone tells by itself. */
+/** An event that a phone reports without being asked. */
 export interface PhoneEvent {
-  /** The app shows it over whatever is on the screen. */
+  /** The text of a notice that the app would show over any screen. */
   notice: string;
 }
 

@@ -3,8 +3,8 @@ import { SLOW } from './callers.ts';
 import type { HeadlessPhone } from './start-phone.ts';
 
 /**
- * Waits until the owner of a private group has heard of all who joined. What somebody writes before
- * that is sealed with an older key, which newcomers never get.
+ * Waits until the owner of a private group knows all new members. Messages from before that are
+ * encrypted with an older key, which the new members never get.
  */
 export async function expectKnown(
   owner: HeadlessPhone,

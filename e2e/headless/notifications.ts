@@ -1,7 +1,7 @@
 import { pause } from '@/lib/wait';
 import * as platform from '@/platform/push/notifications.node';
 
-/** What somebody sees who looks at the phone. */
+/** What anybody can see on the phone: the titles of notifications, and the app's badge. */
 export async function notifications(): Promise<{ titles: string[]; badge: number }> {
   const shown = await platform.shownNotifications();
   return {
@@ -10,11 +10,11 @@ export async function notifications(): Promise<{ titles: string[]; badge: number
   };
 }
 
-/** What the notifications say below their titles. */
+/** The texts of the notifications, below their titles. */
 export const notificationTexts = async (): Promise<string[]> =>
   (await platform.shownNotifications()).map(({ body }) => body);
 
-/** Answers the call that the phone shows, of several the one with that title. */
+/** Answers the call in a notification. If there are several, `from` is the title of one. */
 export async function answerNotification(
   action: 'accept' | 'reject',
   from?: string,
@@ -25,7 +25,7 @@ export async function answerNotification(
   await platform.pressNotification(call?.id ?? '', action);
 }
 
-/** Resolves when there is one for that message. */
+/** Resolves when the phone shows a notification for this message. */
 export async function notified(ref: string): Promise<void> {
   while (!(await platform.shownNotifications()).some(({ id }) => id === ref)) await pause(2);
 }

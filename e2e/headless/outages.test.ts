@@ -42,7 +42,7 @@ test('texts stand in the order in which they were written, at every moment', asy
   await expect.poll(() => textsOf(ann, ben)).toEqual(['hello']);
 
   const bringBack = [await network.takeAway('relay'), await network.takeAway('servers')];
-  // More than are loaded at a start.
+  // These are more texts than the app loads at its start.
   const texts = Array.from({ length: 40 }, (_, number) => `${number}`);
   await ann.phone.watchOrder(ben.did);
   for (const text of texts) {

@@ -6,7 +6,7 @@ import { join, type Person } from './person.ts';
 
 const KIB = 1024;
 
-/** What people have done in a chat. The text of a file says where it lies, that of a call how it went. */
+/** Who wrote what in a chat. A file's text contains its address, and a call's text its result. */
 const linesOf = async ({ phone }: Person, chat: string) =>
   (await phone.talk(chat))
     .filter(({ system }) => !system)
@@ -45,7 +45,7 @@ test('a second device sees groups, media and calls as the first does', async ({ 
   await ben.phone.hangUp();
   await expectPhase('idle', ann, ben, second);
   await expectAlike(ann.did, 3);
-  // This one never rings on the second device.
+  // Ann declines before Ben's second device hears of this call, so it never rings there.
   await ben.phone.call(ann.did, 'video');
   await expectPhase('ringing', ann);
   await ann.phone.decline();

@@ -10,13 +10,13 @@ import { login } from '@/state/chats';
 import { identityContext } from '@/state/identity';
 import { signIn } from './sign-in.ts';
 
-/** On a new phone: gives the code that it shows, and joins the identity once it may. */
+/** Returns the code that a new phone shows. It joins the identity once another phone agrees. */
 export async function showCode(): Promise<string> {
   const receiver = newPairReceiver();
   await receiver.open();
   const { offer, qr } = codes.createPairSession(serverTimeNow());
   receiver.listen(offer.channelId, (message) => {
-    // It comes several times.
+    // The other phone sends the message several times, so the receiver closes after the first.
     receiver.close().catch(logFailure('[pair] not closed:'));
     join(offer, message).catch(logFailure('[pair] failed:'));
   });
@@ -32,7 +32,7 @@ async function join(offer: PairQrOffer, message: PairMessage): Promise<void> {
   await refreshDeviceActive();
 }
 
-/** On a phone of the identity: lets the one in that shows this code. */
+/** Lets a new phone join this phone's identity, by the code that it shows. */
 export async function letIn(qr: string): Promise<void> {
   const offer = codes.parseAndVerifyOffer(qr, serverTimeNow());
   const { did, method, owner } = identityContext.auth();

@@ -2,7 +2,7 @@ import { expect } from 'vitest';
 import { test } from '../kit.ts';
 import { join, textsOf } from './person.ts';
 
-/** 3 by 2 pixels. */
+/** A picture of 3 by 2 pixels. */
 const PHOTO = new Uint8Array(
   Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP438AAQQxwFgBf0gj7ZoGl2gAAAABJRU5ErkJggg==',
@@ -52,7 +52,7 @@ test('people find each other by name, and a new phone knows all that the old one
     );
   expect(await fresh.profile()).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
   await expect.poll(fresh.privacy).toMatchObject({ hideReadReceipt: true });
-  // The other phone hears of it at once.
+  // Ann's other phone learns of the change at once.
   await fresh.setPrivacy({ whoCanMsg: 'contacts' });
   await expect.poll(ann.privacy).toMatchObject({ whoCanMsg: 'contacts', hideReadReceipt: true });
   expect(await fresh.picture()).toEqual(PHOTO);
@@ -88,7 +88,8 @@ test('what one phone has changed while the other slept comes to it afterwards', 
   await tablet.received(hal.did, 'hello');
 
   const wakeUp = await tablet.freeze();
-  // Without its connection it hears of nothing later.
+  // Breaks the connection of the frozen phone, so that the relay can't deliver the following
+  // messages later.
   const bringBack = await network.takeAway('relay');
   await bringBack();
   await hal.phone.write(gus.did, 'still there?');

@@ -1,7 +1,7 @@
 import type { Did } from '@/lib/did';
 import type { HeadlessPhone } from './start-phone.ts';
 
-/** Somebody with a phone. */
+/** A person with a phone. */
 export interface Person {
   did: Did;
   phone: HeadlessPhone;
@@ -9,7 +9,7 @@ export interface Person {
 
 type StartPhone = (name: string) => Promise<HeadlessPhone>;
 
-/** Nobody else in the test file may have these names. */
+/** Signs people up, each with a phone. Names must be unique in a test file. */
 export const join = <const Names extends string[]>(startPhone: StartPhone, ...names: Names) =>
   Promise.all(
     names.map(async (name) => {
@@ -18,7 +18,7 @@ export const join = <const Names extends string[]>(startPhone: StartPhone, ...na
     }),
   ) as Promise<{ [Index in keyof Names]: Person }>;
 
-/** The talk as somebody's phone shows it, without what it says could not be sent. */
+/** The conversation as a person's phone shows it, without texts that couldn't be sent. */
 export const talkOf = async ({ phone, did }: Person, peer: Person) =>
   (await phone.talk(peer.did))
     .filter(({ status }) => status !== 'failed')

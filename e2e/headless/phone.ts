@@ -1,10 +1,10 @@
-/** The program of a headless phone. A test gives the commands. */
+/** The program of a headless phone. It carries out the commands of a test. */
 
 import { ready } from '@/platform/primitives/libsodium';
 import type { Answer, Call, Message } from './messages.ts';
 
 await ready;
-// Only now: the app's modules use the primitives while they load.
+// This import must wait until libsodium is ready, because the app's modules use it while they load.
 const { commands, start } = await import('./commands.ts');
 
 const send = (message: Message) => process.send?.(message);
@@ -14,14 +14,14 @@ async function answer({ id, name, args }: Call): Promise<Answer> {
     const command = commands[name as keyof typeof commands] as (...args: unknown[]) => unknown;
     return { id, result: await command(...args) };
   } catch (error) {
-    // An error loses on its way what isn't named here.
+    // Properties of an error that aren't listed here would be lost on the way to the test.
     const { name, message, stack, code } = error as Error & { code?: string };
     return { id, error: { name, message, stack, code } };
   }
 }
 
 process.on('message', async (call: Call) => send(await answer(call)));
-// The test is gone, and nobody else ends this process.
+// If the test process is gone, nobody else ends this one.
 process.once('disconnect', () => process.exit());
 
 await start((event) => send({ event }));

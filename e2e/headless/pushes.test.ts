@@ -9,7 +9,7 @@ import { join } from './person.ts';
 
 const SLOW = { timeout: WAIT_MS };
 
-/** The pushes that go out to somebody from now on. */
+/** Collects the pushes that are sent to a person from now on. */
 function pushesFor(network: LocalNetwork, did: Did): PushData[] {
   const pushes: PushData[] = [];
   network.overhearPushes((data) => {
@@ -31,7 +31,7 @@ test('a push says that there is something, for whom and from whom, and no more',
   const masks = await ann.phone.makePrivateGroup('Masks');
   await ben.phone.joinGroup(await ann.phone.inviteTo(masks));
   await expect.poll(() => network.state.pushBinds.list(), SLOW).toHaveLength(2);
-  // A newcomer asks for keys, which is nobody's business.
+  // A new member asks for the group's keys. That must not send a push.
   expect(hostPushes).toEqual([]);
   await ben.phone.stop();
   pushes.length = 0;

@@ -76,7 +76,7 @@ test.for(['removed', 'revoked', 'removed while another is in use', 'removed as t
     await expect.poll(phone.notifications, SLOW).toEqual({ titles: [], badge: 0 });
     const after = await phone.kept();
     expect(tracesIn(after)).toEqual([]);
-    // There, people go by their first digits.
+    // The diagnostic log names people by the first digits of their DID.
     const isOfIt = (entry: object) => JSON.stringify(entry).includes(bodyOf(did).slice(0, 8));
     expect((await phone.diagnostics()).filter(isOfIt)).toEqual([]);
 
@@ -88,7 +88,7 @@ test.for(['removed', 'revoked', 'removed while another is in use', 'removed as t
   },
 );
 
-/** Keys, files and the tag by which a private group knows the phone: none of them comes back by itself. */
+/** Keys, files, and a private group's tag for the phone. Once deleted, none is created again. */
 const LASTING = /^secret |\/files-v1\/|devtag/;
 
 function hexIn(value: unknown): string[] {
@@ -97,7 +97,7 @@ function hexIn(value: unknown): string[] {
   return Object.values(Object(value)).flatMap(hexIn);
 }
 
-/** In a text, and as bytes. */
+/** The encodings in which an id could be stored, as text or as bytes. */
 function waysToWrite(hex: string): string[] {
   const bytes = Buffer.from(hex, 'hex');
   const base64 = bytes.toString('base64').replace(/=+$/, '');

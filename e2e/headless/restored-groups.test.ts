@@ -92,7 +92,8 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   const [dan, eve] = await join(startPhone, 'dan', 'eve');
   const idsOn = async ({ phone }: typeof dan) =>
     (await phone.myGroups()).map(({ groupId }) => groupId).sort();
-  // On a busy machine, more writes of other things come before those of a group.
+  // The write that interrupts the creation differs: a busy machine does more unrelated writes
+  // before it. So the loop goes on until there are three groups.
   for (let write = 1; (await idsOn(dan)).length < 3; write += 1) {
     await dan.phone.stopAtWrite(write);
     const made = dan.phone.makeGroup(`Ends at ${write}`, [eve.did]).catch(() => {});
@@ -103,7 +104,7 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   await expect
     .poll(async () => ({ dan: await idsOn(dan), eve: await idsOn(eve) }), SLOW)
     .toSatisfy(({ dan, eve }) => dan.join() === eve.join());
-  // The chat list leaves out what is empty.
+  // The chat list hides empty conversations, so a group must contain at least this line.
   for (const groupId of await idsOn(dan)) {
     const linesOn = async ({ phone }: typeof dan) =>
       (await phone.talk(groupId)).map(({ text }) => text);

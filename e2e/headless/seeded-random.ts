@@ -1,4 +1,4 @@
-/** Gives whole numbers from 0 up to the limit. The same seed gives the same ones. */
+/** Returns a function for random whole numbers below a limit. The seed decides which ones come. */
 export function seededRandom(seed: number) {
   let state = seed;
   return (below: number): number => {

@@ -13,16 +13,16 @@ import { signInWith } from '../../localnet/app-sign-in.ts';
 
 export type Method = OidcKind | 'wallet';
 
-/** Somebody has just shown who they are, so the screens would now let them do this. */
+/** What the screens can do after a person has signed in with an account or a wallet. */
 interface SignedIn {
-  /** How the phone remembers them. */
+  /** The entry for this identity in the phone's list of accounts. */
   account: Omit<AccountEntry, 'did'>;
   reauth: ReauthCredential;
   recover(password?: string): Promise<RecoveryOutcome>;
   register(): Promise<Pick<AccountEntry, 'did' | 'creationChain'>>;
 }
 
-/** All phones have the same wallet, which has one address only. */
+/** Signs in. A wallet ignores the address, because all phones share one wallet. */
 export const signIn = (method: Method, address = ''): Promise<SignedIn> =>
   method === 'wallet' ? withWallet() : withAccount(method, address);
 

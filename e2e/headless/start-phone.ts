@@ -15,7 +15,7 @@ type Asked = {
 };
 
 interface PhoneOptions {
-  /** As `bundlePhone` made it. */
+  /** The path of the program that `bundlePhone` made. */
   program: string;
   config: BuildSettings;
 }
@@ -26,7 +26,7 @@ const readLog = (folder: string): string => readFileSync(join(folder, LOG), 'utf
 
 export type HeadlessPhone = Awaited<ReturnType<typeof startPhone>>;
 
-/** Starts a phone with nothing on it: a process with a folder, which does what `commands` names. */
+/** Starts an empty phone: a process with a folder, which carries out the commands in `commands`. */
 export async function startPhone(options: PhoneOptions) {
   const folder = mkdtempSync(join(tmpdir(), 'phone-'));
   const events: PhoneEvent[] = [];
@@ -39,32 +39,34 @@ export async function startPhone(options: PhoneOptions) {
   ]);
   return {
     ...(Object.fromEntries(asked) as Asked),
-    /** What it has told by itself so far. */
+    /** The events that the phone has reported so far. */
     events,
-    /** All that its processes have logged. */
+    /** The log of all processes of this phone. */
     log: () => readLog(folder),
 
-    /** Ends the process on the spot, whatever it is doing. Nobody hears of its commands any more. */
+    /** Kills the process at once. Commands that are still running never get an answer. */
     stop: () => running.stop(),
-    /** The same, but just before so many more writes: 1 means that nothing is written any more. */
+    /** Kills the process just before the write with this number. 1 means before any write. */
     stopAtWrite: (writes: number, owner?: string) => running.stopAt('stopAtWrite', writes, owner),
-    /** The same, as soon as a server has done what a request to this path asks for. */
+    /** Kills the process as soon as a server has carried out a request to this path. */
     stopAtAnswer: (path: string) => running.stopAt('stopAtAnswer', path),
-    /** Holds the process, as the system does with an app that nobody looks at. The result lets it go on. */
+    /** Pauses the process, like an app in the background. Call the result to continue it. */
     freeze: () => running.freeze(),
-    /** Resolves when it has ended. */
+    /** Resolves when the process has ended. */
     get ended(): Promise<void> {
       return running.ended;
     },
-    /** Goes on with what the last process has stored. */
+    /** Starts a new process with the data that the last one has stored. */
     async start(): Promise<void> {
       running = await start();
     },
-    /** The same without a screen, as the system starts an app for which there is a push. */
+    /** Starts a new process without a screen, as the system does when a push arrives. */
     async startHidden(): Promise<void> {
       running = await start(true);
     },
-    /** Copies its keys and ratchet sessions. The result puts them back, and is for a phone that is off. */
+    /**
+     * Copies the keys and ratchet sessions. Call the result to restore them, with the phone off.
+     */
     copySecrets(): () => void {
       const [secrets, texts] = [join(folder, 'secure-store'), join(folder, 'key-value')];
       for (const each of [secrets, texts]) cpSync(each, `${each}-copy`, { recursive: true });
@@ -78,9 +80,9 @@ export async function startPhone(options: PhoneOptions) {
         file.close();
       };
     },
-    /** Leaves what a new phone gets from the old one: all but the keys. For a phone that is off. */
+    /** Deletes the keys of a phone that is off. A new phone gets all the rest from an old one. */
     removeSecrets: () => rmSync(join(folder, 'secure-store'), { recursive: true }),
-    /** Stops it for good. */
+    /** Stops the phone and deletes its data. */
     async remove(): Promise<void> {
       await running.stop();
       rmSync(folder, { recursive: true, force: true });
@@ -104,9 +106,9 @@ async function startProcess(
       MESSENGER_APP_STATE: isHidden ? 'background' : 'active',
     },
     execArgv: ['--enable-source-maps'],
-    // Also bytes, dates and maps arrive as what they are.
+    // This serialization keeps bytes, dates and maps as what they are.
     serialization: 'advanced',
-    // A pipe would hold it up at every line.
+    // The log goes to a file, because a pipe would slow the phone down at every line.
     stdio: ['ignore', log, log, 'ipc'],
   });
   closeSync(log);
@@ -134,7 +136,7 @@ async function startProcess(
     calls += 1;
     const id = calls;
     const answered = new Promise<Answer>((resolve) => answers.set(id, resolve));
-    // When it doesn't arrive, the process has ended.
+    // If the process has ended, the message can't be delivered. That is no error.
     child.send({ id, name, args }, () => {});
     const answer = await Promise.race([answered, crashed]);
     answers.delete(id);

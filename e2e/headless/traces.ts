@@ -6,10 +6,10 @@ import { createNodeTexts } from '@/platform/storage/node-texts';
 import { currentIdentity } from '@/state/accounts';
 import { withOtherAccountDb } from '@/state/db/account-db';
 
-/** From now on this phone logs as the app does. */
+/** Makes this phone write the app's log from now on. */
 export const keepLog = installAppLog;
 
-/** Everything that this phone keeps, by its place: bytes as one character each, rows as JSON. */
+/** Everything that this phone stores, by its place. Each byte is a character, each row JSON. */
 export async function kept(): Promise<Record<string, string>> {
   await flushLog();
   const { cacheFolder, documentFolder } = fileSystem;

@@ -6,8 +6,8 @@ import { authSnapshot, refreshAccountConvPrefs, refreshWalletCreationChain } fro
 import { hydrateMyProfileFromServer } from '@/state/my-profile';
 
 /**
- * The app comes to the front. As the account runtime then, but to the end: afterwards the servers
- * have what was changed here, and this phone what was changed elsewhere.
+ * Does what the account runtime does when the app comes to the front, but waits for the end: then
+ * the servers have this phone's changes, and this phone has those of other devices.
  */
 export async function wake(): Promise<void> {
   await requestDeviceCheck('foreground');

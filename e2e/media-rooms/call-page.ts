@@ -1,4 +1,4 @@
-/** Runs in the browser: the app's own media, for tests. */
+/** Runs in the browser. Lets tests use the app's own code for the media of calls. */
 
 import type * as LiveKit from 'livekit-client';
 import { watchRemoteVideoRecovery } from '@/components/call/video/video-recovery';
@@ -13,7 +13,10 @@ declare global {
 const page = {
   client: liveKitClient,
 
-  /** Enters the room of a call, in which nobody is heard yet. Without a secret there is no key, and no gate. */
+  /**
+   * Enters the room of a call, where everybody is silent at first. Without a secret, media aren't
+   * encrypted and sound isn't held back.
+   */
   async join(url: string, ticket: string, meetingId: string, dids: string[], secret?: number[]) {
     const keyProvider = await liveKitClient.prepare();
     if (secret) {
@@ -25,7 +28,7 @@ const page = {
     await liveKitClient.connect(url, ticket, meetingId);
   },
 
-  /** From "accept" until both are heard. */
+  /** Does what happens after "accept". Resolves when both people can be heard. */
   async talk(meetingId: string, peer: string) {
     const { signal } = new AbortController();
     await liveKitClient.prepareCallAudio(meetingId, signal);
@@ -34,12 +37,12 @@ const page = {
     liveKitClient.openCallAudio(meetingId);
   },
 
-  /** As a screen does that draws something else in their place. */
+  /** Removes the videos, like a screen that shows something else instead. */
   hidePictures() {
     for (const track of shown) track.detach();
   },
 
-  /** Ends when the video of somebody runs again. */
+  /** Resolves when the peer's video is running again. */
   recover: (peer: string) =>
     new Promise<void>((resolve) => {
       const stop = watchRemoteVideoRecovery(peer, () => {
@@ -67,7 +70,7 @@ const page = {
 
 const shown = new Set<LiveKit.Track>();
 
-/** Only what is seen is sent. */
+/** Shows the video, because the server only sends videos that are visible. */
 function show(received: SfuTrack): void {
   const track = received as SfuTrack & LiveKit.Track;
   shown.add(track);
@@ -76,7 +79,7 @@ function show(received: SfuTrack): void {
   document.body.append(video);
 }
 
-/** All that was ever turned on, to see whether anything stays so. */
+/** All microphones and cameras that were ever turned on, to check that none of them stays on. */
 const devices = new Set<MediaStreamTrack>();
 const { mediaDevices } = navigator;
 const getUserMedia = mediaDevices.getUserMedia.bind(mediaDevices);

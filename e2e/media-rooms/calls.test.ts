@@ -94,7 +94,7 @@ test('two see and hear each other, a third without the key gets nothing, and the
   await ann.evaluate(() => call.client.disconnect());
   expect(await ann.evaluate(() => call.devicesOn())).toBe(0);
 
-  // Hanging up while the camera still starts.
+  // Ben hangs up while the camera is still starting.
   await ben.evaluate(async () => {
     await call.client.unpublishLocal('video');
     const starts = call.client.publishLocal('video').catch(() => {});
@@ -103,7 +103,7 @@ test('two see and hear each other, a third without the key gets nothing, and the
   });
   expect(await ben.evaluate(() => call.devicesOn())).toBe(0);
 
-  // Hanging up while the room is entered, of which only the app's own log tells.
+  // Ben hangs up while the app is entering the room. Only the app's own log tells when that is.
   const texts: string[] = [];
   ben.on('console', (message) => texts.push(message.text()));
   await ben.evaluate(() => {

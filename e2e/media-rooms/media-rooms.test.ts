@@ -16,7 +16,7 @@ const ROOM = 'room';
 const EVERYBODY = ['ann', 'bob', 'cat', 'dan', 'eve'];
 const ALL = { canPublish: true, canSubscribe: true };
 const NONE = { canPublish: false, canSubscribe: false };
-/** No graphics card helps: up to sixteen pictures are decoded at once. */
+/** Up to sixteen videos are decoded at once, without a graphics card. */
 const DECODING = { timeout: WAIT_MS };
 const TICKET = { ...ALL, room: ROOM, identity: 'ann' };
 
@@ -73,7 +73,8 @@ async function setUp() {
   }
 
   async function join(identity: string, joining: Joining = {}) {
-    // Also for those who only listen: else the browser announces mDNS names beyond this machine.
+    // Members who only listen need the permissions too. Without them, the browser announces mDNS
+    // names, which are visible beyond this machine.
     const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
     onTestFinished(() => page.close());
     await page.goto(`http://localhost:${site.port}`);
@@ -144,7 +145,8 @@ test('only the right key decodes, and a new one takes over', async () => {
   await receives(bob, ann);
   expect(await decodedOfNextPackets(cat, ann)).toEqual({ pictures: 0, sound: 0 });
 
-  // The index is past the end of the key ring, and the others get the key late.
+  // Key index 17 is beyond the end of the key ring, so it starts again at the front. The others get
+  // the key late.
   await setKeys(ann, 'second', 17);
   await expect.poll(() => decodedOfNextPackets(bob, ann)).toMatchObject({ pictures: 0 });
   await Promise.all([setKeys(bob, 'second', 17), setKeys(cat, 'second', 17)]);
@@ -201,7 +203,8 @@ test('rights come and go in the room, and outlast a lost socket', async () => {
     await bob.page.evaluate(() => device.publish());
     await allReceive([ann, bob]);
   };
-  // By the time that a latecomer receives, the one without rights would too.
+  // Bob must not receive anything. When Cat, who joined later, receives Ann's media, Bob would have
+  // received them too.
   await receives(await join('cat', { publishes: false }), ann);
   rooms.remove(ROOM, 'cat');
   await expect
@@ -269,7 +272,7 @@ const viewOf = ({ page }: Person) => page.evaluate(() => device.view());
 const setKeys = ({ page }: Person, secret: string, keyIndex: number) =>
   page.evaluate((all) => device.setKeys(...all), [EVERYBODY, secret, keyIndex] as const);
 
-/** Waits for sound and pictures to arrive, and tells how much of them was decoded. */
+/** Waits for new sound and video, and returns how much of it was decoded. */
 async function decodedOfNextPackets({ page }: Person, { identity }: Person) {
   const read = () => page.evaluate((identity) => device.receivedFrom(identity), identity);
   const before = await read();
@@ -286,14 +289,14 @@ async function decodedOfNextPackets({ page }: Person, { identity }: Person) {
   return { pictures: after.pictures - before.pictures, sound: after.sound - before.sound };
 }
 
-/** Both go on growing: a picture that froze after its first frame isn't enough. */
+/** Waits until sound and video keep being decoded, because a video could stop after one frame. */
 async function receives({ page }: Person, { identity }: Person) {
   const read = () => page.evaluate((identity) => device.receivedFrom(identity), identity);
   let least = await read();
   await expect
     .poll(async () => {
       const { pictures, sound } = await read();
-      // The counts begin again with a new subscription.
+      // The counters start again at zero after a new subscription.
       least = {
         ...least,
         pictures: Math.min(least.pictures, pictures),

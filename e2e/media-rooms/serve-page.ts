@@ -7,11 +7,11 @@ const WORKER = 'sfu-media.worker';
 
 export const MEDIA_ARGS = [
   '--use-fake-device-for-media-stream=fps=10',
-  // For a machine without any network, where the browser would make no connection at all.
+  // Lets a machine without any network connect to itself. By default the browser wouldn't even try.
   '--allow-loopback-in-peer-connection',
 ];
 
-/** A page that runs one script, with the browser's variants of `platform`. */
+/** Serves a page that runs one script, with the browser's variants of the `platform` modules. */
 export async function servePage(script: string): Promise<Listening> {
   const { outputFiles } = await build({
     entryPoints: { page: script, [WORKER]: `${ROOT}/src/platform/calls/${WORKER}.ts` },

@@ -21,15 +21,18 @@ export interface MemberPorts {
   identity: string;
   rights: Rights;
   autoSubscribe: boolean;
-  /** One without media never makes an offer. Its tracks are published at once, and stay silent. */
+  /**
+   * Whether the member has a media connection. A member without one never makes an offer, and its
+   * tracks are published at once but stay silent.
+   */
   hasMedia: boolean;
   signalling: Signalling;
-  /** Something that the others see, or what it wants to receive. */
+  /** Called when something changes that the others see, or that this member wants to receive. */
   onChange(): void;
   onGone(): void;
 }
 
-/** One device in a room, for as long as its socket lasts. */
+/** One device in a room. It exists as long as its socket. */
 export function createMember(ports: MemberPorts) {
   const { identity, autoSubscribe, hasMedia, signalling, onChange } = ports;
   const { send } = signalling;
@@ -38,10 +41,12 @@ export function createMember(ports: MemberPorts) {
   let { rights } = ports;
   let state = hasMedia ? ParticipantInfo_State.JOINED : ParticipantInfo_State.ACTIVE;
   let version = 0;
-  /** A track is announced first, and published once an offer has a section for it. */
+  /** Tracks that the client has announced. Each is published once an offer has a section for it. */
   const announced = new Set<Track>();
   const published = new Set<Track>();
-  /** Both by the sid of somebody else's track. */
+  /**
+   * The tracks that the client has chosen or hidden. The keys of both maps are the tracks' `sid`.
+   */
   const chosen = new Map<string, boolean>();
   const unseen = new Map<string, boolean>();
 
@@ -64,7 +69,8 @@ export function createMember(ports: MemberPorts) {
 
   function claim({ kind, trackId }: Section): Track | undefined {
     const ofKind = [...announced].filter((track) => track.kind === kind);
-    // Not every browser puts the track's own id into its offer.
+    // Some browsers leave the track's own id out of their offer. Then the first track of the same
+    // kind is taken.
     const track = ofKind.find(({ cid }) => cid === trackId) ?? ofKind[0];
     if (!track) return undefined;
     announced.delete(track);
@@ -94,7 +100,7 @@ export function createMember(ports: MemberPorts) {
     if (!hasMedia) onChange();
   }
 
-  /** The client needs no answer to any other request. */
+  /** Handles a request of the client. Requests that aren't listed here need no answer. */
   function take({ case: name, value }: SignalRequest['message']): void {
     switch (name) {
       case 'offer':
@@ -157,7 +163,7 @@ export function createMember(ports: MemberPorts) {
         tracks: [...published].map(({ info }) => info),
       }),
 
-    /** Tells it what the others send. */
+    /** Tells the client which tracks the others send. */
     show(tracks: Track[]): void {
       const wanted = tracks.filter(({ info }) => chosen.get(info.sid) ?? autoSubscribe);
       connection.carry(rights.canSubscribe ? wanted : []);

@@ -8,23 +8,27 @@ import { createRoom, type Room } from './room.ts';
 import { createSignalling, readJoinRequest, type Signalling } from './signalling.ts';
 import type { Rights, Ticket, Tickets } from './tickets.ts';
 
-/** Of the ticket that a member is given for coming back after a lost socket. */
+/** How long a ticket is valid that lets a member come back after losing the socket. */
 const RETURN_TICKET_MS = 24 * 60 * 60 * 1000;
 
 export interface MediaRoomsPorts {
   now?(): number;
   tickets: Tickets;
-  /** What somebody may do who shows a ticket, which may be older than the last decision about them. */
+  /**
+   * Returns the current rights of a ticket's holder, which may have changed since it was issued.
+   */
   rightsOf?(ticket: Ticket): Rights | undefined;
-  /** Somebody is in a room for as long as their socket is open. */
+  /**
+   * Called when somebody enters or leaves a room. They are in it as long as their socket is open.
+   */
   onPresence?(room: string, identity: string, isIn: boolean): void;
 }
 
 export type MediaRooms = ReturnType<typeof createMediaRooms>;
 
 /**
- * Plays a LiveKit server for sockets that somebody else's HTTP server hands over. A room comes with
- * its first member and goes with its last. Operations on somebody who isn't there do nothing.
+ * Plays a LiveKit server on sockets that come from another HTTP server. A room starts with its
+ * first member and ends with its last. Operations on absent members do nothing.
  */
 export function createMediaRooms({
   now = Date.now,
@@ -51,7 +55,7 @@ export function createMediaRooms({
     const { room, identity } = ticket;
     const request = readJoinRequest(url);
     if (request.reconnect) {
-      // Nothing is kept of a lost socket, so the client has to begin again.
+      // The server keeps nothing of a lost socket, so the client has to start again.
       const action = LeaveRequest_Action.RECONNECT;
       signalling.send({
         case: 'leave',
@@ -93,7 +97,7 @@ export function createMediaRooms({
     countPeople: () => [...rooms.keys()].flatMap(membersOf).length,
     identitiesIn: (room: string) => membersOf(room).map(({ identity }) => identity),
 
-    /** Without the right to publish, its microphone and camera are taken away. */
+    /** Changes a member's rights. Without the right to publish, microphone and camera end. */
     setRights(room: string, identity: string, rights: Rights): void {
       const member = memberOf(room, identity);
       if (!member || member.has(rights)) return;
@@ -109,7 +113,7 @@ export function createMediaRooms({
       for (const member of membersOf(room)) member.leave(DisconnectReason.ROOM_DELETED);
     },
 
-    /** Breaks sockets as a bad network would: one, or those of everybody. */
+    /** Breaks sockets like a bad network: that of one member, or all of them. */
     cutOff(room?: string, identity?: string): void {
       for (const name of room ? [room] : [...rooms.keys()]) {
         for (const member of membersOf(name)) {

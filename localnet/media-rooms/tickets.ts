@@ -1,4 +1,4 @@
-/** A ticket is a JWT (HS256) with the claims that LiveKit reads. */
+/** Writes and reads tickets. A ticket is a JWT (HS256) with the claims that LiveKit reads. */
 
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
@@ -19,7 +19,7 @@ export function createTickets(now: () => number) {
   const secret = randomBytes(32);
   const sign = (text: string) => createHmac('sha256', secret).update(text).digest('base64url');
 
-  /** Nothing for one that has expired or that somebody else wrote. */
+  /** Returns nothing if the ticket has expired or was written by somebody else. */
   function read(jwt: string): Ticket | undefined {
     const [head, claims = ''] = jwt.split('.');
     const given = Buffer.from(jwt);
@@ -44,7 +44,7 @@ export function createTickets(now: () => number) {
       return `${text}.${sign(text)}`;
     },
 
-    /** Browsers show theirs in the address, others may use a header. */
+    /** Finds the ticket of a request. Browsers send it in the address, others may use a header. */
     shownBy: (url: URL, { authorization = '' }: IncomingHttpHeaders) =>
       read(url.searchParams.get('access_token') ?? authorization.replace('Bearer ', '')),
   };

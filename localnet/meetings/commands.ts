@@ -1,4 +1,4 @@
-/** What devices ask of a meeting. Refusals are thrown. */
+/** Carries out the requests of devices in a meeting. Refusals are thrown. */
 
 import {
   type ClientFrame,
@@ -17,7 +17,7 @@ import {
 import { type Device, isSame, keyOf, type Meeting } from './meeting.ts';
 
 const INVITE_MS = 60_000;
-/** For the way of an answer that was given in the last moment. */
+/** Extra time for an answer that was given at the last moment and is still on its way. */
 const ANSWER_TRAVEL_MS = 5000;
 
 export class MeetingRefusal extends Error {
@@ -32,7 +32,10 @@ export class MeetingRefusal extends Error {
 export interface Outcome {
   ticket?: MediaTicket | undefined;
   invite?: InviteWindow;
-  /** Comes after the answer, which nobody awaits any more once the meeting has ended. */
+  /**
+   * Runs after the reply was sent. What ends the meeting must wait for that, because nobody waits
+   * for a reply in an ended meeting.
+   */
   afterwards?(): void;
 }
 
@@ -141,12 +144,12 @@ export function createCommands(meeting: Meeting, now: () => number) {
         require(meeting.memberOf(from), 'NOT_ELIGIBLE');
         return {};
       default:
-        // Hanging up and giving up are a `leave`.
+        // Hanging up and cancelling arrive as a `leave`, not as a signal.
         throw new MeetingRefusal(ResultCode.RESULT_CODE_BAD_REQUEST);
     }
   }
 
-  /** Each recipient gets what is sealed for them, and nothing else. */
+  /** Passes a signal on. Each recipient gets only the content that is encrypted for them. */
   function passOn(from: Device, signal: Signal): void {
     const { instanceId, stateVersion } = snapshot;
     for (const { to } of signal.envelopes) {
@@ -198,7 +201,7 @@ export function createCommands(meeting: Meeting, now: () => number) {
   }
 
   function leave(from: Device): Outcome {
-    // Others only looked: another device has answered, or this one was busy.
+    // The device isn't a member if another device has answered the call, or if this one was busy.
     if (!meeting.memberOf(from)) return {};
     if (isCall) {
       return ending(
@@ -232,7 +235,7 @@ function require(holds: unknown, otherwise: NameOf<keyof typeof ResultCode>): as
   if (!holds) throw new MeetingRefusal(ResultCode[`RESULT_CODE_${otherwise}`]);
 }
 
-/** 16 bytes that are not all zero. */
+/** Whether these are 16 bytes that are not all zero. */
 export const isId = (bytes: Uint8Array): boolean =>
   bytes.length === 16 && bytes.some((byte) => byte !== 0);
 

@@ -36,13 +36,13 @@ interface Ports {
 
 /**
  * The sockets over which devices and meetings talk. A phone sends its signed join with the
- * handshake; a browser, which can't, sends it as the first frame.
+ * handshake. A browser can't do that, so it sends the join as the first frame.
  */
 export function createControlChannel({ state, known, nonces, meetings }: Ports) {
   const sockets = new WebSocketServer({
     noServer: true,
     maxPayload: FRAME_LIMIT,
-    // Selected, it tells that the join was taken from the handshake.
+    // Selecting this protocol tells the client that the join was taken from the handshake.
     handleProtocols: (offered, { headers }) =>
       offered.has(JOIN_SUBPROTOCOL) && headers['x-meeting-join'] !== undefined && JOIN_SUBPROTOCOL,
   });
@@ -89,7 +89,7 @@ export function createControlChannel({ state, known, nonces, meetings }: Ports) 
       } else if (connection) meetings.take(meetingId, connection, frame, bytes);
     }
 
-    /** Ends the connection of whoever doesn't keep to the protocol. */
+    /** Runs the work, and closes the connection if the client broke the protocol. */
     function attempt(work: () => void): void {
       try {
         work();
@@ -146,7 +146,7 @@ function decoded<T>(codec: { decode(bytes: Uint8Array): T }, bytes: Uint8Array):
   }
 }
 
-/** Each way to join has its own members. */
+/** Whether a join has all fields that its kind needs. */
 function isComplete({ mode, kind, calleeDid, createId, did }: Join): boolean {
   const creates = mode === JoinMode.JOIN_MODE_CREATE;
   const calls = kind === MeetingKind.MEETING_KIND_ONE_TO_ONE;

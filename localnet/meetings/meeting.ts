@@ -14,11 +14,11 @@ import {
 import type { MediaRooms } from '../media-rooms/server.ts';
 import type { Rights, Tickets } from '../media-rooms/tickets.ts';
 
-/** How long somebody may be away from both the control channel and the room. */
+/** How long a member may be missing from both the control channel and the room. */
 const AWAY_MS = 20_000;
 const TICKET_MS = 10 * 60_000;
 
-/** Of a phone that rings: it may wait in the room for the moment in which somebody answers. */
+/** The rights of a ringing phone. It may wait in the room until somebody answers. */
 const WAITING: Rights = { canPublish: false, canSubscribe: false };
 
 export type Device = DeviceIdentity;
@@ -33,10 +33,10 @@ export interface Connection {
 
 export interface MeetingPorts {
   now(): number;
-  /** Of the media server. */
+  /** The address of the media server. */
   wsUrl(): string;
   tickets: Pick<Tickets, 'write'>;
-  /** Nothing as long as nobody has ever been in a room. */
+  /** The media rooms, or nothing as long as nobody has ever entered one. */
   rooms(): MediaRooms | undefined;
 }
 
@@ -49,7 +49,7 @@ export type Meeting = ReturnType<typeof createMeeting>;
  *              └─ cancelled, declined, busy, or nobody answers → ENDED
  *   group   ACTIVE ─ the host leaves or stays away → ENDED
  *
- * Who is a media member may be in the room, with the rights that the meeting gives at that moment.
+ * Media members may be in the room, with the rights that the meeting gives them at that moment.
  */
 export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: MeetingPorts) {
   const { meetingId } = join;
@@ -69,13 +69,13 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
     mediaMembers: [{ device: creator, connected: false, publishAllowed: true }],
   });
   const connections = new Set<Connection>();
-  /** Who may look at a group meeting: everybody who was invited and not removed since. */
+  /** The people who may look at a group meeting: all who were invited and not removed since. */
   const guests = new Set<string>();
   const lastSeenMs = new Map<string, number>();
 
   const isEnded = () => snapshot.state === MeetingState.MEETING_STATE_ENDED;
   const memberOf = (device: Device) => snapshot.mediaMembers.find((m) => isSame(m.device, device));
-  // In groups the keys of a member are kept under the plain identity.
+  // The members' encryption keys are filed under this name. In groups, it is the plain identity.
   const identityOf = (device: Device) => (isCall ? keyOf(device) : device.did);
   const memberAs = (identity: string) =>
     snapshot.mediaMembers.find(
@@ -85,7 +85,7 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
   const isInRoom = (device: Device) =>
     rooms()?.identitiesIn(meetingId).includes(identityOf(device)) ?? false;
 
-  /** What somebody may do in the room. Nothing means that they may not even enter. */
+  /** Returns what a member may do in the room, or nothing if they may not even enter. */
   function rightsOf(identity: string): Rights | undefined {
     if (isEnded()) return undefined;
     const member = memberAs(identity);
@@ -100,7 +100,7 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
     for (const connection of [...connections]) connection.send(frame);
   }
 
-  /** Everything that anybody sees goes through here. */
+  /** Makes a change and tells everybody. All changes to the visible state must go through here. */
   function change(edit: () => void): void {
     edit();
     const together = snapshot.mediaMembers.filter(({ connected }) => connected).length > 1;
@@ -130,7 +130,8 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
   }
 
   function removeMember(device: Device, kind: PeerEventKind): void {
-    // Comes first, or the device would only see that it is missing, and not why.
+    // The reason must arrive before the new state, in which the device would only see that it is
+    // missing.
     tellOf(device, kind, snapshot.stateVersion + 1n);
     change(() => {
       snapshot.mediaMembers = snapshot.mediaMembers.filter((m) => !isSame(m.device, device));
@@ -156,7 +157,7 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
     mayLook: (did: string) =>
       [snapshot.ownerDid, snapshot.calleeDid].includes(did) || guests.has(did),
 
-    /** The newcomer learns of itself from the answer to its join. */
+    /** Adds a connection. The new device learns about itself from the answer to its join. */
     connect(connection: Connection): void {
       const { device } = connection;
       if (!isEnded() && !isOnChannel(device)) change(() => snapshot.controlMembers.push(device));
@@ -177,7 +178,7 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
         deviceId.length > 0 ? isSame(device, { did, deviceId }) : device.did === did,
       ),
 
-    /** Somebody came into the room or left it. */
+    /** Notes that somebody entered the room or left it. */
     notePresence(identity: string, isIn: boolean): void {
       const member = memberAs(identity);
       if (isEnded() || !member?.device || member.connected === isIn) return;
@@ -198,7 +199,7 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
       change(() => snapshot.invitations.push(window));
     },
 
-    /** Whoever was removed may come back only when they are invited again. */
+    /** Removes a guest, who may come back only after a new invitation. */
     forget(did: string): void {
       guests.delete(did);
       for (const connection of [...connections]) {
@@ -215,7 +216,10 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
       return { jwt, identity, wsUrl: wsUrl(), expiresAtMs: BigInt(expiresAtMs) };
     },
 
-    /** Ends what nobody else ends. */
+    /**
+     * Ends calls that nobody answers and meetings that have lost their host, and removes members
+     * who stay away too long.
+     */
     lookAfter(): void {
       if (isEnded()) return;
       const { invitations, answeredBy, mediaMembers } = snapshot;

@@ -44,7 +44,7 @@ afterAll(() => network.stop());
 const attend = (phone: Phone, meetingId: string) =>
   joinMeeting(network, phone, signedJoin(phone, meetingId, { now: now() }));
 
-/** Ann calls Ben, and both his devices have heard of it. */
+/** Ann calls Ben, and both his devices have received the call. */
 async function call() {
   const id = newMeetingId();
   const caller = await joinMeeting(network, ann, signedJoin(ann, id, { callee: ben, now: now() }));
@@ -57,7 +57,7 @@ async function call() {
 
 type Ringing = Awaited<ReturnType<typeof call>>;
 
-/** Ann's meeting, which Ben has joined. */
+/** Ann starts a meeting, and Ben joins. */
 async function meet() {
   const id = newMeetingId();
   const host = await joinMeeting(network, ann, signedJoin(ann, id, { group: true, now: now() }));
@@ -82,7 +82,7 @@ const ends = (device: TestDevice, reason: keyof typeof EndReason) =>
 test('a call rings, is answered on one device, and counts as connected once both are in the room', async () => {
   const { caller, room, phone, tablet } = await call();
   await tablet.signal('SIGNAL_TYPE_RINGING', ann);
-  // A ringing phone may wait in the room, and gets its rights by answering.
+  // A ringing phone may wait in the room. It gets its rights when it answers.
   const { ticket } = await phone.newTicket();
   const waiting = await enterRoom(ticket);
 
@@ -301,7 +301,7 @@ test('relays name the media server, whose record is signed with the key of its p
   const [peerId, record] = [sfus[0]?.peer_id, sfus[0]?.record].map((text) =>
     Buffer.from(text ?? '', 'base64'),
   ) as [Buffer, Buffer];
-  // The signature is the last field, 64 bytes after its tag and length.
+  // The signature is the last field of the record: 64 bytes after its tag and length.
   const signed = Buffer.concat([Buffer.from('quenda:sfu-record:v1'), record.subarray(0, -66)]);
   const key = peerId.subarray(-32).toString('hex');
   expect(verifyPayloadSig(key, signed, record.subarray(-64))).toBe(true);
@@ -311,7 +311,7 @@ test('relays name the media server, whose record is signed with the key of its p
   (await enterRoom({ jwt, wsUrl, identity: cat.didText, expiresAtMs: 0n })).close();
 });
 
-/** As a phone asks for a room by itself. */
+/** Requests a room directly, without the meeting. */
 function askForToken(phone: TestPhone, meetingId: string) {
   const nonce = randomBytes(16);
   const ts = now();

@@ -18,19 +18,19 @@ import {
 } from './meeting.ts';
 
 const LOOK_AFTER_MS = 250;
-/** Phones that were off ask how their call ended. */
+/** Ended meetings are kept for phones that were off and ask how their call ended. */
 const KEEP_ENDED_MS = 30 * 60_000;
 
 interface Kept {
   meeting: Meeting;
   obey: Obey;
-  /** What has been done, by device and request, so that a repeat isn't done twice. */
+  /** The finished requests, by device and request id, so that a repeated one isn't done twice. */
   done: Map<string, { bytes: Uint8Array; answer: Frame }>;
 }
 
 export type Meetings = ReturnType<typeof createMeetings>;
 
-/** All meetings of one media server. It forgets them when it stops. */
+/** All meetings of one media server. They are lost when the server stops. */
 export function createMeetings(ports: MeetingPorts) {
   const { now } = ports;
   const meetings = new Map<string, Kept>();
@@ -51,7 +51,7 @@ export function createMeetings(ports: MeetingPorts) {
     const known = meetings.get(join.meetingId);
     if (known) {
       const { creator, snapshot } = known.meeting;
-      // The first answer was lost.
+      // The creator repeats the request, because the first answer was lost.
       if (sameBytes(snapshot.createId, join.createId) && isSame(creator, join)) return known;
       throw new MeetingRefusal(ResultCode.RESULT_CODE_REQUEST_CONFLICT);
     }
@@ -66,7 +66,7 @@ export function createMeetings(ports: MeetingPorts) {
     get: (meetingId: string) => meetings.get(meetingId)?.meeting,
     snapshots: () => [...meetings.values()].map(({ meeting }) => Snapshot.create(meeting.snapshot)),
 
-    /** Lets a device onto the channel. The answer comes before anything else that it is sent. */
+    /** Lets a device onto the control channel. Its answer is sent before any other frame. */
     enter(join: Join, connection: Connection): Frame {
       const { meetingId, mode } = join;
       const kept = mode === JoinMode.JOIN_MODE_CREATE ? create(join) : meetings.get(meetingId);
@@ -86,7 +86,7 @@ export function createMeetings(ports: MeetingPorts) {
     leave: (meetingId: string, connection: Connection) =>
       meetings.get(meetingId)?.meeting.disconnect(connection),
 
-    /** Does what a device asks, and answers it. */
+    /** Carries out a device's request and answers it. */
     take(meetingId: string, { device, send }: Connection, frame: ClientFrame, bytes: Uint8Array) {
       const kept = meetings.get(meetingId);
       if (!kept) throw new MeetingRefusal(ResultCode.RESULT_CODE_NOT_FOUND);
@@ -127,7 +127,7 @@ export function createMeetings(ports: MeetingPorts) {
         send(answer);
         afterwards?.();
       } catch (error) {
-        // A refused request may come again, and be right then.
+        // Refused requests are not remembered in `done`, because they may be allowed later.
         if (!(error instanceof MeetingRefusal)) throw error;
         send(answerWith(error.code));
       }

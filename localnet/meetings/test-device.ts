@@ -1,4 +1,4 @@
-/** A device on the control channel, as short as tests need it. */
+/** A device on the control channel, with only what tests need. */
 
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -30,7 +30,7 @@ const text = (value: string) => Buffer.from(value);
 const measured = (value: string) =>
   Buffer.concat([Buffer.of(0, 0, 0, value.length), Buffer.from(value)]);
 
-/** Signs what joins a meeting. `changes` come after the signature. */
+/** Makes a signed join. `changes` are applied after signing, so the signature no longer fits. */
 export function signedJoin(
   phone: Phone,
   meetingId: string,
@@ -72,7 +72,7 @@ export function signedJoin(
   return { ...join, sigSigner: signPayload(phone.signer, signed), ...changes };
 }
 
-/** Opens the channel of a meeting, with the join in the handshake unless there is none. */
+/** Opens the control channel of a meeting. If a join is given, it is sent with the handshake. */
 export async function openChannel({ config }: LocalNetwork, meetingId: string, join?: Join) {
   const [sfu] = config.SFU_STATIC_CANDIDATES;
   const address = `${sfu?.apiUrl.replace('http', 'ws')}/meeting/${meetingId}`;
@@ -105,7 +105,7 @@ export async function openChannel({ config }: LocalNetwork, meetingId: string, j
           ? frame
           : ClientFrame.encode(ClientFrame.create(frame)).finish(),
       ),
-    /** The first frame that fits, or nothing once the channel is closed. */
+    /** Waits for the first frame that fits. Returns nothing once the channel is closed. */
     see: <T>(pick: (frame: ServerFrame) => T | undefined) =>
       new Promise<T | undefined>((resolve) => {
         const look = () => {
@@ -122,7 +122,7 @@ export async function openChannel({ config }: LocalNetwork, meetingId: string, j
 
 export type TestDevice = Awaited<ReturnType<typeof joinMeeting>>;
 
-/** Joins, and then asks whatever a device may ask. Fails with the code of a refusal. */
+/** Joins a meeting and returns what a device may ask there. Fails with the code of a refusal. */
 export async function joinMeeting(network: LocalNetwork, phone: Phone, join: Join) {
   const channel = await openChannel(network, join.meetingId, join);
   const first = await channel.see(({ joinAck, error }) => joinAck ?? error);
@@ -185,7 +185,7 @@ export async function joinMeeting(network: LocalNetwork, phone: Phone, join: Joi
   };
 }
 
-/** Is in the room until it closes. Fails when the ticket isn't taken. */
+/** Enters the room until the returned socket is closed. Fails if the ticket is refused. */
 export async function enterRoom(ticket: MediaTicket | undefined): Promise<WebSocket> {
   const socket = new WebSocket(`${ticket?.wsUrl}/rtc/v1?access_token=${ticket?.jwt}`);
   await once(socket, 'open');

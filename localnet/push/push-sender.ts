@@ -22,7 +22,7 @@ interface Target {
 }
 
 /**
- * Tells the phones of those whom a message is for that there is one, never what it says.
+ * Tells the recipients' phones that there is a message, but never its content.
  *
  *   message ── kind ── for whom: receiver, members ── wanted? ── open the token ── push service
  */
@@ -33,7 +33,7 @@ export function createPushSender(
 ) {
   const { members, preferences, pushBinds, pushTokens, settings } = state;
 
-  /** Whom it is for, without the sender's own devices. */
+  /** The phones of the message's recipients, without the sender's own devices. */
   function targetsOf(message: Message): Target[] {
     const [sender, receiver] = [base64(message.sender), base64(message.receiver)];
     const groupId = state.groupAddresses.get(receiver);
@@ -48,10 +48,10 @@ export function createPushSender(
   const phonesOf = (did: string): Target[] =>
     pushTokens.list(did).map(({ deviceId, encToken }) => ({ did, deviceId, encToken }));
 
-  /** Who the members are only their sealed tokens say. */
+  /** The phones of a private group's members. Only encrypted tokens tell which phones these are. */
   function boundPhones(groupId: string, { messageContent }: Message): Target[] {
     const { signPub: key, ciphertext } = decodePrivacyGroupMessage(messageContent);
-    // Somebody only asks for the group's keys.
+    // A message without content only requests the group's keys.
     if (ciphertext.length === 0) return [];
     const sender = base64(key);
     return pushBinds
@@ -62,7 +62,8 @@ export function createPushSender(
   }
 
   function isWanted({ did, deviceId }: Target, message: Message, kind: string): boolean {
-    // Whoever has signed out there has taken the token back, also for private groups.
+    // A phone whose user has signed out has no token any more. Then its pushes for private groups
+    // stop too.
     if (!pushTokens.get(did, deviceId) || state.devices.get(did, deviceId)?.revoked) return false;
     const { notifyOn, notifyDm, notifyGroup, notifyCall } = settings.get(did) ?? { notifyOn: true };
     const sender = base64(message.sender);
@@ -114,14 +115,14 @@ export function createPushSender(
       }
     },
 
-    /** Whatever it says. */
+    /** Sends a push with any content. */
     forge(did: string, data: PushData): void {
       for (const { encToken } of phonesOf(did)) send(openToken(state, encToken).token, data);
     },
   };
 }
 
-/** Nothing for what nobody needs to hear while the app is closed. */
+/** Returns nothing for messages that nobody needs to know about while the app is closed. */
 function pushKindOf({ messageType }: Message): string | undefined {
   const { isPushed, invitesTo } = messageKind(messageType);
   if (invitesTo) return invitesTo === 'video' ? VIDEO_CALL : VOICE_CALL;

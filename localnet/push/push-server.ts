@@ -1,4 +1,4 @@
-/** The store's side of pushes: which phones want them, and where they go. */
+/** The store's endpoints for pushes: which phones want them, and where to send them. */
 
 import { x25519KeyPair } from '@/services/crypto/primitives';
 import { sealedBoxOpen } from '@/services/crypto/sealed-box';
@@ -18,7 +18,7 @@ export const pushServer = (state: State): Handlers<typeof endpoints> => ({
 
   '/v1/push/token/put': ({ ownerDid, entry }) => {
     const held = state.pushTokens.get(ownerDid, entry.deviceId);
-    // An equal one is sent again because its answer was lost.
+    // The same entry again is accepted: the phone repeats it when the answer was lost.
     refuseOlder(held, entry);
     if (entry.encToken) openToken(state, entry.encToken);
     if (entry.encToken) state.pushTokens.set([ownerDid, entry.deviceId], entry);
@@ -40,7 +40,10 @@ export const pushServer = (state: State): Handlers<typeof endpoints> => ({
   },
 });
 
-/** A real store couldn't: only who sends the pushes can. Here both are one. */
+/**
+ * Decrypts the token of a phone. A real store couldn't do this, only the sender of pushes can.
+ * Here, both are one server.
+ */
 export function openToken(state: State, encToken: string) {
   const sealed = Buffer.from(encToken, 'base64');
   try {

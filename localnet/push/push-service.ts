@@ -1,4 +1,4 @@
-/** Stands for the service that brings pushes to phones, also to those on which the app is closed. */
+/** Plays the service that brings pushes to phones, even if the app is closed. */
 
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
@@ -8,7 +8,7 @@ import { refuseUpgrade } from '../loopback.ts';
 
 export const PUSH_PATH = '/push/';
 
-/** A phone listens at `/push/` and its token, and gets there what came in its absence. */
+/** A phone listens at `/push/` followed by its token. It first gets the pushes that it missed. */
 export function createPushService() {
   const sockets = new WebSocketServer({ noServer: true });
   const listening = new Map<string, WebSocket>();

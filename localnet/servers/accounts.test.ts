@@ -59,7 +59,7 @@ test('a revoked device stays in the list, and can do nothing more', async () => 
   expect(await second.ask('/v1/users/login', login)).toEqual({});
 
   const revocation = { did, signerPub: device.signerPub };
-  // Another identity can't revoke it.
+  // Another identity's request to revoke the device has no effect.
   await ann.ask('/v1/devices/revoke', { did: ann.did, signerPub: device.signerPub });
   expect(await second.ask('/v1/users/login', login)).toEqual({});
   for (const _ of ['once', 'again']) {
@@ -123,7 +123,7 @@ test('a payment is seen once and registers one identity', async () => {
   expect(await register({ ...gil, ...paid })).toMatchObject({
     error: { code: 'ERR_PAYMENT_REPLAYED' },
   });
-  // A chain forgets nothing, so the next payment stands beside the used one.
+  // Payments stay on the chain forever, so the next one is listed together with the used one.
   const { transfers: later } = await transfersOf('eth-sepolia');
   expect(later).toHaveLength(2);
   expect(later).toContainEqual(transfers[0]);

@@ -1,4 +1,4 @@
-/** Identities, their devices and the prekeys by which others reach them. */
+/** The store's part for identities, their devices, and the prekeys for writing to them. */
 
 import { didHex } from '@/lib/did';
 import { didFromAccountSeed } from '@/services/identity/account-seed';
@@ -16,7 +16,7 @@ type Prekey = Device['oneTimePrekeys'][number];
 export function accountsServer(state: State, now: () => number): Handlers<typeof endpoints> {
   const { accounts, devices, deviceOwners, signers, spentPrekeys } = state;
 
-  /** The published device that signed, which has to be the one that the request names. */
+  /** Returns the published device that signed. It must be the device that the request names. */
   function signing(did: string, deviceId: string, signerPub: string): Device {
     const device = devices.get(did, deviceId);
     if (device?.signerPub !== signerPub) {
@@ -46,14 +46,14 @@ export function accountsServer(state: State, now: () => number): Handlers<typeof
   }
 
   function revoke(did: string, signerPub: string): void {
-    // One that is still to be published is revoked too, but not one of another identity.
+    // A device that isn't published yet can be revoked too, but not a device of another identity.
     if ((signers.get(signerPub)?.did ?? did) !== did) return;
     signers.set([signerPub], { did, revoked: true });
     const device = devices.list(did).find((each) => each.signerPub === signerPub);
     if (device) devices.set([did, device.deviceId], { ...device, revoked: true });
   }
 
-  // A request that is sent again must not bring back what was handed out meanwhile.
+  // A repeated request must not bring back prekeys that were given out in the meantime.
   const isUnspent = ({ pub }: Prekey) => !spentPrekeys.get(pub);
 
   function stock(device: Device, prekeys: Prekey[]) {
@@ -63,7 +63,9 @@ export function accountsServer(state: State, now: () => number): Handlers<typeof
     return { opkTotal: oneTimePrekeys.length };
   }
 
-  /** What somebody needs to write to this device. Each one-time prekey goes to one caller only. */
+  /**
+   * Returns the keys for writing to this device. Each one-time prekey is given to one caller only.
+   */
   function handOut(device: Device) {
     const { deviceId, deviceIkPub, signedPrekey, devicecert } = device;
     const bundle = { deviceId, deviceIkPub, signedPrekey, devicecert };

@@ -22,10 +22,7 @@ import { scanServer } from './scan.ts';
 import { createSignIns } from './sign-in.ts';
 import { translationServer } from './translation.ts';
 
-/**
- * All that answers over HTTP, by the first part of its addresses. The media server also takes
- * sockets.
- */
+/** All servers that answer over HTTP, by the first part of their paths. */
 export function playServers(
   state: State,
   now: () => number,
@@ -56,7 +53,7 @@ export function playServers(
 
   const servers = {
     store,
-    // Relays name a host and a port, but no path.
+    // The store has no prefix, because relays name only its host and port, but no path.
     v1: within('/v1', store),
     relay: play(contract.relay, relayRestServer(state, now, relay, namesStore, sfu)),
     sfu: within('/sfu', play(contract.sfu, sfu.rest)),
@@ -77,7 +74,7 @@ export function playServers(
   return { servers, sfu };
 }
 
-/** The contract names the whole path. */
+/** Adds the prefix to the path again, because the store's contract names whole paths. */
 const within = (prefix: string, server: Server): Server => ({
   answer: (call) => server.answer({ ...call, path: prefix + call.path }),
 });

@@ -1,4 +1,4 @@
-/** Takes the logs that apps hand in. */
+/** Accepts the logs that apps upload. */
 
 import { createHash } from 'node:crypto';
 import { logs as endpoints } from '../contract/services.ts';

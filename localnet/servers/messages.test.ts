@@ -22,7 +22,7 @@ afterAll(() => network.stop());
 const bytes = (text: string) => new Uint8Array(Buffer.from(text, 'base64'));
 const NOW = 1_700_000_000_000;
 
-/** From Ann to Ben, unless it says otherwise. */
+/** A message from Ann to Ben, unless `rest` says otherwise. */
 const message = (seq: number, l: number, rest: Partial<Message> = {}): Message => ({
   messageContent: Uint8Array.of(seq),
   sender: bytes(ann.did),
@@ -36,7 +36,7 @@ const message = (seq: number, l: number, rest: Partial<Message> = {}): Message =
 const file = (sent: Message, topic = '/im/1/x/proto') =>
   fileMessage(network.state, NOW, topic, encodeMessage(sent));
 
-/** As if Ann could speak in every group. */
+/** Stores a message as if Ann had the right to write in every group. */
 const forge = (sent: Message) => network.forgeStored(encodeMessage(sent));
 
 type Cursor = { hlc: string; senderDeviceId: string; senderSeq: string };
@@ -69,7 +69,7 @@ test('keeps what the relay carried, also when nobody listened', async () => {
   expect(await publish(JSON.stringify(draft))).toBe('{}');
   expect(heard).toEqual([sent]);
   stopHearing();
-  // Published again, since the answer was lost.
+  // The same message again, as a phone publishes it if the answer was lost.
   expect(await publish(JSON.stringify(draft))).toBe('{}');
   await node.stop();
 
@@ -104,7 +104,7 @@ test('a message that comes late with an old clock is still ahead of the cursors'
     maxPullIndex: second.maxPullIndex,
     reachedEnd: true,
   });
-  // Apps also make cursors themselves, from a message that they have dealt with.
+  // Apps also build cursors themselves, from a message that they have already handled.
   const own = {
     hlc: base64(hlcEncode10({ l: NOW, c: 0 })),
     senderDeviceId: ann.device.deviceId,
@@ -118,7 +118,7 @@ test('group messages lie under the address of their group, pairings nowhere', as
   forge(message(11, NOW, { receiver: group, messageType: 16 }));
   forge(message(12, NOW, { receiver: group, hlc: undefined }));
   const { messages } = await pull(group);
-  // Types without a name come as their number.
+  // Message types that the schema doesn't name are returned as numbers.
   expect(messages).toMatchObject([{ messageId: { senderSeq: '11' }, messageType: '16' }]);
 
   const toSelf = sessionAddr(bytes(ann.did), bytes(ann.did));

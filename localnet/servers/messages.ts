@@ -1,4 +1,4 @@
-/** Keeps what the relay carried, for devices that were offline. */
+/** Stores the messages that the relay carried, for devices that were offline. */
 
 import { hlcEncode10, sessionAddr } from '@/services/relay/addresses';
 import { Message, MessageType } from '@/services/wire/gen/common-v1-message';
@@ -15,8 +15,8 @@ type Paths = '/v1/messages' | '/v1/reactions/list' | '/v1/relations/stranger';
 type PullIndex = { hlc: string; senderDeviceId: string; senderSeq: string };
 
 /**
- * Files a message under the address of its session or group, and gives it if it is new. What it
- * throws is told to the sender. Whatever else travels on the relay is not for the store.
+ * Files a message under the address of its session or group, and returns it if it is new. Errors
+ * that it throws are sent to the sender. Other payloads on the relay are ignored.
  */
 export function fileMessage(
   state: State,
@@ -35,23 +35,24 @@ export function fileMessage(
   return keep(state, now, message) ? message : undefined;
 }
 
-/** Files a message whoever sent it. */
+/** Files a message without checking its sender. */
 export function fileUnchecked(state: State, now: number, payload: Uint8Array): void {
   const message = recordOf(payload);
   if (message) keep(state, now, message);
 }
 
-/** Whether it wasn't there yet. */
+/** Stores the message. Returns false if it is incomplete or already there. */
 function keep(state: State, now: number, message: Message): boolean {
   const { sender, receiver } = message;
   const isGroup = isForGroup(message);
   const address = base64(isGroup ? receiver : sessionAddr(sender, receiver));
   const stored = { ...(Message.toJSON(message) as StoredMessage), serverTimestamp: String(now) };
-  // Types that came after the schema have no name.
+  // Message types that are newer than the schema have no name, so their number is stored.
   if (stored.messageType === 'UNRECOGNIZED') stored.messageType = String(message.messageType);
   if (!isComplete(stored)) return false;
 
-  // Two devices of one member of a private group count alike, under one key. What differs is kept.
+  // Two devices of one member of a private group share a key, and so use the same ids. Therefore a
+  // message counts as a repeat only if its content is the same too.
   const id = placeOf(stored.messageId);
   const content = hex(sha256(message.messageContent));
   if (state.messageIds.get(address, id, content)) return false;
@@ -85,8 +86,8 @@ export const messagesServer = (state: State): Pick<Handlers<typeof messages>, Pa
 });
 
 /**
- * Where a message comes in the order in which the app reads. That is its own clock, but one that
- * arrives late has to come after cursors that were given out already.
+ * Returns the stamp that decides where the app reads the message. It is the message's own clock,
+ * but a late message must come after the cursors that were already given out.
  */
 function nextStamp({ newestStamps }: State, address: string, { hlc }: Message): string {
   const l = Number(hlc?.physicalTime ?? 0);
@@ -97,7 +98,8 @@ function nextStamp({ newestStamps }: State, address: string, { hlc }: Message): 
   return stamp;
 }
 
-// Keys of stored messages: the stamp in 10 bytes, the device in 16, the sequence number in 8.
+// Keys of stored messages consist of the stamp (10 bytes), the device (16 bytes) and the sequence
+// number (8 bytes).
 
 const placeOf = (id: { senderDeviceId: string; senderSeq: string }) =>
   hex(Buffer.from(id.senderDeviceId, 'base64')) +
@@ -128,7 +130,10 @@ const isCall = (message: Message) =>
   (message.messageType === MessageType.MESSAGE_TYPE_CALL_INVITE_AUDIO ||
     message.messageType === MessageType.MESSAGE_TYPE_CALL_INVITE_VIDEO);
 
-/** One that lacks a part could never be handed out, and would hold up all that follow. */
+/**
+ * Whether the message has all parts that the contract requires. An incomplete one could never be
+ * returned, and would block all messages after it.
+ */
 function isComplete(message: StoredMessage): boolean {
   try {
     read(storedMessage, message);

@@ -1,4 +1,4 @@
-/** Who has which name, and where sealed files are left. */
+/** The servers for usernames and for encrypted files. */
 
 import { createHash } from 'node:crypto';
 import { didHex } from '@/lib/did';
@@ -10,11 +10,11 @@ import { Refusal } from '../refusal.ts';
 import type { State } from '../state.ts';
 import { FRESHNESS } from '../verify.ts';
 
-/** How long a name stays with whoever gave it up. */
+/** How long a released name stays reserved for its last owner, in milliseconds. */
 const COOLDOWN = 60_000;
 const MOST_FOUND = 20;
 
-/** A sealed file of 25 MB. */
+/** The size of an encrypted file of 25 MB. */
 const LONGEST_FILE = 26_214_416;
 
 type Change = Request<(typeof endpoints)['/v1/username/claim']>;
@@ -35,7 +35,7 @@ function decoded(payload: string) {
 export function namesServer(state: State, now: () => number): Handlers<typeof endpoints> {
   const { names, usernames, profiles } = state;
 
-  /** The change, once it is clear that the signing identity means itself, and now. */
+  /** Reads a username change. It must name the signer's own identity and the current time. */
   function changeOf({ payload, grant }: Change) {
     const { did, name, time } = decoded(payload);
     if (Buffer.from(did).toString('base64') !== grant.did) {
@@ -110,7 +110,7 @@ export function namesServer(state: State, now: () => number): Handlers<typeof en
     '/v1/media/presign': ({ key, method }, { url }) => ({
       url: new URL(`/media/${key}?for=${method}`, url).href,
     }),
-    // What runs here is the newest.
+    // The running app always counts as the newest version.
     '/v1/app-version': ({ platform }, { url }) => ({
       ...{ platform, build: 0, version_name: 'local' },
       url: url.origin,
@@ -118,7 +118,7 @@ export function namesServer(state: State, now: () => number): Handlers<typeof en
   };
 }
 
-/** Takes and gives the files behind presigned addresses. */
+/** Stores and returns the files behind presigned addresses. */
 export const mediaServer = ({ media }: State): Server => ({
   limit: LONGEST_FILE,
   answer({ method, path, url, body }) {

@@ -1,4 +1,4 @@
-/** What identities keep with the store: contacts, profiles, preferences and settings. */
+/** The store's part for contacts, profiles, preferences and settings. */
 
 import { isDeepStrictEqual } from 'node:util';
 import type { people as endpoints } from '../contract/people.ts';
@@ -63,7 +63,7 @@ export function peopleServer(state: State, now: () => number): Handlers<typeof e
     '/v1/profile/put': ({ profile }) => {
       const held = profiles.get(profile.did);
       const isOld = held && BigInt(profile.version) < BigInt(held.version);
-      // Without a picture it keeps the one it has, with an empty one it loses it.
+      // A profile without a picture keeps the old one. An empty picture removes it.
       if (!isOld) profiles.set([profile.did], { avatarUrl: held?.avatarUrl, ...profile });
       return {};
     },
@@ -92,7 +92,10 @@ export function peopleServer(state: State, now: () => number): Handlers<typeof e
 
 type PreferencePaths = '/v1/conv-prefs/put' | '/v1/conv-prefs/get' | '/v1/conv-prefs/list';
 
-/** The other devices of an identity ask for what has changed since a number of its own. */
+/**
+ * The preferences of an identity's conversations. They are numbered, so that its other devices can
+ * ask for all changes since a number.
+ */
 const preferences = ({ preferences }: State): Pick<Handlers<typeof endpoints>, PreferencePaths> => {
   const inOrder = (owner: string) =>
     preferences.list(owner).sort((a, b) => Number(a.ownerSeq) - Number(b.ownerSeq));
@@ -101,7 +104,7 @@ const preferences = ({ preferences }: State): Pick<Handlers<typeof endpoints>, P
     '/v1/conv-prefs/put': ({ ownerDid, pref }) => {
       const held = preferences.get(ownerDid, pref.sessionAddr);
       const ownerSeq = held?.ownerSeq ?? '0';
-      // Without a group description it keeps the one it has.
+      // Preferences without a group description keep the old one.
       const next = { ...descriptionOf(held), ...pref, ownerSeq };
       if (isNews(held, next)) {
         const newest = Number(inOrder(ownerDid).at(-1)?.ownerSeq ?? 0);
@@ -135,8 +138,8 @@ const descriptionOf = (held: Preference | undefined) =>
     : { encryptedGroupDescription: held.encryptedGroupDescription };
 
 /**
- * Whether a record replaces the held one. The same record again is one whose answer was lost;
- * another that isn't newer is refused, so that its device reads first what it didn't know.
+ * Whether a record replaces the held one. The same record again is a repeat after a lost answer.
+ * Any other record that isn't newer is refused, so that its device first reads what it missed.
  */
 function isNews<T extends { version: string }>(held: T | undefined, next: T): boolean {
   if (!held || BigInt(next.version) > BigInt(held.version)) return true;

@@ -1,4 +1,4 @@
-/** Who is there, told only to those who may know. */
+/** Says who is online, but only to people who may know. */
 
 import type { messages } from '../contract/messages.ts';
 import type { Reply } from '../endpoint.ts';
@@ -13,7 +13,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** An app says twice a minute that it is there. */
+/** An online app reports itself twice a minute. */
 const STEPS = [
   [1.5 * MINUTE, 'COARSE_SEEN_ONLINE'],
   [HOUR, 'COARSE_SEEN_RECENT'],

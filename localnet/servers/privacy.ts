@@ -2,7 +2,7 @@ import type { Privacy, State } from '../state.ts';
 
 type Rule = 'whoCanMsg' | 'whoCanSee' | 'whoCanCall';
 
-/** Holds for whoever has not chosen. */
+/** The settings of people who haven't chosen any. */
 const DEFAULTS = {
   whoCanMsg: 'PRIVACY_SCOPE_ANYONE',
   whoCanSee: 'PRIVACY_SCOPE_CONTACTS',
@@ -14,7 +14,7 @@ const ALLOWLISTS = {
   whoCanCall: 'callAllowlist',
 } as const satisfies Record<Rule, keyof Privacy>;
 
-/** Whether the owner lets the other one do this. */
+/** Whether the owner's settings allow the other person to do this. */
 export function allows(state: State, owner: string, rule: Rule, other: string): boolean {
   if (owner === other) return true;
   if (isBlocked(state, owner, other)) return false;

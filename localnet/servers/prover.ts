@@ -1,4 +1,7 @@
-/** Works out which identity a credential stands for. Its proofs are empty: nobody here checks them. */
+/**
+ * Calculates the identity that belongs to a credential. Its proofs are empty, because nobody checks
+ * them in this network.
+ */
 
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { hashBytesToFieldWithLen } from '@/services/crypto/field-hash';

@@ -1,4 +1,4 @@
-/** What brings an identity back: sealed backups at the store, and the shares of their key. */
+/** The servers that recover an identity: the store of backups, and the nodes with key shares. */
 
 import { primitives } from '@/platform/primitives';
 import { sealToBox } from '@/services/crypto/sealed-box';
@@ -29,7 +29,7 @@ export const backupsServer = (state: State, now: () => number): Handlers<typeof 
   },
 });
 
-/** One of the nodes that each keep a share. */
+/** One of the threshold nodes. Each keeps one share of a key. */
 export function thresholdServer(
   { shares }: State,
   node: string,

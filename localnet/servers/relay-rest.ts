@@ -1,4 +1,4 @@
-/** What relays answer beside carrying messages. */
+/** The HTTP endpoints of relays, besides carrying messages. */
 
 import type { relay as endpoints } from '../contract/services.ts';
 import type { Handlers } from '../http.ts';
@@ -6,7 +6,10 @@ import type { Relay } from '../relay.ts';
 import type { Sfu } from '../sfu.ts';
 import type { State } from '../state.ts';
 
-/** Apps never follow a look-up to "localhost" or "127.0.0.1". This is the latter for all but them. */
+/**
+ * The address 127.0.0.1, written as a number. Apps refuse a look-up that leads to "localhost" or
+ * "127.0.0.1", but not this spelling.
+ */
 const OWN_MACHINE = '0x7f000001';
 
 const HEARTBEAT_SECONDS = 30;
@@ -19,8 +22,8 @@ export const relayRestServer = (
   namesStore: boolean,
   sfu: Pick<Sfu, 'record'>,
 ): Handlers<typeof endpoints> => ({
-  // Without an endpoint, apps take the store of their settings. Backups lie there too, and this one
-  // would count as another.
+  // If the look-up returns no endpoint, apps use the store from their settings. Backups must not
+  // get one: they are in that same store, and apps would count it twice.
   '/v1/swarm-lookup': ({ type }, { url }) => ({
     endpoints:
       namesStore && type !== 'backup' ? [{ host: OWN_MACHINE, http_port: Number(url.port) }] : [],

@@ -1,4 +1,4 @@
-/** Watches for registration fees. Here everybody who is asked about has just paid. */
+/** Finds payments of the registration fee. Every address that is asked about has just paid. */
 
 import { randomBytes } from 'node:crypto';
 import type { scan as endpoints } from '../contract/sign-in.ts';
@@ -8,7 +8,7 @@ import type { State } from '../state.ts';
 
 const RECEIVER = '0x00000000000000000000000000000000000000fe';
 
-/** The token that each test network takes, and the fee in its smallest units. */
+/** The token that each test network accepts, and the fee in the token's smallest units. */
 const CHAINS = [
   {
     chain: 'eth-sepolia',
@@ -66,7 +66,7 @@ export function scanServer({ payments }: State, now: () => number): Handlers<typ
   };
 }
 
-/** Spends a payment on the registration of one identity. */
+/** Uses a payment for the registration of one identity. It can't be used for another one. */
 export function usePayment(
   { payments }: State,
   did: string,

@@ -31,7 +31,7 @@ test('the same address and salt lead to the same identity', async () => {
   expect(other.public_signals.did).not.toBe(did);
   expect(claimsOf(first.jwt)).toMatchObject({ nonce, email: 'ann@example.com' });
 
-  // Neither a token that somebody wrote, nor a true one with another key, proves anything.
+  // Neither a forged token nor a genuine token with another key is accepted.
   const request = {
     eph_pk: Buffer.from(again.key.publicKey).toString('hex'),
     max_epoch: 142,

@@ -1,4 +1,4 @@
-/** Sign-in pages that believe whoever types an address, and the id tokens that they issue. */
+/** Sign-in pages that accept any address without a password, and the id tokens that they issue. */
 
 import {
   createHash,
@@ -28,7 +28,7 @@ const HOUR = 3600;
 export function createSignIns(state: State, now: () => number) {
   let keys: { privateKey: KeyObject; publicKey: KeyObject } | undefined;
 
-  /** Made once, so that tokens stay good over a restart. */
+  /** Returns the signing key. It is stored, so that tokens stay valid after a restart. */
   const keyPair = () => {
     if (keys) return keys;
     const stored = state.secrets.get('id-tokens') ?? newKey();
@@ -60,7 +60,7 @@ export function createSignIns(state: State, now: () => number) {
     return `${signed}.${signature.toString('base64url')}`;
   }
 
-  /** Nothing for a token that is not ours or has expired. */
+  /** Returns nothing if the token was issued elsewhere or has expired. */
   function claims(idToken: string): Claims | undefined {
     const [header, payload, signature = ''] = idToken.split('.');
     const key = { key: keyPair().publicKey, dsaEncoding: 'ieee-p1363' } as const;
@@ -85,7 +85,7 @@ export function createSignIns(state: State, now: () => number) {
       ),
   };
 
-  /** Shows the page, then leads back to the app as the true one does. */
+  /** Shows the sign-in page, then leads back to the app like the real one. */
   const authorize = (
     kind: Kind,
     call: Call,
@@ -116,7 +116,10 @@ export function createSignIns(state: State, now: () => number) {
     },
   };
 
-  /** A code counts once, and only for who knows what its challenge was made from. */
+  /**
+   * Exchanges a code for the id token. A code works only once, and only for the app that knows the
+   * secret behind its challenge.
+   */
   function exchange(form: URLSearchParams) {
     const code = form.get('code') ?? '';
     const signIn = state.signInCodes.get(code);
@@ -136,7 +139,7 @@ export function createSignIns(state: State, now: () => number) {
     };
   }
 
-  /** The callback belongs to the app's own servers, so both ends of it are here. */
+  /** Apple's sign-in. It leads back over one of the app's own servers, which is played here too. */
   const apple: Server = {
     answer(call) {
       if (call.path === '/callback') {
@@ -160,7 +163,7 @@ export function createSignIns(state: State, now: () => number) {
 
 interface Request {
   clientId: string;
-  /** For whom the token is made, when that isn't who asks for it. */
+  /** The app that the token is meant for, if it isn't the one that asks for it. */
   audience: string;
   nonce: string;
   responseType: string;
@@ -191,7 +194,7 @@ function addressOf(parameters: URLSearchParams, name: string): URL {
 
 const redirect = (to: URL): Answer => ({ status: 303, headers: { Location: to.href } });
 
-/** The same for ever, as the identity depends on it. */
+/** The user's id at Google or Apple. It must never change: the identity is derived from it. */
 function subjectOf(kind: Kind, address: string): string {
   const digest = createHash('sha256').update(`${kind} ${address}`).digest();
   return kind === 'google'

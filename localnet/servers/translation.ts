@@ -1,6 +1,6 @@
 /**
- * The app's own translation server, and the proxy to others. Neither translates: they have a small
- * phrase book, and mark whatever isn't in it.
+ * The app's own translation server, and the proxy to others. Neither really translates: they know a
+ * few phrases, and mark any other text as untranslated.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -14,7 +14,7 @@ import { translate } from '../phrase-book.ts';
 import { Refusal } from '../refusal.ts';
 import type { Known } from '../verify.ts';
 
-/** In characters. The proxy takes more. */
+/** The longest accepted text, in characters. */
 const LONGEST_TEXT = { pralwen: 5_000, thirdparty: 50_000 };
 
 export function translationServer(kind: RemoteService, known: Known): Server {
@@ -49,7 +49,9 @@ export function translationServer(kind: RemoteService, known: Known): Server {
   );
 
   return {
-    /** Errors have another form here than on the other servers, and don't say what is wrong with a signature. */
+    /**
+     * Errors have another format than on other servers, and hide what is wrong with a signature.
+     */
     answer(call) {
       try {
         return server.answer(call);

@@ -52,7 +52,9 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
   const locale = useLocale();
   const group = useGroup(conversation);
   const { groupId, isPrivate, isReady, isMember, isOwner } = group;
-  const members = formatGroupJoinPreviewMembers(useMemberCount(group), locale, t);
+  const count = useMemberCount(group);
+  // The count is 0 until it was read from the device, and "0 members" would be wrong.
+  const members = count > 0 ? formatGroupJoinPreviewMembers(count, locale, t) : '';
   const asksOwner = isOwner && groupCapabilities(kind).joinApproval;
   const joinRequests = useJoinRequests(asksOwner ? groupId : '');
   const [toast, showToast] = useToast();

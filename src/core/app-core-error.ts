@@ -1,7 +1,7 @@
 import { CodedError } from '@/lib/errors';
 
 export type AppCoreErrorCode =
-  /** A port or command that the caller needs was never supplied. */
+  /** A port or command that the caller needs has not been registered. */
   | 'ERR_CORE_PORT_MISSING'
   | 'ERR_CORE_STOPPED'
   /** Some resources could not be released; `causes` says why. */

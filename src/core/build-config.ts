@@ -1,7 +1,8 @@
 /**
- * The settings of this build. They come as one JSON object: `globalThis.messengerConfig`, which a
- * page sets before the app loads, or else the variable `EXPO_PUBLIC_MESSENGER_CONFIG`, which the
- * bundler writes into the app. What is wrong or missing is named at once.
+ * The settings of this build, as one JSON object. It comes from `globalThis.messengerConfig`, which
+ * a page sets before the app loads, or else from the variable `EXPO_PUBLIC_MESSENGER_CONFIG`, which
+ * the bundler writes into the app. If settings are wrong or missing, loading this module fails and
+ * names them.
  */
 
 import { CodedError } from '@/lib/errors';
@@ -44,7 +45,7 @@ export let {
   LOCAL_NETWORK,
 } = settings;
 
-/** Changes some of them: for tests, and for programs that choose their network while they run. */
+/** Changes some settings. For tests, and for programs that choose their network while they run. */
 export function configureBuild(changes: Partial<BuildSettings>): void {
   settings = checkSettings({ ...settings, ...changes });
   ({

@@ -1,4 +1,4 @@
-/** The form of a build's settings. Each is an example with a rule, which gives its type and check. */
+/** Lists a build's settings. Each is an example with a rule, which gives its type and check. */
 
 import { CodedError } from '@/lib/errors';
 
@@ -18,7 +18,7 @@ const SETTINGS = {
   PROVER_BASE_URL: address('https://prover.example'),
   NAME_BASE_URL: address('https://names.example'),
   SCAN_BASE_URL: address('https://scan.example'),
-  /** An empty address switches off what follows here. */
+  /** This address and the next two may be empty, which switches off their service. */
   TRANSLATE_BASE_URL: addressOrNone('https://translate.example'),
   THIRDPARTY_BASE_URL: addressOrNone('https://translate-proxy.example'),
   ERRLOG_BASE_URL: addressOrNone('https://logs.example'),
@@ -55,9 +55,10 @@ const SETTINGS = {
 
   GOOGLE_ANDROID_CLIENT_ID: text('123-android.apps.googleusercontent.com'),
   /**
-   * Clients of one Google project. Phones, too, ask for tokens made for `web`: an identity depends
-   * on that client, so it is the same on every device, and may never change.
-   * Identities made with the Android client are found only by builds for Android with an empty `web`.
+   * OAuth clients of one Google project. Phones also request tokens for the `web` client, because
+   * an identity is derived from that client's id: it must be the same on every device and must
+   * never change. Identities made with the Android client are only found by Android builds whose
+   * `web` is empty.
    */
   GOOGLE_OIDC_CLIENT_IDS: record({
     android: text('123-android.apps.googleusercontent.com'),
@@ -74,13 +75,13 @@ const SETTINGS = {
     }),
   ),
   APPLE_WEB_LOGIN_ENABLED: either(true),
-  /** In the browser an address of the app itself. */
+  /** In browser builds this is an address of the app itself. */
   APPLE_WEB_RETURN_URL: text('quendaapp://apple-callback'),
 
   /**
-   * One machine plays all the servers, for development: its sign-in pages believe anyone and a test
-   * wallet signs. Only true when every server really is on this machine and the two settings at
-   * the top say "local" and "testnet", so that no deployment gets there by a copied line.
+   * For development: one machine plays all the servers, its sign-in pages accept anyone, and a test
+   * wallet signs. May only be true if every server address is on this machine and the two settings
+   * at the top are "local" and "testnet". So a copied line can't switch it on in a real deployment.
    */
   LOCAL_NETWORK: either(false),
 };
@@ -106,22 +107,25 @@ export function checkSettings(settings: Partial<BuildSettings>): BuildSettings {
   return checked;
 }
 
-/** Addresses of relays begin with "/". */
+/** Recognises server addresses in the settings. Those of relays begin with "/". */
 const SERVER = /^(\/|(https?|wss?):)/i;
-/** To the end of the port, or "http://localhost:1@elsewhere.example" would pass. */
+/**
+ * Matches addresses on this machine. The pattern includes the end of the port, or
+ * "http://localhost:1@elsewhere.example" would pass.
+ */
 const HERE = /^((http|ws):\/\/(127\.0\.0\.1|localhost)(:\d+)?(\/|$)|\/ip4\/127\.0\.0\.1\/)/;
 
 function realThings(settings: BuildSettings): string[] {
-  // These two only say where the app itself is.
+  // These two settings only say where the app itself is, so they are not checked.
   const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
   const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
     textsIn(value)
-      // Whoever reads an address passes over blanks.
+      // Code that reads an address ignores blanks, so they must not hide one from this check.
       .map((text) => text.replace(/\s/g, ''))
       .filter((text) => SERVER.test(text) && !HERE.test(text))
       .map((text) => [name, text]),
   );
-  // Its answer comes from the public DNS.
+  // This name is looked up in the public DNS, so it always leads to another machine.
   if (THRESHOLD_SRV_NAME) elsewhere.push(['THRESHOLD_SRV_NAME', THRESHOLD_SRV_NAME]);
   const { APP_ENV, NETWORK_ENV } = settings;
   return [
@@ -133,8 +137,6 @@ function realThings(settings: BuildSettings): string[] {
 
 const textsIn = (value: unknown): string[] =>
   typeof value === 'string' ? [value] : Object.values(Object(value)).flatMap(textsIn);
-
-// Rules.
 
 interface Rule<T> {
   readonly example: T;

@@ -15,7 +15,7 @@ export interface AppCorePorts {
 
 export interface AccountContextPort {
   currentDid(): string | null;
-  /** Gives the function that ends the subscription. */
+  /** Returns the function that ends the subscription. */
   onChange(listener: (did: string | null) => void): () => void;
 }
 
@@ -36,10 +36,10 @@ export interface LogPort {
   trace(event: string, fields: object): void;
 }
 
-/** The only road from a core to its messages, for the modules that fill them. */
+/** Maps each core to its message state. Only modules that fill the messages may read it. */
 const messageStates = new WeakMap<object, MessageState>();
 
-/** The messages of the signed-in identity, and what the process runs on. */
+/** The signed-in identity's messages, and the resources that are released when the core stops. */
 export function createAppCore(ports: AppCorePorts) {
   const owner = {};
   const messageState = new MessageState();
@@ -71,7 +71,7 @@ export function createAppCore(ports: AppCorePorts) {
     },
   });
 
-  /** The subscription ends with the core, or earlier through the function that this gives. */
+  /** Ends the subscription when the core stops, or when the returned function is called. */
   function keep(name: string, unsubscribe: () => void): () => void {
     try {
       const release = lifecycle.register(name, unsubscribe);

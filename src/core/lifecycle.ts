@@ -11,7 +11,7 @@ interface Resource {
   dispose(): void | Promise<void>;
 }
 
-/** Runs once from "created" over "started" to "stopped", and releases what was registered meanwhile. */
+/** Goes once from "created" to "started" to "stopped", and then releases its resources. */
 export class Lifecycle {
   private current: 'created' | 'started' | 'stopped' = 'created';
   private stopping: Promise<void> | null = null;
@@ -35,7 +35,7 @@ export class Lifecycle {
     this.current = 'started';
   }
 
-  /** Gives the function that releases the resource before the stop does. */
+  /** Returns a function that releases the resource before the core stops. */
   register(name: string, dispose: Resource['dispose']): () => Promise<void> {
     if (this.stopping) {
       throw new AppCoreError(
@@ -53,9 +53,9 @@ export class Lifecycle {
     };
   }
 
-  /** Releases everything, the newest first. Every call gives the same promise. */
+  /** Releases all resources, the newest first. Every call returns the same promise. */
   stop(): Promise<void> {
-    // Begins a moment later, so that a resource which asks for the stop again gets this one too.
+    // The release begins later, so that a resource which calls `stop` gets this same promise.
     this.stopping ??= Promise.resolve().then(() => this.releaseAll());
     return this.stopping;
   }

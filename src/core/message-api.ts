@@ -4,7 +4,10 @@ import { isCalled, type MessageState } from './message-state';
 
 export type MessageApi = MessageCommands & ReturnType<typeof viewsOf>;
 
-/** How the app reaches its messages. Commands are looked up when called, so they may be bound later. */
+/**
+ * How the app reads and changes its messages. Each command is looked up when it is called, so
+ * services may register theirs later.
+ */
 export function createMessageApi(state: MessageState): MessageApi {
   return new Proxy(viewsOf(state) as MessageApi, {
     get(views, name: keyof MessageApi) {
@@ -28,7 +31,7 @@ function viewsOf(state: MessageState) {
     getConversation: (id: string) => state.conversations.find((entry) => isCalled(entry, id)),
     ownerDid: () => state.ownerDid,
     activeConversationId: () => state.activeConversationId,
-    /** The peer of each conversation; groups have an empty one. */
+    /** The DID of each conversation's peer. It is empty for groups. */
     conversationDids: () => state.conversations.map(({ did }) => did),
     beginMergeBatch: () => state.beginMergeBatch(),
     endMergeBatch: () => state.endMergeBatch(),

@@ -16,8 +16,8 @@ import type {
 } from '@/services/media/sending/media-outgoing-types';
 
 /**
- * Everything that the app may ask of the message domain. Each service puts its share into the table
- * of `MessageState`, so that whoever calls knows only this list.
+ * All commands that the app can give to the message services. Each service registers its commands
+ * in `MessageState`, so that callers only need to know this list.
  */
 export interface MessageCommands
   extends RelayCommands,
@@ -26,7 +26,10 @@ export interface MessageCommands
     ImageCommands,
     VideoCommands {}
 
-/** What one service binds. It has to be whole, so the compiler finds a command that was renamed. */
+/**
+ * The commands that one service registers. A service has to register a whole group, so the compiler
+ * reports a command that was renamed.
+ */
 export type CommandShare =
   RelayCommands | ChatCommands | FileCommands | ImageCommands | VideoCommands;
 
@@ -41,13 +44,14 @@ interface ChatCommands
 
 interface RelayCommands {
   reconnect(transport: object): Promise<void>;
-  /** The number of messages that came in, or -1 when the sync was refused. */
+  /** Returns the number of received messages, or -1 if the sync was refused. */
   syncOffline(options?: { afterCurrent?: boolean }): Promise<number>;
   pullPeerNow(peer: Did): Promise<void>;
   pullGroupNow(groupId: string): Promise<void>;
   /**
-   * Fetches one conversation, with `afterCurrent` also beside a sync of everybody. -1 when more may be to
-   * come, null when there is nobody to pull for.
+   * Fetches the messages of one conversation. With `afterCurrent` it also runs beside a sync of all
+   * conversations. Returns -1 if more messages may follow, and null if this phone doesn't know the
+   * conversation, so that a full sync is needed.
    */
   pullForPush(
     target: { peerDid: Did } | { groupAddrHex: string },
@@ -55,26 +59,26 @@ interface RelayCommands {
   ): Promise<number | null>;
   refreshRealtime(reason: string): Promise<void>;
   refreshRealtimeIfLost(reason: string): Promise<void>;
-  /** Moves messaging to the account of the current device session. */
+  /** Switches messaging to the identity of the current device session. */
   onMessageAccountChanged(transport: object): Promise<void>;
   stopMessaging(): Promise<void>;
-  /** Whether the call's reference now leads to a meeting. */
+  /** Returns whether the call has become a meeting. */
   ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean>;
   settleReceipts(timeoutMs: number): Promise<void>;
 }
 
 interface SendOptions {
   ts?: number;
-  /** The place of the draft that the text was translated from. */
+  /** The position of the draft from which the text was translated. */
   order?: MessageOrder;
-  /** What was written before it was translated, and its language. */
+  /** The text as the user wrote it, before it was translated. */
   originalText?: string;
   translatedFrom?: string;
 }
 
 type SendText = (conversationId: string, text: string, options?: SendOptions) => void;
 
-/** The outcome of a message shows in its status. */
+/** The commands return no result of sending. It shows in the message's status. */
 interface SendingCommands {
   sendMessage: SendText;
   sendGroupMessage: SendText;
@@ -98,26 +102,26 @@ interface SendingCommands {
     items: readonly AlbumItem[],
     caption?: string,
   ): Promise<MediaSendResult>;
-  /** Uses a sequence number again that an earlier attempt took. */
+  /** `seq` is the sequence number that an earlier attempt has already used. */
   resend(conversationId: string, id: MessageRowId, seq?: number): void;
   retryUndecryptable(conversationId: string): void;
   deleteMessageLocal(conversationId: string, id: MessageRowId): void;
   resumeOutbox(): Promise<void>;
   stopOutbox(): void;
-  /** The phone has a connection again. */
+  /** Call this when the phone is online again. */
   flushOutbox(): Promise<void>;
   flushOutboxForGroup(groupId: string): Promise<void>;
 }
 
 interface ReadingCommands {
-  /** The conversation on screen is read at once. */
+  /** Also marks the conversation as read, because it is on screen. */
   setActiveConversation(conversationId: string | null): void;
   onAppForeground(): void;
   markRead(conversationId: string, options?: { sendReceipt?: boolean }): void;
-  /** Whether anything changed. */
+  /** Returns whether anything changed. */
   markUnread(conversationId: string): boolean;
   allowsIncomingMsg(sender: Did): boolean;
-  /** Whether a peer may learn that a message arrived, or was read. */
+  /** Whether the peer may be told that a message was delivered or read. */
   allowsReceipt(peer: Did, kind: 'delivered' | 'read'): boolean;
 }
 
@@ -129,13 +133,13 @@ type EditArguments = [
   preview?: LinkPreview,
 ];
 
-/** Who reacted: "me", a DID, or a signing key of a private group. */
+/** `reactor` is "me", a DID, or a member's signing key in a private group. */
 type ReactionArguments = [id: MessageRowId, reactor: string, emoji: string, op: 'add' | 'remove'];
 
 interface MutationCommands {
-  /** Whether the message has a new text. */
+  /** Returns whether the text was changed. */
   editMessage(conversationId: string, id: MessageRowId, text: string): boolean;
-  /** Whether the emoji is on the message now. */
+  /** Returns whether the message has the emoji now. */
   sendReaction(conversationId: string, id: MessageRowId, emoji: string): boolean;
   applyIncomingEdit(conversationId: string, ...edit: EditArguments): void;
   applyIncomingEditByPeer(peer: Did, ...edit: EditArguments): void;
@@ -156,7 +160,7 @@ interface IncomingCommands {
     peer: Did,
     message: IncomingMessage & { ref?: string },
   ): 'accepted' | 'rejected';
-  /** A message that another device of this identity sent. */
+  /** Adds a message that another device of this identity has sent. */
   appendSyncedSent(peer: Did, message: IncomingMessage & { seq: number }): void;
   appendUndecryptable(
     peer: Did,
@@ -167,12 +171,15 @@ interface IncomingCommands {
     message: IncomingMessage &
       Pick<ChatMessage, 'senderDid' | 'senderSignPub' | 'pseudonym' | 'system' | 'meeting'> & {
         fromMe?: boolean;
-        /** Straight from the relay, which takes what anybody writes. No store has looked at it yet. */
+        /**
+         * Whether the message came directly from the relay, which accepts messages from anybody.
+         * The group's server has not checked it yet.
+         */
         isLive?: boolean;
       },
     groupName?: string,
   ): void;
-  /** For a text that its group has refused. If it is sent again, it comes back. */
+  /** Removes a message that the group's server has refused. If it is sent again, it reappears. */
   dropRefusedMessage(conversationId: string, id: MessageRowId): void;
   markSentDelivered(
     peer: Did,
@@ -193,14 +200,14 @@ interface IncomingCommands {
 
 interface StorageCommands {
   isPersistReady(): boolean;
-  /** Waits for the writes of messages. False while a full disk keeps some of them out. */
+  /** Waits until messages are written. Returns false if some can't be, because the disk is full. */
   isAllWritten(): Promise<boolean>;
   loadChatForDid(did: Did): Promise<void>;
   loadOlderMessages(conversationId: string, until?: string): Promise<void>;
 }
 
 interface ConversationCommands {
-  /** The id of the existing or new conversation. */
+  /** Returns the id of the existing or new conversation. */
   addConversation(peer: Did, name?: string): string;
   addGroupConversation(groupId: string, name: string, kind?: 'group' | 'privacy'): string;
   updateRemark(conversationId: string, name: string): void;
@@ -209,13 +216,13 @@ interface ConversationCommands {
   setConversationMuted(conversationId: string, muted: boolean, until?: number): void;
   migrateLegacyPrefs(groups: readonly object[]): Promise<void>;
   conversationIdForGroup(groupId: string): string | undefined;
-  /** The key of its preferences. */
+  /** Returns the key under which the conversation's preferences are stored. */
   conversationSessionId(conversationId: string): string | null;
 }
 
 interface RecordCommands {
   appendCallRecord(peer: Did, call: CallRecordEntry): Promise<void>;
-  /** At that time, or now. */
+  /** Without `time`, the message gets the current time. */
   appendSystemMessage(conversationId: string, text: string, time?: number): void;
   appendMeetingRecord(conversationId: string, meeting: MeetingRecord): void;
   appendLocalGroupSystemMessage(groupId: string, text: string): void;
@@ -223,7 +230,7 @@ interface RecordCommands {
 
 interface LoadOptions {
   signal?: AbortSignal;
-  /** From 0 to 1. */
+  /** `progress` goes from 0 to 1. */
   onProgress?(progress: number): void;
 }
 
@@ -232,7 +239,7 @@ interface CoverOptions {
   signal?: AbortSignal;
 }
 
-// The last three give readable, decrypted copies of media on this device.
+// The last three commands return decrypted copies of media files on this device.
 
 export interface FileCommands {
   resolveFileUri(
@@ -252,7 +259,7 @@ export interface FileCommands {
 }
 
 export interface ImageCommands {
-  /** Null when there is no copy and `download` is false. */
+  /** Returns null if there is no copy on this device and `download` is false. */
   resolveImageUri(
     ref: FrameMediaRef | undefined,
     localUri?: string,

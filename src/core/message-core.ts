@@ -1,4 +1,4 @@
-// The ports of the message domain must be there before the first use.
+// This import registers the message services' ports, which must happen before their first use.
 import './message-wiring';
 
 export * from '@/diagnostics/sync-timing';

@@ -10,7 +10,7 @@ import type {
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import { AppCoreError } from './app-core-error';
 
-/** What the message domain takes from the phone. The first five have to be there. */
+/** What the message services need from the phone. The first five ports are required. */
 export interface MessageDeps {
   kv: {
     get(key: string): Promise<unknown>;
@@ -24,13 +24,13 @@ export interface MessageDeps {
     set(key: string, text: string): Promise<void>;
     remove(key: string): Promise<void>;
   };
-  /** Base addresses of the relays, in the order in which to try them. */
+  /** Returns the base addresses of the relays, in the order in which to try them. */
   relays: { restUrls(): Promise<string[]> };
   deviceSession: {
     loadDeviceSession(): Promise<DeviceSession | null>;
     subscribeDeviceSessionSaved(listener: (session: DeviceSession) => void): () => void;
   };
-  /** Null while the identity's database isn't open. */
+  /** Resolves to null while the identity's database isn't open. */
   pendingInbound: { open(did: Did): Promise<PendingInboundHandle | null> };
 
   boostPeer?(peer: Did, durationMs?: number): void;
@@ -39,10 +39,10 @@ export interface MessageDeps {
   keyDiagnostic?(event: string, keys: PublicKeySnapshot): void;
 }
 
-/** The journal of received messages in the database that was open when it was asked for. */
+/** The journal of received messages, in the database that was open when it was requested. */
 export interface PendingInboundHandle {
   listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
-  /** With their bytes. */
+  /** Returns the entries together with the received bytes. */
   read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   notePendingFailure(id: string, reason: PendingReason, queueKey?: string): Promise<void>;
   journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
@@ -50,24 +50,24 @@ export interface PendingInboundHandle {
 
 const deps: Partial<MessageDeps> = {};
 
-/** Adds ports or replaces them. Tests put their own in here. */
+/** Adds or replaces ports. Tests register their own here. */
 export function configureMessageDeps(ports: Partial<MessageDeps>): void {
   Object.assign(deps, ports);
 }
 
-// Take a port anew for each use, never while a module loads: the table is filled later.
+// Get a port for each use, and never while a module loads: the ports are registered later.
 export const chatKv = () => required('kv');
 export const chatSecure = () => required('secure');
 export const chatRelays = () => required('relays');
 export const chatDeviceSession = () => required('deviceSession');
 export const chatPendingInbound = () => required('pendingInbound');
 
-/** Lets the database serve this peer first. */
+/** Gives this peer's database tasks priority for a while. */
 export function chatBoostPeer(peer: Did, durationMs?: number): void {
   deps.boostPeer?.(peer, durationMs);
 }
 
-/** Diagnostics never disturb a message on its way. */
+/** Does nothing if there is no diagnostics port, so that messages don't depend on it. */
 export function chatDiag(
   stage: string,
   level: DiagLevel,

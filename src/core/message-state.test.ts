@@ -87,12 +87,12 @@ test('of a burst that others write, the first shows at once and the rest togethe
   vi.runAllTimers();
   expect([changed.mock.calls.length, shown()]).toEqual([2, [3]]);
 
-  // What the user does shows at once, and with it what has come.
+  // A change by the user shows immediately, together with the messages that were held back.
   for (const _ of [4, 5]) arrive();
   expect(shown()).toEqual([4]);
   state.replace('1', (old) => ({ ...old, muted: true }));
   expect([changed.mock.calls.length, shown()]).toEqual([4, [5]]);
-  // Another identity sees nothing of it.
+  // Messages that are held back must not show after the identity has changed.
   arrive();
   state.clear();
   expect(shown()).toEqual([]);

@@ -4,31 +4,39 @@ import { AppCoreError } from './app-core-error';
 import type { CommandShare, MessageCommands } from './message-commands';
 import { serverTimeNow } from './server-clock';
 
-/** A merge may wait for a server, and what people write meanwhile has to show. */
+/**
+ * The longest time without an update of the screens during a merge. A merge may wait for a server,
+ * and the user's own messages have to show meanwhile.
+ */
 const LONGEST_SILENCE_MS = 100;
-/** Drawing what others write takes one part of the time, and what people do has these. */
+/**
+ * After an update for received messages, the next one waits this many times as long as drawing
+ * took. So the app stays free for what the user does.
+ */
 const PARTS_FREE = 4;
 const LONGEST_REST_MS = 400;
 
 type ConversationTest = (conversationId: string) => boolean;
 
 /**
- * The conversations of the signed-in identity as the screens show them, and the commands with which
- * services fill and change them. It holds no message logic itself.
+ * The signed-in identity's conversations as the screens show them, and the commands of the services
+ * that fill and change them. This class contains no message logic itself.
  */
 export class MessageState {
-  /** The chat store writes these fields, and then calls `emit`. */
+  /** The chat store writes these fields directly and then calls `emit`. */
   conversations: readonly Conversation[] = [];
   ownerDid: Did | null = null;
   loading = false;
   loaded = false;
   /** The conversation on screen. */
   activeConversationId: string | null = null;
-  /** The number of the last local id, also taken for the order of what is written here. */
+  /**
+   * The number of the last local id. Messages written on this device also use it as their order.
+   */
   idSequence = 0;
 
   syncing = false;
-  /** The first offline sync of this owner has finished. */
+  /** Whether the first offline sync of this owner has finished. */
   syncedOnce = false;
 
   private idBase = '';
@@ -41,20 +49,20 @@ export class MessageState {
   private batchDepth = 0;
   private batchEmitPending = false;
   private silence: ReturnType<typeof setTimeout> | undefined;
-  /** After each announcement. What others write meanwhile waits for its end. */
+  /** Runs after each update of the screens. Changes from received messages wait until it ends. */
   private rest: ReturnType<typeof setTimeout> | undefined;
-  /** What screens go on showing until then. */
+  /** The conversations that screens still show while newer received messages are held back. */
   private held: readonly Conversation[] | undefined;
   private readonly batchConversations = new Set<string>();
 
-  /** Unique among all ids of this state, whatever their prefix. */
+  /** Returns an id that is unique within this state, whatever the prefix is. */
   nextLocalId(prefix: string): string {
     this.idBase ||= serverTimeNow().toString(36);
     this.idSequence += 1;
     return `${prefix}${this.idBase}-${this.idSequence}`;
   }
 
-  /** A command bound again replaces the earlier one. */
+  /** Replaces commands that were registered under the same name. */
   bindCommands(commands: CommandShare): void {
     for (const [name, command] of Object.entries(commands)) this.commands.set(name, command);
   }
@@ -68,7 +76,7 @@ export class MessageState {
     );
   }
 
-  /** `persistMerged` writes what was held back since a merge batch began. */
+  /** `persistMerged` writes the messages that were held back since the merge began. */
   bindPersistence(
     persist: (conversationId: string) => void,
     persistMerged: (isDue: ConversationTest) => void = () => {},
@@ -77,20 +85,20 @@ export class MessageState {
     this.persistMergedNow = persistMerged;
   }
 
-  /** Until the outermost batch ends, conversations aren't written, and rarely announced. */
+  /** Until the outermost merge ends, conversations aren't written and screens rarely updated. */
   beginMergeBatch(): void {
     this.batchDepth += 1;
   }
 
-  /** Belongs into a `finally`, or nothing is written any more. */
+  /** Must be called in a `finally`. Otherwise conversations are never written again. */
   endMergeBatch(): void {
     this.batchDepth = Math.max(0, this.batchDepth - 1);
     if (this.batchDepth === 0) this.release(() => true);
   }
 
   /**
-   * Writes and announces now what messages of these peers can have changed, whoever's batch goes
-   * on: the conversations with them, and those of groups, whose keys and receipts they bring.
+   * Writes and shows these peers' changes now, even if another merge is still running. This
+   * includes all groups, because a peer's messages may also contain group keys and receipts.
    */
   flushMergeBatch(peers: readonly Did[]): void {
     if (!this.isMerging) return;
@@ -118,7 +126,7 @@ export class MessageState {
   private announce(): void {
     clearTimeout(this.rest);
     const start = performance.now();
-    // Screens are drawn before any timer ends.
+    // This timer ends after the screens are drawn, so it measures how long that took.
     this.rest = setTimeout(() => {
       const drawingMs = performance.now() - start;
       const restMs = Math.min(LONGEST_REST_MS, PARTS_FREE * drawingMs);
@@ -136,7 +144,7 @@ export class MessageState {
     return this.batchDepth > 0;
   }
 
-  /** Announces a change of the conversations. */
+  /** Tells the screens that the conversations have changed. */
   emit(): void {
     this.held = undefined;
     if (this.batchDepth === 0) {
@@ -161,8 +169,8 @@ export class MessageState {
   }
 
   /**
-   * Like `replace`, for what others write: of a burst, the first is announced at once, and those after
-   * it together, the rarer the slower the phone. Any other change announces them too.
+   * Like `replace`, but for changes by other people. The first of a burst shows immediately; the
+   * following ones show together, less often on slow phones. Any other change shows them as well.
    */
   receive(id: string, update: (conversation: Conversation) => Conversation): void {
     const shown = this.shown();
@@ -190,7 +198,7 @@ export class MessageState {
     notify(this.syncListeners);
   }
 
-  /** Forgets the owner, but not how far the sync is. */
+  /** Removes the owner's conversations but keeps the sync status. */
   clear(): void {
     this.loading = false;
     this.loaded = false;
@@ -200,18 +208,18 @@ export class MessageState {
     this.emit();
   }
 
-  // Arrows, for they are handed to `useSyncExternalStore` as they are.
+  // These are arrow functions because `useSyncExternalStore` calls them without `this`.
   readonly subscribe = (listener: () => void) => subscribeTo(this.listeners, listener);
   readonly subscribeSync = (listener: () => void) => subscribeTo(this.syncListeners, listener);
   readonly snapshot = () => this.conversations;
-  /** As they were last announced, so that a screen that is drawn for another reason draws no more. */
+  /** The conversations as they were last announced, without those changes that are held back. */
   readonly shown = () => this.held ?? this.conversations;
   readonly isLoaded = () => this.loaded;
   readonly isSyncing = () => this.syncing;
   readonly hasSynced = () => this.syncedOnce;
 }
 
-/** Whoever got hold of it before the chats were read knows it by another id. */
+/** Code that got the conversation before the chats were loaded knows it by `begunAs`. */
 export const isCalled = ({ id, begunAs }: Conversation, name: string): boolean =>
   id === name || begunAs === name;
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
-// These load each other, so that any of them can be the first. None may need another while loading.
+// These modules import each other, so none may use another while it loads.
 test.each([
   ['state/persist', () => import('@/state/persist')],
   ['core/message-wiring', () => import('./message-wiring')],

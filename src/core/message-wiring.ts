@@ -12,8 +12,8 @@ import {
 import { configureMessageDeps } from './message-deps';
 
 /**
- * Gives the message domain what the phone has. `persist` loads this file and this file `persist`, so
- * every port looks its target up when it is called; services are loaded with the first call.
+ * Connects the message services to the phone's storage. `persist` and this file import each other,
+ * so every port looks up its function when it is called. Services are loaded with the first call.
  */
 configureMessageDeps({
   kv: {

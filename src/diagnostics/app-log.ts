@@ -12,13 +12,13 @@ export const LOG_FLUSH_BYTES = 65_536;
 export const LOG_BUFFER_MAX = { key: 2000, detail: 5000 };
 const SLOW_WRITE_MS = 5;
 
-/** These come by the hundred; every other event is worth keeping. */
+/** Frequent events. They have their own channel, so that they don't push out the others. */
 const DETAIL_EVENTS = new Set(['log', 'net.http', 'rx.arrive']);
 
-/** These tell of nobody but the identity itself. */
+/** Events that concern only the identity itself, so they may be logged in full. */
 const OWN_EVENTS = new Set(['proc.start', 'log.io', 'errlog.upload', 'wallet.payment']);
 
-/** "prod" keeps only what is worth keeping, and not who writes to whom. */
+/** "prod" logs only the important events, without anything that shows who writes to whom. */
 export type LogProfile = 'test' | 'prod';
 
 export type AppLogLine = { t: number; ev: string } & Record<string, unknown>;
@@ -30,9 +30,9 @@ export interface AppLogStatus {
   enabled: boolean;
   sink: 'native' | 'not-opened' | 'none';
   opened: unknown;
-  /** Lines that wait to be written. */
+  /** Number of lines that wait to be written. */
   buffered: PerChannel;
-  /** Lines lost since the last writing. */
+  /** Number of lines lost since the last write. */
   droppedInJs: PerChannel;
 }
 
@@ -41,7 +41,7 @@ const emptyBuffer = () => ({ lines: [] as string[], bytes: 0, dropped: 0 });
 const newLog = () => ({
   profile: 'test' as LogProfile,
   enabled: false,
-  /** `undefined` until the first use, `null` where nothing keeps a log. */
+  /** `undefined` until the first use, `null` if this platform keeps no log. */
   sink: undefined as LogSink | null | undefined,
   buffers: { key: emptyBuffer(), detail: emptyBuffer() },
   timer: undefined as ReturnType<typeof setTimeout> | undefined,
@@ -63,7 +63,7 @@ export function installAppLog(): void {
   captureRequests(trace);
 }
 
-/** Writes one event. It never throws, and is dropped where nothing keeps a log. */
+/** Logs one event. Never throws. Does nothing if this platform keeps no log. */
 export function trace(event: string, fields: object = {}): void {
   try {
     if (!openedSink()) return;
@@ -80,7 +80,7 @@ export function trace(event: string, fields: object = {}): void {
     if (Math.max(key.bytes, detail.bytes) >= LOG_FLUSH_BYTES) flushNow();
     else flushSoon();
   } catch {
-    // Nothing that is logged may fail because of it.
+    // An error in the log must not reach the code that logs.
   }
 }
 
@@ -104,13 +104,13 @@ export function logStatus(): AppLogStatus {
   };
 }
 
-/** Also what waits to be written, and what was exported. */
+/** Also clears the lines that wait to be written and the exported files. */
 export async function clearAppLog(): Promise<void> {
   log.buffers = { key: emptyBuffer(), detail: emptyBuffer() };
   openedSink()?.clear();
 }
 
-/** Gives the path of the file that was shared. */
+/** Returns the path of the shared file. */
 export async function exportAppLog(
   share: (path: string) => Promise<void> = shareLogFile,
 ): Promise<string> {
@@ -142,13 +142,13 @@ export function setLogClock(now: () => number): void {
   log.now = now;
 }
 
-/** As before the installation; what already reports to the log goes on doing so. */
+/** Restores the state before `installAppLog`. Listeners that it has added stay in place. */
 export function resetAppLog(): void {
   clearTimeout(log.timer);
   log = newLog();
 }
 
-/** The build decides; without a word from it everything is kept. */
+/** The build chooses the profile. By default everything is logged. */
 function configuredProfile(): LogProfile {
   const isDevelopment = process.env.NODE_ENV === 'development';
   return process.env.EXPO_PUBLIC_LOG_PROFILE === 'prod' && !isDevelopment ? 'prod' : 'test';
@@ -185,7 +185,7 @@ function append(channel: LogChannel, event: string, fields: object): void {
     const shown = redactField(name, value);
     return [name, isPrivate ? withoutPeople(name, shown) : shown];
   });
-  // Named again at the end, because fields of the same name must not replace them.
+  // The time and name come last again, so that fields with these names can't replace them.
   const line = JSON.stringify({ ...own, ...Object.fromEntries(safe), ...own });
 
   const buffer = log.buffers[channel];
@@ -210,7 +210,7 @@ function flushNow(): void {
   writeOut(sink, 'detail');
 }
 
-/** What couldn't be written waits for the next time. */
+/** If writing fails, the lines stay in the buffer for the next attempt. */
 function writeOut(sink: LogSink, kind: LogChannel): void {
   const { lines, dropped } = log.buffers[kind];
   if (lines.length === 0) return;
@@ -225,7 +225,7 @@ function writeOut(sink: LogSink, kind: LogChannel): void {
   }
   const ms = log.now() - start;
   log.buffers[kind] = emptyBuffer();
-  // A report on writing a report would go on for ever.
+  // A report about writing the previous report would never end.
   const isReport = lines.length === 1 && lines[0]?.includes('"ev":"log.io"');
   if (dropped === 0 && (ms < SLOW_WRITE_MS || isReport)) return;
   append('key', 'log.io', { kind, ms, lines: lines.length, bytes: text.length, dropped });

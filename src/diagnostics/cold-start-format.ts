@@ -11,7 +11,7 @@ export const MILESTONES = {
   list: '聊天列表出来了',
 };
 
-/** Steps of reading what the phone holds. These are moments, counted from the start; */
+/** Steps of reading stored data that are shown as a moment, counted from the start. */
 const HYDRATE_OFFSETS = {
   layoutLoaded: '模块加载完',
   renderStart: '开始渲染',
@@ -20,7 +20,7 @@ const HYDRATE_OFFSETS = {
   chatsReady: '会话装好',
 };
 
-/** and these take time. */
+/** Steps of reading stored data that are shown with their duration. */
 const HYDRATE_DURATIONS = {
   authKv: '读登录态',
   secureFirst: '安全存储首访',
@@ -55,7 +55,7 @@ export type ColdStartMilestone = keyof typeof MILESTONES;
 export type HydrateOffset = keyof typeof HYDRATE_OFFSETS;
 export type HydrateSubStep = keyof typeof HYDRATE_LABELS;
 
-/** In milliseconds, in the order in which they were marked. */
+/** Times in milliseconds, in the order in which the milestones were reached. */
 export type MilestoneTimes = Partial<Record<ColdStartMilestone, number>>;
 export type HydrateDetail = Partial<Record<HydrateSubStep, { ms: number; note?: string }>>;
 
@@ -92,7 +92,7 @@ export function formatHydrateDetail(detail: HydrateDetail): string {
   return [offsets.join(' · '), durations.join(' · ')].filter(Boolean).join(' ‖ ');
 }
 
-/** Neighbours differ by the time that loading the code between them took. */
+/** Lists when each part of the code had loaded. The differences are the loading times. */
 export function formatBootChain(
   steps: readonly BootStep[],
   base: number,
@@ -105,7 +105,7 @@ export function formatBootChain(
     .join(' → ');
 }
 
-/** `Object.entries`, which forgets the names of the keys. */
+/** Like `Object.entries`, but keeps the type of the keys. */
 function entriesOf<K extends string, V>(record: Partial<Record<K, V>>): [K, V][] {
   return Object.entries(record) as [K, V][];
 }

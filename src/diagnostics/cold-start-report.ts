@@ -11,7 +11,7 @@ import type { SyncTimingSummary } from './sync-timing';
 const NET = '网';
 const PHONE = '机';
 
-/** Phases of the offline sync, and whether they wait for the network or work on the phone. */
+/** Phases of the offline sync. `kind` tells waiting for the network from work on the phone. */
 const PHASES: readonly [name: string, label: string, kind: string][] = [
   ['strangersSign', '首次签名(含建表)', PHONE],
   ['strangersResolve', '陌生人·swarm定位', NET],
@@ -35,7 +35,9 @@ const PHASES: readonly [name: string, label: string, kind: string][] = [
 ];
 
 export interface ColdStartRecord {
-  /** When the recorder began, in milliseconds of the device clock; milestones count from here. */
+  /**
+   * The device time at which recording began, in milliseconds. Milestones are counted from here.
+   */
   t0: number;
   times: MilestoneTimes;
   net: MilestoneTimes;

@@ -10,7 +10,7 @@ export { COLD_START_KEY } from './create-cold-start';
 
 export const { markColdStart, markHydrateSub, markHydrateOffset, timedHydrate, readColdStart } =
   createColdStartDiagnostics({
-    // `persist` belongs to a load cycle, so its functions may be looked up only when they are called.
+    // `persist` is part of an import cycle, so its functions can only be looked up when called.
     kvGet: (key) => kvGet(key),
     kvSet: (key, value) => kvSet(key, value),
     lastSyncTiming: () => getLastSyncTiming(),

@@ -28,7 +28,7 @@ function setUp({ sync = null }: { sync?: SyncTimingSummary | null } = {}) {
     bootSteps: () => [{ name: 'livekit', t: 9_700 }],
     log: vi.fn(),
   });
-  /** Lets time pass, a part of it in wait for the network. */
+  /** Advances the clock by `ms`, of which `netMs` count as waiting for the network. */
   async function pass(ms: number, netMs = 0) {
     waited += netMs;
     await vi.advanceTimersByTimeAsync(ms);

@@ -13,7 +13,7 @@ import type { SyncTimingSummary } from './sync-timing';
 
 export const COLD_START_KEY = 'diag.coldstart.v1';
 
-/** How long the report waits for the offline sync once the chats are shown. */
+/** After the chats are shown, the report waits this long for the offline sync. */
 const CLOSE_DELAY_MS = 30_000;
 
 export interface ColdStartPorts {
@@ -21,14 +21,14 @@ export interface ColdStartPorts {
   kvSet(key: string, value: unknown): Promise<void>;
   lastSyncTiming(): SyncTimingSummary | null;
   netMs(): number;
-  /** When the first line of the app ran. */
+  /** The time at which the app's first line of code ran. */
   bootT: number;
   bootSteps(): readonly BootStep[];
   log(message: string, ctx: Record<string, string>): void;
   now?(): number;
 }
 
-/** Follows one start of the app, from the first line of code to the chats with their new messages. */
+/** Measures one start of the app, from its first line of code until new messages show. */
 export function createColdStartDiagnostics({
   kvGet,
   kvSet,
@@ -53,7 +53,7 @@ export function createColdStartDiagnostics({
     log(`冷启动·存档·${HYDRATE_LABELS[name]}`, { ms: `${ms}`, ...(note && { note }) });
   }
 
-  /** Once. It replaces the report of the start before, unless it fails. */
+  /** Writes the report, once per start. It replaces that of the previous start. */
   async function close(): Promise<void> {
     closed = true;
     clearTimeout(closeTimer);
@@ -65,7 +65,7 @@ export function createColdStartDiagnostics({
   const closeQuietly = () => void close().catch(() => {});
 
   return {
-    /** The first mark of a milestone counts. */
+    /** Only the first call for each milestone counts. */
     markColdStart(name: ColdStartMilestone): void {
       if (closed || times[name] !== undefined) return;
       const ms = now() - t0;
@@ -97,7 +97,7 @@ export function createColdStartDiagnostics({
       }
     },
 
-    /** The report of the last start that got as far as the chats. */
+    /** Returns the report of the last start that reached the chats. */
     async readColdStart(): Promise<string | null> {
       const text = await kvGet(COLD_START_KEY).catch(() => null);
       return typeof text === 'string' ? text : null;

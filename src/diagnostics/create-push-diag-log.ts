@@ -4,29 +4,29 @@ import { formatArgs } from './log-text';
 export const DIAG_MAX = 300;
 export const CALL_DIAG_MAX = 600;
 
-/** Without a call entry for so long, calls are quiet. */
+/** If there was no call entry for this long, no call is in progress. */
 const QUIET_MS = 120_000;
-/** In quiet times, what repeats is written no more often. */
+/** While no call is in progress, a repeated entry is written at most this often. */
 const NOISE_INTERVAL_MS = 600_000;
 
 export type DiagLevel = 'info' | 'warn' | 'error';
 
 export interface DiagOptions {
-  /** Such as "config", "network" or "bug". */
+  /** For example "config", "network" or "bug". */
   cat?: string;
   ctx?: Record<string, unknown>;
 }
 
 export interface DiagEntry extends DiagOptions {
-  /** Milliseconds of the device clock. */
+  /** The device time in milliseconds. */
   t: number;
-  /** An area, such as "token", "notify" or "call". */
+  /** The area of the app, for example "token", "notify" or "call". */
   stage: string;
   level: DiagLevel;
   msg: string;
 }
 
-/** Null when there is no store; the log then lives in memory only. */
+/** Resolves to null if there is no storage. The log is then kept in memory only. */
 export type DiagStoragePort = () => Promise<{
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
@@ -37,7 +37,7 @@ interface PushDiagLogPorts {
   now?(): number;
 }
 
-/** What repeats under one key: the newest entry waits, the ones before it are only counted. */
+/** Entries that repeat under one key. The newest is held back, earlier ones are counted. */
 interface Noise {
   held: DiagEntry | null;
   suppressed: number;
@@ -45,8 +45,8 @@ interface Noise {
 }
 
 /**
- * A short history of pushes, calls, syncs and starts, which outlives the process. Calls have a list
- * of their own, so that neither drives out the other.
+ * A short history of pushes, calls, syncs and starts, which is kept when the process ends. Calls
+ * have their own list, so that other entries can't push them out, and the other way round.
  */
 export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: PushDiagLogPorts) {
   const pushes = createDiagList({
@@ -78,7 +78,7 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
     noise.writtenAt = at;
   }
 
-  /** Shows what happened before the quiet ended. */
+  /** Writes the entries that were held back before this call began, as they may explain it. */
   function writeHeld(at: number): void {
     for (const noise of noises.values()) {
       if (!noise.held) continue;
@@ -103,7 +103,10 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
       else void pushes.store();
     },
 
-    /** For what repeats, such as a connection that comes and goes. `key` says what is alike. */
+    /**
+     * For entries that repeat, such as a connection that comes and goes. Entries with the same
+     * `key` count as repetitions.
+     */
     pushCallNoise(key: string, level: DiagLevel, msg: string, ctx?: DiagOptions['ctx']): void {
       const entry = entryOf(now(), 'call', level, msg, { ctx });
       echo(entry);
@@ -120,7 +123,7 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
       else writeNoise(noise, withSuppressed(entry, noise.suppressed), entry.t);
     },
 
-    /** Everything in the order of time, with what still waits marked as `held`. */
+    /** Returns all entries in order of time. Those that are held back are marked as `held`. */
     async readDiagLog(): Promise<DiagEntry[]> {
       const written = [...(await pushes.read()), ...(await calls.read())];
       const held = [...noises.values()].flatMap((noise) =>
@@ -137,7 +140,7 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
       await Promise.all([pushes.clear(), calls.clear()]);
     },
 
-    /** For tests of code that uses the live log. */
+    /** For tests of code that uses the shared log of the app. */
     resetDiagLog(): void {
       pushes.reset();
       calls.reset();
@@ -147,7 +150,7 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
   };
 }
 
-/** One line for people who look for a fault. */
+/** Formats an entry as one line for support staff. */
 export function formatEntry({ t, stage, level, msg, cat, ctx }: DiagEntry): string {
   const time = new Date(t).toISOString().slice(11, 23);
   const mark = level === 'info' ? ' ' : level === 'warn' ? '!' : 'X';
@@ -156,7 +159,7 @@ export function formatEntry({ t, stage, level, msg, cat, ctx }: DiagEntry): stri
   return `${time} ${mark} ${stage.padEnd(7)}${category} ${msg}${context}`;
 }
 
-/** Enough of a DID or id to tell it from others in the log. */
+/** Shortens a DID or id for the log, so that it can still be told from others. */
 export function callTag(value: unknown, length = 8): string {
   if (typeof value !== 'string' || value === '') return '-';
   return value.replace(/^did:zq:/, '').slice(0, length);
@@ -179,7 +182,8 @@ function withSuppressed(entry: DiagEntry, suppressed: number, more: object = {})
 
 function echo({ stage, level, msg, cat, ctx }: DiagEntry): void {
   const text = `[push/${stage}] ${msg}${cat ? ` (${cat})` : ''}`;
-  // Each message brings a dozen of these, and consoles take long to lay out an object.
+  // Each message causes a dozen of these lines, and consoles take long to format objects. So the
+  // context is passed as text.
   if (level === 'info') console.log(text, formatArgs([ctx ?? '']));
   else console.warn(text, ctx ?? '');
 }

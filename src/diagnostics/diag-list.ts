@@ -5,13 +5,13 @@ import type { DiagEntry, DiagStoragePort } from './create-push-diag-log';
 interface DiagListOptions {
   key: string;
   max: number;
-  /** How long entries may wait to be stored together. */
+  /** How long entries are collected before they are stored together. */
   delayMs: number;
   failureText: string;
   storage: DiagStoragePort;
 }
 
-/** The newest entries, oldest first, in memory and in the key-value store. */
+/** The newest entries in memory and in the key-value store, oldest first. */
 export function createDiagList({ key, max, delayMs, failureText, storage }: DiagListOptions) {
   let entries: DiagEntry[] = [];
   let loading: Promise<void> | undefined;
@@ -25,7 +25,7 @@ export function createDiagList({ key, max, delayMs, failureText, storage }: Diag
     return loading;
   }
 
-  /** What can't be read, damaged text for one, may be overwritten. */
+  /** Stored entries that can't be read, for example damaged ones, may be overwritten. */
   async function readStored(): Promise<DiagEntry[]> {
     const stored = await storage()
       .then((store) => store?.kvGet(key))

@@ -3,14 +3,14 @@ import { describeError, formatArgs } from './log-text';
 
 type Trace = (event: string, fields: object) => void;
 
-/** None of the listeners may throw: what failed first has to reach its own handlers. */
+/** Logs uncaught errors. If a listener threw, the original error would be lost. */
 export function captureErrors(trace: Trace, flush: () => void): void {
   onUncaughtError((error, fatal) => {
     trace('error', { kind: 'uncaught', fatal, ...describeError(error) });
     if (fatal) flush();
   });
 
-  // In development the runtime shows them itself, and takes one listener only.
+  // In development the runtime displays uncaught errors itself and accepts only one listener.
   if (process.env.NODE_ENV === 'development') return;
   onUnhandledRejection({
     onUnhandled: (id, error) =>
@@ -28,7 +28,7 @@ export function captureConsole(log: (level: string, text: string) => void): void
       try {
         log(level, formatArgs(args));
       } catch {
-        // An object may refuse to become a text. The console has it.
+        // Some objects can't be converted to text. The console has already printed them.
       }
     };
   }
@@ -36,7 +36,7 @@ export function captureConsole(log: (level: string, text: string) => void): void
 
 let unloggedFetch: typeof fetch | undefined;
 
-/** For addresses that people wrote to each other. The log goes to whoever helps with a problem. */
+/** Doesn't log the request. For addresses from private messages, as users share their log. */
 export const fetchUnlogged: typeof fetch = (...request) =>
   (unloggedFetch ?? globalThis.fetch)(...request);
 

@@ -11,10 +11,10 @@ import { uploadLogFile } from './native-log-sink';
 export type { LogBundle } from '@/platform/storage/native-log';
 
 export interface LogSink {
-  /** What opening it gave. */
+  /** The native module's answer to opening the log. */
   readonly opened: unknown;
   write(channel: LogChannel, text: string): void;
-  /** Gives the path of the file. */
+  /** Returns the path of the exported file. */
   exportBundle(status: object): Promise<string>;
   clear(): void;
 }
@@ -29,7 +29,7 @@ export interface LogUploadPort {
   discard(path: string): Promise<void>;
 }
 
-/** `null` where nothing keeps a log. */
+/** Returns null if this platform keeps no log. */
 export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
   if (!nativeLog) return null;
   const log = nativeLog;
@@ -41,10 +41,10 @@ export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
   };
 }
 
-/** `null` where nothing keeps a log. */
+/** Returns null if this platform keeps no log. */
 export function openLogUploadPort(profile: 'test' | 'prod'): LogUploadPort | null {
   if (!nativeLog) return null;
-  // Nobody has until something is written. The last run may have left something to send.
+  // Opened here because the last run may have left lines to send, before this one writes any.
   nativeLog.open(profile);
   const { buildUploadBundle: build, discardUploadBundle: discard } = nativeLog;
   return { build, upload: uploadLogFile, discard };

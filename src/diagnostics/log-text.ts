@@ -1,6 +1,6 @@
-/** What may stand in the app log, and how. */
+/** Removes secrets from log lines and limits their length. */
 
-/** Characters of a console message. */
+/** The longest console message that is logged, in characters. */
 export const LOG_LINE_MAX = 2000;
 const ERROR_TEXT_MAX = 500;
 
@@ -14,7 +14,7 @@ const SECRET_TEXTS: [pattern: RegExp, replacement: string][] = [
   [/\bBearer\s+[\w.~+/=-]+/g, 'Bearer ***'],
   [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]+/g, 'eyJ***'],
   [/(^|[?&;\s])(access_token|token|password|secret|signature|sig|key)=[^&\s"';]+/gi, '$1$2=***'],
-  // A value that was cut off has no closing quote.
+  // The closing quote is optional, because the text may have been cut off within the value.
   [
     /((?:token|secret|password|passwd|private_key|privatekey|privkey|mnemonic|signature)"\s*:\s*)"(?:\\[\s\S]|[^"\\])*"?/gi,
     '$1"***"',
@@ -30,14 +30,19 @@ export function redactField(name: string, value: unknown): unknown {
   return typeof value === 'string' ? redact(value) : value;
 }
 
-/** Scripts in a stack; and identities, devices and groups, with the number of a message. */
+/**
+ * Matches names of scripts, which stay in the log, and ids of identities, devices and groups, which
+ * are removed together with a message number after them.
+ */
 const SCRIPTS_AND_NAMES = /(?<!\w)(\w+\.js)|[0-9a-f]{12,}(?::\d+)?/g;
-/** By these, too, one finds the same chat, message or meeting in another log. */
+/**
+ * Fields whose values would also identify the same chat, message or meeting in two people's logs.
+ */
 const MARKS = new Set(['conv', 'marks', 'meeting', 'ts', 'ol', 'oc', 'os', 'bytes']);
 
 /**
- * For a log that goes to a server under the name of the identity: whoever has those of two people
- * mustn't see in them that they write to each other.
+ * Removes what would show who writes to whom. This log is sent to a server under the identity's
+ * name, and comparing the logs of two people must not show that they write to each other.
  */
 export function withoutPeople(name: string, value: unknown): unknown {
   if (MARKS.has(name)) return undefined;
@@ -48,7 +53,7 @@ export function withoutPeople(name: string, value: unknown): unknown {
 export const cutLine = (text: string): string =>
   text.length > LOG_LINE_MAX ? `${text.slice(0, LOG_LINE_MAX)}…` : text;
 
-/** The text of a console call. */
+/** Formats the arguments of a console call as text. */
 export function formatArgs(args: readonly unknown[]): string {
   let text = '';
   for (const [index, arg] of args.entries()) {
@@ -69,7 +74,7 @@ function asText(value: unknown): string {
   }
 }
 
-/** The fields of the event "error". */
+/** Returns the fields of an "error" event. */
 export function describeError(error: unknown): { msg: string; stack?: string } {
   try {
     const msg = error instanceof Error ? `${error.name}: ${error.message}` : String(error);

@@ -1,6 +1,6 @@
 /**
- * Files of the app log on their way out of the app. The log is there before anything else, so what
- * this needs is loaded when it is first used.
+ * Shares and uploads files of the app log. The log starts before all other modules, so this file
+ * loads what it needs at the first use.
  */
 
 import { limitTime } from '@/lib/limit-time';

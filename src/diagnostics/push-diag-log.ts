@@ -5,7 +5,7 @@ export { CALL_DIAG_MAX, callTag, DIAG_MAX, formatEntry } from './create-push-dia
 
 export const { pushLog, pushCallNoise, readDiagLog, flushDiagLog, clearDiagLog, resetDiagLog } =
   createPushDiagnosticsLog({
-    // `persist` belongs to a load cycle, so its functions may be looked up only when they are called.
+    // `persist` is part of an import cycle, so its functions can only be looked up when called.
     storage: async () => ({
       kvGet: (key) => kvGet(key),
       kvSet: (key, value) => kvSet(key, value),

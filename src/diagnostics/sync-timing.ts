@@ -9,15 +9,15 @@ type Timeline = Record<TimelineKind, number[]>;
 export interface SyncTimingSummary {
   total: number;
   msgs: number;
-  /** 0 without messages. */
+  /** 0 if there were no messages. */
   perMsg: number;
-  /** By phase: the time, and how many durations it adds up. */
+  /** For each phase its total time, and the number of measurements. */
   phases: Record<string, number>;
   counts: Record<string, number>;
   peers: number;
   groups: number;
   counters: Record<string, number>;
-  /** The first points of each kind, counted from the start. */
+  /** The first moments of each kind, counted from the start of the sync. */
   timeline: Timeline;
 }
 
@@ -27,8 +27,8 @@ interface SyncTimingPorts {
 }
 
 /**
- * Says where the time of an offline sync goes. Its parts run side by side, so that a phase can take
- * longer than the whole. What is recorded outside a run is dropped when the next one begins.
+ * Measures how long each phase of an offline sync takes. Phases run in parallel, so one can take
+ * longer than the whole sync. Measurements outside a sync are dropped when the next one begins.
  */
 export function createSyncTiming({ diag, now = () => Date.now() }: SyncTimingPorts) {
   let startedAt: number | null = null;
@@ -86,7 +86,7 @@ export function createSyncTiming({ diag, now = () => Date.now() }: SyncTimingPor
       }
     },
 
-    /** Measures how long somebody waits for the lock over the sessions. */
+    /** Measures how long a task waits for the session lock. */
     lockTimer: () => ({ entered: startClock('lockWait') }),
 
     countSync(kind: 'msgs' | 'pages' | 'groups' | 'keys', n: number): void {
@@ -102,12 +102,15 @@ export function createSyncTiming({ diag, now = () => Date.now() }: SyncTimingPor
       if (startedAt !== null && points.length < TIMELINE_MAX) points.push(now() - startedAt);
     },
 
-    /** The place of this device's wrap in a bundle: each one before it was tried in vain. */
+    /**
+     * Records the position of this device's encrypted key in a bundle. All keys before it were
+     * tried without success.
+     */
     noteWrapIndex(index: number): void {
       add(run.wraps, index, 1);
     },
 
-    /** How many keys of skipped messages a session holds. */
+    /** Records how many keys of skipped messages a session holds. */
     noteSkipped(count: number): void {
       run.skippedMax = Math.max(run.skippedMax, count);
       add(run.skipped, bucketOf(count), 1);
@@ -120,7 +123,7 @@ export function createSyncTiming({ diag, now = () => Date.now() }: SyncTimingPor
   };
 }
 
-// Maps, for they keep the order in which their keys came.
+// Maps are used because they keep the order in which keys were added.
 const emptyRun = () => ({
   phases: new Map<string, { ms: number; n: number }>(),
   counts: { msgs: 0, pages: 0, groups: 0, keys: 0 },

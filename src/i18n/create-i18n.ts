@@ -1,22 +1,22 @@
 import { messageOf } from '@/lib/errors';
 import { SOURCE_LOCALE } from './locales';
 
-/** From the Chinese text in the code to its translation. Both hold the same `{placeholders}`. */
+/** Maps the Chinese text in the code to its translation. Both contain the same `{placeholders}`. */
 export type Catalog = Readonly<Record<string, string>>;
 
 export type TextParams = Readonly<Record<string, string | number>>;
 export type Translator = (text: string, params?: TextParams) => string;
 
 interface I18nPorts {
-  /** What must be at hand in every language. */
+  /** Texts that are always loaded, in every language. */
   catalogs: readonly (readonly [code: string, catalog: Catalog])[];
-  /** Fetch the rest of a language when it is first used. */
+  /** Functions that load the remaining texts of a language at its first use. */
   loaders: Readonly<Partial<Record<string, () => Promise<Catalog>>>>;
   readPreference(): Promise<string | null>;
   writePreference(preference: string): Promise<void>;
-  /** Turns "system" into the language of the device. */
+  /** Returns the locale for a preference. "system" stands for the device's language. */
   resolve(preference: string): string;
-  /** Tells the native side. */
+  /** Tells the native side which language the app uses. */
   sync(locale: string): Promise<void>;
 }
 
@@ -37,13 +37,13 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
     }
   }
 
-  /** A contact may be called "constructor", so only a catalog's own entries count. */
+  /** Looks only at the catalog's own entries, because a contact may be called "constructor". */
   function entryOf(locale: string, text: string): string | undefined {
     const catalog = catalogs.get(locale);
     return catalog && Object.hasOwn(catalog, text) ? catalog[text] : undefined;
   }
 
-  /** The texts come before the language, or screens would be Chinese in between. */
+  /** The texts load before the language changes, or screens would be Chinese meanwhile. */
   async function apply(next: string): Promise<void> {
     preference = next;
     const locale = resolve(next);
@@ -70,7 +70,7 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
   }
 
   return {
-    /** Shows the Chinese text where a translation is missing. Without params, `{names}` stay. */
+    /** Returns the Chinese text if there is no translation. Without `params`, placeholders stay. */
     t(text: string, params?: TextParams, locale = current): string {
       const translated =
         (params && entryOf(locale, forOne(text, params))) ??
@@ -92,14 +92,14 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
       return () => void listeners.delete(listener);
     },
 
-    /** Takes over what was chosen before. Never fails. */
+    /** Applies the stored language preference. Never fails. */
     async initLocale(): Promise<string> {
       const stored = await ports.readPreference().catch(() => null);
       await apply(stored || preference);
       return current;
     },
 
-    /** Holds as soon as the language's texts are there. Never fails. */
+    /** The new language applies as soon as its texts are loaded. Never fails. */
     async setLocalePref(next: string): Promise<void> {
       const applied = apply(next);
       await ports.writePreference(next).catch(() => {});
@@ -116,7 +116,7 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
   };
 }
 
-/** Many languages need another text for one: that of "{n} 名成员" may stand under "1 名成员". */
+/** Returns the key of the singular, which many languages need: "{n} 名成员" becomes "1 名成员". */
 const forOne = (text: string, params: TextParams): string =>
   text.replace(/\{(\w+)\}/g, (placeholder, name) => (params[name] === 1 ? '1' : placeholder));
 

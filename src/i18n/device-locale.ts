@@ -4,10 +4,10 @@ import { APP_LOCALE_CODES, type LocaleCode, SOURCE_LOCALE } from './locales';
 /** Regions that write Chinese in traditional characters. */
 const TRADITIONAL_REGIONS = ['tw', 'hk', 'mo'];
 
-/** Languages that the app speaks in one region's variant only. */
+/** Languages that the app offers only in the variant of one region. */
 const ONLY_VARIANTS: Partial<Record<string, LocaleCode>> = { pt: 'pt-BR', es: 'es-419' };
 
-/** The device's language as it names it, such as "zh_TW". */
+/** Returns the device's language as the system names it, such as "zh_TW". */
 export function deviceLocaleRaw(): string {
   return systemLocale() || SOURCE_LOCALE;
 }
@@ -18,7 +18,7 @@ export function matchLocale(raw: string): LocaleCode | null {
   return codeOf(tag) ?? (language === 'zh' ? chineseOf(rest) : null) ?? variantOf(language);
 }
 
-/** A preference other than "system" holds as it is. */
+/** Any preference other than "system" is already a locale. */
 export function resolveLocale(preference: string, raw = deviceLocaleRaw()): string {
   return preference === 'system' ? (matchLocale(raw) ?? SOURCE_LOCALE) : preference;
 }
@@ -29,7 +29,7 @@ const codeOf = (tag: string): LocaleCode | null =>
 const variantOf = (language: string): LocaleCode | null =>
   ONLY_VARIANTS[language] ?? codeOf(language);
 
-/** A script says more than a region: "zh-Hans-HK" is simplified. */
+/** The script counts more than the region: "zh-Hans-HK" is simplified Chinese. */
 function chineseOf(subtags: readonly string[]): LocaleCode {
   if (subtags.includes('hant')) return 'zh-Hant';
   if (subtags.includes('hans')) return 'zh-Hans';

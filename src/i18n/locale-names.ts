@@ -1,6 +1,6 @@
 import { APP_LOCALES, type LocaleCode } from './locales';
 
-/** The outer key says in which language the names are written. */
+/** The names of all languages. The outer key is the language in which the names are written. */
 const LOCALE_NAMES: Record<LocaleCode, Record<LocaleCode, string>> = {
   'zh-Hans': {
     'zh-Hans': '简体中文',
@@ -364,7 +364,7 @@ const LOCALE_NAMES: Record<LocaleCode, Record<LocaleCode, string>> = {
   },
 };
 
-/** Falls back to the name that a language has for itself, then to its code. */
+/** Falls back to the language's own name for itself, then to its code. */
 export function localeNameIn(code: string, display: string): string {
   const names: Partial<Record<string, string>> = LOCALE_NAMES[display as LocaleCode] ?? {};
   const name = names[code];

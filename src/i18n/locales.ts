@@ -1,4 +1,4 @@
-/** In the order in which people choose; each language is named in itself. */
+/** The app's languages, in the order in which screens list them. Each is named in itself. */
 export const APP_LOCALES = [
   { code: 'zh-Hans', native: '简体中文' },
   { code: 'zh-Hant', native: '繁體中文' },
@@ -24,10 +24,10 @@ export type LocaleCode = (typeof APP_LOCALES)[number]['code'];
 
 export const APP_LOCALE_CODES: readonly LocaleCode[] = APP_LOCALES.map(({ code }) => code);
 
-/** What the language screen lists. */
+/** The languages that the settings screen lists. */
 export const UI_LOCALES: readonly { code: LocaleCode; native: string }[] = [...APP_LOCALES];
 
-/** Under which the choice is kept. */
+/** The storage key of the chosen language. */
 export const LOCALE_KEY = 'ui.lang.v1';
 
 /** The language of the texts in the code. */

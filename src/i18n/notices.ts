@@ -2,8 +2,9 @@ import type { Catalog } from './create-i18n';
 import type { LocaleCode } from './locales';
 
 /**
- * A notice stays in the language in which it was written, by another member or before this phone's
- * changed, so phones have to know these in every language. Changing one leaves older notices untranslated.
+ * Notices in chats, translated into every language. A notice is stored in the language of the
+ * member who wrote it, so each phone must know all versions to translate it. If a text changes
+ * here, older notices with it stay untranslated.
  */
 export const NOTICES = {
   'zh-Hans': {

@@ -8,12 +8,15 @@ import { type AccountLifecycleDeps, type AccountSession, isSameIdentity } from '
 import type { SignOutResult } from './account-sign-out';
 import { type IdentityContext, SIGNED_OUT } from './identity-context';
 
-/** Nobody waits longer for a connection to close. */
+/** How long a removal waits for calls and messaging to stop. */
 const SERVICES_MS = 5000;
 
 type Stage = [name: string, work: Promise<unknown>];
 
-/** What happens on this device once an identity exists no more. Its store, and so its pushes, are gone. */
+/**
+ * Removes an identity's data from this device after the identity was deleted for good. Its server
+ * entries, and with them its push registration, no longer exist.
+ */
 export function createAccountRevocation(
   context: IdentityContext,
   deps: AccountLifecycleDeps,
@@ -22,7 +25,7 @@ export function createAccountRevocation(
   const { kv, accounts, deviceSession, secrets } = deps;
   const { leftovers } = session;
 
-  /** A login that comes in between keeps its entries. */
+  /** Keeps the entries if another login has happened since `generation`. */
   function removeStoredIdentity(generation: number): Promise<void> {
     return session.writeInTurn(async () => {
       if (context.authGeneration() !== generation) return;
@@ -31,7 +34,7 @@ export function createAccountRevocation(
     });
   }
 
-  /** Tries everything, and fails afterwards if anything of the identity may be left. */
+  /** Runs every step even if one fails. Rejects at the end if data of the identity may be left. */
   async function cleanUp(
     did: Did,
     earlier: readonly Stage[] = [],
@@ -51,7 +54,7 @@ export function createAccountRevocation(
         ['database', database],
         ['avatar-files', deps.removeAvatarFiles(did)],
         ['media-files', deps.removeMediaFiles(did)],
-        // Last, for whatever is under way may still write.
+        // The entries go last, because work that is still running may write new ones.
         ['entries', step(database.catch(() => {})).then(() => deps.removeEntries(did))],
       ]);
     });
@@ -73,7 +76,7 @@ export function createAccountRevocation(
     if (failed.length > 0) throw new CodedError('ERR_REVOKE_LOCAL_CLEANUP');
   }
 
-  /** Signs out at once; the promise is that of the cleanup. */
+  /** Signs out immediately. The promise settles when the cleanup has ended. */
   async function revokeIdentity(): Promise<void> {
     const did = deps.chatOwnerDid() || context.auth().did;
     context.assignAuth(SIGNED_OUT);
@@ -91,7 +94,7 @@ export function createAccountRevocation(
     return loggedIn ? { kind: 'switched', did } : { kind: 'welcome' };
   }
 
-  /** Ends as soon as somebody else has signed in meanwhile. */
+  /** Stops as soon as the user has signed in to another identity in the meantime. */
   async function revokeAndSwitch(): Promise<SignOutResult> {
     const revoked = revokeIdentity();
     const next = await whileCurrent(context.authGeneration, async (step) => {
@@ -114,8 +117,8 @@ export function createAccountRevocation(
     revokeIdentity,
 
     /**
-     * Goes on at start where the app was closed, or something failed, also with identities that were
-     * removed: what they add goes with the entries. Never fails.
+     * Called at app start: repeats deletions that failed or that the closing app interrupted, also
+     * for identities that were only removed from this device. Never fails.
      */
     async finishCleanups(): Promise<void> {
       const dids = await leftovers.list().catch(logFailure('[accounts] leftovers not read:'));
@@ -123,7 +126,7 @@ export function createAccountRevocation(
       const finish = (did: Did) =>
         loggedIn && isSameIdentity(signedIn, did)
           ? leftovers.keep(did)
-          : // What identities share is told from the groups of those that stay.
+          : // Loading must end first: the remaining groups tell which data is shared.
             cleanUp(did, [], deps.localAccountDataLoad());
       await Promise.all(
         (dids ?? []).map((did) =>
@@ -155,7 +158,7 @@ export function createIdentityRemoval(
   const { kv, accounts, deviceSession, secrets } = deps;
   const { leftovers } = session;
 
-  /** What can't be removed is logged, for a half removed identity helps nobody. */
+  /** A failed step is only logged, so that the remaining steps still run. */
   async function attempt(label: string, step: () => unknown): Promise<void> {
     try {
       await step();
@@ -180,17 +183,18 @@ export function createIdentityRemoval(
   }
 
   async function endUse(): Promise<void> {
-    // They would write again what is being removed.
+    // The identity's services must end first, or they would write again what is being removed.
     const late = () => new Error('still running');
     await attempt('停止通话和消息', () => limitTime(deps.endServices(), SERVICES_MS, late));
     await attempt('清理通知', deps.push.clearNotifications);
   }
 
-  /** Fails when entries may be left. */
+  /** Fails if entries of the identity may be left. */
   async function removeData(did: Did, isSignedIn: boolean, step: DeletionStep): Promise<void> {
     accounts.remove(did);
     if (isSignedIn) {
-      // If the app is closed now, the next start must not sign in what is left.
+      // The sign-in record goes first: if the app is closed during the removal, the next start must
+      // not sign in a half-removed identity.
       await attempt('清身份记录', () => kv.remove(AUTH_ID_KEY));
       await attempt('清会话标记', () => kv.remove(AUTH_SESSION_KEY));
     }
@@ -218,7 +222,7 @@ export function createIdentityRemoval(
         if (isSignedIn) context.setCurrentIdentity(did);
         return 'push-unbind-failed';
       }
-      // That can take as long as the network, and somebody may have switched meanwhile.
+      // Releasing the push may take long, and the user may have switched identities.
       if (isInUse() !== isSignedIn) return 'unknown';
 
       if (isSignedIn) await endUse();

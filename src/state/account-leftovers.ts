@@ -6,10 +6,10 @@ import type { AccountLifecycleDeps } from './account-session';
 
 const KEY = 'auth.leftovers.v1';
 
-/** A wait of a deletion, which ends there once the identity has signed in again. */
+/** Wraps each wait of a deletion, and ends it if the identity has signed in again. */
 export type DeletionStep = <T>(work: Promise<T>) => Promise<T>;
 
-/** The identities that are to be gone, but of which something may still lie on this device. */
+/** Keeps a list of identities whose deletion has begun but may not be complete. */
 export function createLeftovers(
   kv: AccountLifecycleDeps['kv'],
   inTurn: ReturnType<typeof createQueue>,
@@ -34,13 +34,16 @@ export function createLeftovers(
   return {
     list: (): Promise<Did[]> => inTurn(read),
 
-    /** It has signed in, and keeps whatever is there. */
+    /** Cancels the deletion of an identity that has signed in again. */
     keep(did: Did): Promise<void> {
       signIns.set(didHex(did), signInsOf(did) + 1);
       return note(did, false);
     },
 
-    /** Where the app is closed meanwhile, or the work fails, the next start goes on. */
+    /**
+     * Notes the identity while `work` runs. If the app is closed or the work fails, the note stays,
+     * and the next start continues the deletion.
+     */
     whileNoted: (did: Did, work: (step: DeletionStep) => Promise<void>) =>
       whileCurrent(
         () => signInsOf(did),

@@ -18,7 +18,7 @@ afterEach(() => {
 interface Phone {
   listed?: AccountEntry[];
   signedIn?: AccountEntry;
-  /** DIDs whose keys are on the phone. "locked": nobody can tell now. */
+  /** DIDs whose keys are on the phone. "locked": the keys can't be read at the moment. */
   keys?: string[] | 'locked';
   unbind?: 'done' | 'retry';
 }

@@ -19,7 +19,7 @@ import type { CreationChain, IdentityContext } from './identity-context';
 export type { AccountLifecycleDeps, StoredIdentity } from './account-session';
 export type { SignOutResult } from './account-sign-out';
 
-/** Every way in which identities come to this device, take turns on it and leave. */
+/** Adds identities to this device, switches between them and removes them. */
 export function createAccountLifecycle(context: IdentityContext, deps: AccountLifecycleDeps) {
   const session = createAccountSession(context, deps);
   return {
@@ -54,7 +54,7 @@ function createIdentitySwitch(
       const before = chatOwnerDid() || auth.did;
       const leaving = before && !isSameIdentity(before, did) ? before : null;
       const generation = context.authGeneration();
-      /** Not when somebody else has signed in meanwhile, for that can take as long as the network. */
+      /** Returns to the former identity, unless the user has signed in to another one. */
       const stay = (): boolean => {
         if (!leaving || context.authGeneration() !== generation) return false;
         context.setCurrentIdentity(leaving);
@@ -77,13 +77,13 @@ function createIdentitySwitch(
 
     nextIdentityAfter: (did: Did) => accounts.firstOtherThan(did),
 
-    /** Another identity is about to sign in beside the current one. */
+    /** Call this before another identity signs in beside the current one. */
     async releasePushForAddIdentity(): Promise<'ok' | 'push-unbind-failed'> {
       const did = context.currentIdentity();
       return !did || (await session.releasePush(did)) ? 'ok' : 'push-unbind-failed';
     },
 
-    /** None came, so the current one goes on. */
+    /** Gives the current identity its pushes back if the user adds no other one. */
     async restorePushAfterAddIdentity(): Promise<void> {
       const did = context.currentIdentity();
       if (did) await bindAgain(did);
@@ -101,7 +101,7 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
     return session && isAccountEntry(record) ? record : null;
   }
 
-  /** Until then the identity neither gets nor sends anything. */
+  /** Retries until the identity's keys can be read. Before that it can neither send nor receive. */
   async function activateOnceReadable(did: Did): Promise<void> {
     const generation = context.authGeneration();
     await readAccountData(
@@ -119,7 +119,8 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
         '[auth] 本机没有当前身份的设备会话,已停用设备会话(需重新登录该身份):',
         didHex(did).slice(0, 8),
       );
-      // All but the keys moves to a new phone. There the identity could only stand still.
+      // When users move to a new phone, everything but the keys is copied. Without keys the
+      // identity can't be used there, so this counts as a new installation.
       const isMissing = await deviceSession
         .isMissing(did)
         .catch(logFailure('[auth] 设备会话暂时读不出来:'));
@@ -135,12 +136,12 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
     const begun = serverTimeNow();
     const warn = logFailure('[auth] 恢复登录状态失败:');
     const signedIn = await readSignedIn().catch((error) => {
-      // They see the welcome page, as if they had signed out.
+      // The user sees the welcome page as after a sign-out, and is told why.
       tellUnreadable();
       return warn(error);
     });
     if (signedIn) await restore(signedIn).catch(warn);
-    // Also after a failure: the next login would overwrite a list that nobody has read.
+    // This also runs after a failed sign-in, or the next login would overwrite the list.
     await telemetry
       .timed('accounts', () =>
         accounts.hydrate(context.auth().loggedIn ? (signedIn ?? null) : null),
@@ -153,8 +154,8 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
 
   return {
     /**
-     * Signs in at start whoever was signed in before. Never fails. A push may have started the app,
-     * and somebody opens it meanwhile.
+     * Signs in the identity that was signed in when the app ended. Never fails. Calls share one
+     * run, because a push may start the app just before the user opens it.
      */
     hydrateAuth: (): Promise<void> => hydrations.run('', hydrate),
 
@@ -166,7 +167,7 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
   };
 }
 
-/** A wallet identity may have been registered on another device, which knows the chain. */
+/** Looks up on which chain a wallet identity was registered, maybe on another device. */
 function createChainRefresh(
   context: IdentityContext,
   { kv, accounts, wallet }: AccountLifecycleDeps,

@@ -1,7 +1,9 @@
 import type { Did } from '@/lib/did';
 import { refreshPrivacyPrefs } from './privacy-prefs';
 
-/** Takes over whom another own device lets in, and of what the identity wants to be notified now. */
+/**
+ * Reloads the identity's privacy and notification settings, which other devices may have changed.
+ */
 export async function refreshAccountPrefs(did: Did): Promise<void> {
   const notifyPrefs = import('./notify-prefs');
   await Promise.all([

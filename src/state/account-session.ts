@@ -35,12 +35,14 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   deviceSession: {
     /** False when this device holds no keys for the identity. Never fails. */
     activate(did: Did): Promise<boolean>;
-    /** The same for certain: fails when the keys can't be read now. */
+    /** Like `activate`, but reliable: fails if the keys can't be read at the moment. */
     isMissing(did: Did): Promise<boolean>;
-    /** For an identity that has begun without its keys. Fails while they can't be read. */
+    /**
+     * For an identity that signed in before its keys could be read. Fails if they still can't be.
+     */
     activateLate(did: Did): Promise<void>;
     deactivate(): Promise<void>;
-    /** Puts the keys aside, for when the identity signs in again. */
+    /** Keeps the keys on this device, but unused, until the identity signs in again. */
     suspend: ForDid;
     clearForDid(did: Did, options?: { strict?: boolean }): Promise<void>;
   };
@@ -59,17 +61,19 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
     clearPrivacyInviteVer: ForGroup;
   };
   clearCursors: ForDid;
-  /** Whether anything of the identity's chats is kept here, though it may have signed out. */
+  /**
+   * Whether this device has a chat database of the identity. Also true for one that has signed out.
+   */
   hasAccountDb(did: Did): Promise<boolean>;
   deleteAccountDb: ForDid;
   removeAvatarFiles: ForDid;
   removeMediaFiles: ForDid;
-  /** Whatever else is kept under the identity's name, secrets too. */
+  /** Removes all other entries that are stored under the identity's name, including secrets. */
   removeEntries: ForDid;
-  /** Makes another installation of this one, which came here from another phone. */
+  /** Gives this device a new installation id, because its data was copied from another phone. */
   renewInstallation(): Promise<void>;
   endAppLock(): Promise<void>;
-  /** Ends calls and messaging of whoever is signed in. */
+  /** Ends the calls and the messaging of the signed-in identity. */
   endServices(): Promise<void>;
   wallet: {
     syncCreationChain(
@@ -89,10 +93,10 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
 /** The identity's chats, contacts and groups in memory and in its database. */
 interface AccountDataHooks {
   chatOwnerDid(): Did | null;
-  /** Settles when the load that began last has ended. */
+  /** Settles when the most recently started load has ended. */
   localAccountDataLoad(): Promise<unknown>;
   loadAccountData(did: Did): void;
-  /** The same, but always anew. */
+  /** Like `loadAccountData`, but loads again even if the data is already there. */
   restoreAccountData(did: Did): void;
   resetSyncStatus(): void;
   clearSessionState(): void;
@@ -105,7 +109,9 @@ interface AccountDataHooks {
 
 export type AccountSession = ReturnType<typeof createAccountSession>;
 
-/** Signs in and out, which everything else in the life of an identity is made of. */
+/**
+ * The basic steps of signing in and out, from which switching and removing identities are built.
+ */
 export function createAccountSession(context: IdentityContext, deps: AccountLifecycleDeps) {
   const { kv, accounts, push, wallet } = deps;
   const inTurn = createQueue();
@@ -120,7 +126,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
   ): void {
     const former = deps.chatOwnerDid();
     const listed = accounts.list().find((entry) => isSameIdentity(entry.did, did));
-    // Before their chats are loaded, which makes a database for whoever has none.
+    // This must come before `loadAccountData`, which creates a database for identities without one.
     if (!listed) endAbandonedLock(did).catch(logFailure('[auth] 关闭前任用户的应用锁失败:'));
     deps.loadAccountData(did);
     const chain = method === 'wallet' ? (creationChain ?? listed?.creationChain) : undefined;
@@ -143,19 +149,20 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     if (before && !isSameIdentity(before, did)) {
       push.unbind(before).catch(logFailure('[push] login:删除旧身份推送登记失败:'));
     }
-    // They show names and texts of the former identity, and would lead into its chats.
+    // The notifications show texts of the former identity, and would open its chats.
     if (former && !isSameIdentity(former, did)) {
       push.clearNotifications().catch(logFailure('[push] 换身份清理通知失败:'));
     }
   }
 
   /**
-   * Only those who have left know the PIN, so it would shut the newcomer out for good. It stays
-   * while it guards anybody else's chats, and for those who come back.
+   * Ends an app lock whose PIN only former users of this phone know, because it would lock out the
+   * new one for good. The lock stays if it protects the chats of another identity, or if the
+   * newcomer has used this phone before.
    */
   async function endAbandonedLock(newcomer: Did): Promise<void> {
     if (await deps.hasAccountDb(newcomer)) return;
-    // Fails, and leaves the lock, where storage may yet name somebody.
+    // If this fails, the lock stays, because storage may still name another identity.
     await accounts.flush();
     const others = accounts.list().filter(({ did }) => !isSameIdentity(did, newcomer));
     const areGone = await Promise.all(others.map(({ did }) => deps.deviceSession.isMissing(did)));
@@ -171,7 +178,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
       wallet
         .remember(did, creationChain)
         .catch(logFailure('[wallet-identity] save creation chain failed', { did }));
-    // Both have begun already; whoever waits for the writes waits for them too.
+    // Both writes have already begun. They join the queue so that `written` waits for them too.
     inTurn(() => Promise.all([flag, chain]));
   }
 
@@ -196,7 +203,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
       kv.remove(AUTH_SESSION_KEY).catch(logFailure('[auth] 清理登录标记失败:'));
     },
 
-    /** Whether no push for this identity will reach the phone any more. */
+    /** False if pushes for this identity may still reach the phone. */
     async releasePush(did: Did): Promise<boolean> {
       const result = await push.unbind(did).catch((error) => {
         console.warn('[push] 删除推送登记异常:', messageOf(error));
@@ -205,13 +212,13 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
       return result !== 'retry';
     },
 
-    /** Changes of the stored identity, one after another. */
+    /** Queues changes of the stored identity, so that they run one after another. */
     writeInTurn: inTurn,
 
-    /** Resolves when everything that was to be written until now is written, or has failed. */
+    /** Resolves when all writes queued so far have ended, whether or not they succeeded. */
     written: (): Promise<void> => inTurn(async () => {}),
   };
 }
 
-/** The same identity can be written in several ways. */
+/** Compares the hex parts, because the same DID can be spelled in several ways. */
 export const isSameIdentity = (a: Did, b: Did): boolean => didHex(a) === didHex(b);

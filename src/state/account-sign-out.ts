@@ -7,10 +7,10 @@ import type { IdentityContext } from './identity-context';
 export type SignOutResult =
   | { kind: 'switched'; did: Did }
   | { kind: 'welcome' }
-  /** Nothing has changed: pushes for the identity would still arrive. */
+  /** The sign-out was abandoned, because pushes for the identity would still arrive. */
   | { kind: 'push-unbind-failed' };
 
-/** Signs an identity out of this device and the next one in. */
+/** Signs an identity out of this device and signs the next one in. */
 export function createAccountSignOut(
   context: IdentityContext,
   deps: AccountLifecycleDeps,
@@ -24,7 +24,7 @@ export function createAccountSignOut(
     await push.bind(did).catch(logFailure('[push] sign-out rollback failed:'));
   }
 
-  /** The first other identity whose keys are on this device. Forgets those without. */
+  /** Finds another identity with keys on this device, and forgets those without keys. */
   async function switchToNext(did: Did): Promise<Did | null> {
     for (const entry of accounts.list()) {
       if (isSameIdentity(entry.did, did)) continue;
@@ -39,8 +39,8 @@ export function createAccountSignOut(
   }
 
   /**
-   * Puts the keys aside, with which the same device comes back at a sign-in. So do those of a removed
-   * one, as only a store says that it is.
+   * Keeps the keys on this device, so that it counts as the same device at the next sign-in. This
+   * also holds for a removed device, as only a server's word says that it was removed.
    */
   async function signOut(did: Did, voluntary: boolean): Promise<SignOutResult> {
     context.setCurrentIdentity(null);
@@ -80,7 +80,7 @@ export function createAccountSignOut(
       return signOut(did, true);
     },
 
-    /** `generation` is that of the sign-in for which the caller learned of the removal. */
+    /** `generation` is that of the sign-in during which the caller learned of the removal. */
     async signOutRemovedDevice(
       did: Did,
       generation: number,

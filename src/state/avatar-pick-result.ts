@@ -1,7 +1,7 @@
-/** Hands a choice from the avatar picker to the screen that opened it, which takes it once. */
+/** The avatar chosen in the picker. The screen that opened the picker takes it once. */
 let chosen: string | null = null;
 
-/** "builtin:" and the id of the avatar. */
+/** `uri` is "builtin:" and the id of the avatar. */
 export function putAvatarPickResult(uri: string): void {
   chosen = uri;
 }

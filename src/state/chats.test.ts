@@ -7,7 +7,7 @@ import { setHidden, setMuted } from './conv-prefs';
 import { openAccountDb } from './db/account-db';
 import { hydratePrivacyPrefs } from './privacy-prefs';
 
-/** Of an identity that has never changed them. */
+/** Answers with the privacy settings of an identity that has never changed them. */
 vi.mock('@/services/account/privacy-requests', async (load) => {
   const requests = await load<typeof import('@/services/account/privacy-requests')>();
   const answer = { prefs: requests.DEFAULT_PRIVACY_PREFS, found: true };

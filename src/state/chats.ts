@@ -43,8 +43,8 @@ export {
   messagePreviewText,
 } from '@/services/chat/view/message-preview';
 
-// The chats of the process: built while this module loads, and the same for every identity. Whatever
-// may import this module in turn is handed over as a whole and asked only at use.
+// The chats of this process. They are created once, while this module loads, and serve every
+// identity. Modules that may import this one are passed as whole objects and only used later.
 const { messages } = appCore;
 const state = messageStateOf(appCore);
 const { lent, setters } = createChatRegistry();
@@ -128,7 +128,7 @@ export const {
   flushOutboxForGroup,
 } = messages;
 
-/** Also one that memory doesn't hold. Null where this phone never had it, or has deleted it. */
+/** Also finds messages that aren't in memory. Null if this phone has no such message. */
 export const findStoredMessage = async (
   conversationId: string,
   id: MessageRowId,
@@ -212,7 +212,7 @@ export const useSyncedOnce = () => useSyncExternalStore(messages.subscribeSync, 
 
 export const useTotalUnread = () => useSyncExternalStore(subscribeUnread, totalUnread);
 
-/** The preferences say what is hidden, and that doesn't count. */
+/** Also listens to the preferences, because hidden conversations don't count as unread. */
 function subscribeUnread(listener: () => void): () => void {
   const ends = [subscribeConversations(listener), convPrefs.subscribeConvPrefs(listener)];
   return () => {
@@ -224,6 +224,6 @@ const locate = createLocateTarget();
 
 export const { requestLocate } = locate;
 
-/** To which message an open conversation is to scroll. */
+/** The message to which an open conversation has to scroll. */
 export const useLocateTarget = () =>
   useSyncExternalStore(locate.subscribeLocateTarget, locate.getLocateTarget);

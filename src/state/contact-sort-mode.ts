@@ -3,7 +3,7 @@ import { createStoredChoice } from './stored-choice';
 
 export type ContactSortMode = 'lastSeen' | 'name';
 
-/** The labels are for translation. */
+/** The labels are source texts, which the screen translates. */
 export const CONTACT_SORT_MODES: readonly { mode: ContactSortMode; label: string }[] = [
   { mode: 'lastSeen', label: '最后上线时间' },
   { mode: 'name', label: '按昵称' },

@@ -49,7 +49,7 @@ export const {
 } = createContactsStore(
   {
     ...table,
-    // Looked up when called: the database and `persist` belong to a load cycle.
+    // These modules are part of an import cycle, so they can only be used when called.
     openAccountDb: (did) => openAccountDb(did),
     getAccountDb: (did) => getAccountDb(did),
     accountDbDidHex: () => accountDbDidHex(),
@@ -62,7 +62,7 @@ export const {
 
 const sortedOnce = oncePer(sorted);
 
-/** In the order in which they were added, blocked ones too. */
+/** All contacts in the order in which they were added, including blocked ones. */
 export const useContacts = () => sortedOnce(useSyncExternalStore(subscribe, getContacts));
 
 export const useContact = (did: Did) => useSyncExternalStore(subscribe, () => getContact(did));
@@ -70,8 +70,8 @@ export const useContact = (did: Did) => useSyncExternalStore(subscribe, () => ge
 export const useContactsLoadedFor = (did: Did) =>
   useSyncExternalStore(subscribe, () => contactsLoadedFor(did));
 
-/** By the body of the DID. */
+/** All contacts. The keys are the hex parts of their DIDs. */
 export const useContactMap = () => contactIndex(useContacts());
 
-/** No scan leaves a contact behind for another screen. */
+/** Always null: scanned contacts are opened directly and not handed to another screen. */
 export const takeScannedContactDid = (): Did | null => null;

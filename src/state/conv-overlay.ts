@@ -1,8 +1,8 @@
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { createSnapshot } from '@/lib/snapshot';
 
-// The menu and the confirmation of the chat list cover the tab bar, so they are drawn above the
-// tabs. This carries the list's requests there.
+// The chat list's menu and its confirmation dialog cover the tab bar, so a component above the tabs
+// draws them. This module passes the list's requests to it.
 
 export interface ConvMenuHandlers {
   onTogglePin: () => void;
@@ -13,9 +13,9 @@ export interface ConvMenuHandlers {
 }
 
 export interface ConvMenuState {
-  /** The content of the pressed row, to be drawn once more. */
+  /** The content of the pressed row, which is drawn again above the tabs. */
   row: ReactNode;
-  /** In the window. */
+  /** The row's distance from the top of the window. */
   rowTop: number;
   rowHeight: number;
   pinned: boolean;

@@ -26,7 +26,7 @@ export const {
   isConvVisible,
   sortSessionsForList,
 } = createConvPrefsStore({
-  // Looked up when called: the database belongs to a load cycle.
+  // The database is part of an import cycle, so it can only be used when called.
   repository: {
     openAccountDb: (did) => openAccountDb(did),
     getAccountDb: () => getAccountDb(),
@@ -41,5 +41,5 @@ export const {
 export const useConvPref = (sessionId: string) =>
   useSyncExternalStore(subscribeConvPrefs, () => getPref(sessionId));
 
-/** By session id. */
+/** The preferences of all conversations. The keys are session ids. */
 export const useConvPrefsSnapshot = () => useSyncExternalStore(subscribeConvPrefs, getSnapshot);

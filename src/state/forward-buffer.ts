@@ -1,8 +1,8 @@
-/** A message on its way to the screen on which people choose whom it goes to. */
+/** A message that is being forwarded, while the user chooses the recipients on another screen. */
 export interface ForwardItem {
-  /** Media and cards as stored; of all else what its author typed. */
+  /** The stored body for media and cards, otherwise the text as its author typed it. */
   text: string;
-  /** The id of the message. Missing for a card that nobody has sent yet. */
+  /** The id of the forwarded message. Missing for a card that hasn't been sent yet. */
   fwdOf?: string;
 }
 
@@ -12,7 +12,7 @@ export function setForwardBuffer(items: readonly ForwardItem[]): void {
   buffer = items;
 }
 
-/** Empties it. */
+/** Returns the messages and empties the buffer. */
 export function takeForwardBuffer(): readonly ForwardItem[] {
   const items = buffer;
   buffer = [];

@@ -23,7 +23,7 @@ test('a picture picked here shows at once, and until that of the group’s recor
   await shows('builtin:mood-01');
   setGroupAvatar(GROUP, 'builtin:mood-02');
   await shows('builtin:mood-02');
-  // The record as it was before, read once more.
+  // The old record is read once more. It must not replace the picture that was just chosen.
   setGroupAvatarRef(GROUP, null);
   setGroupAvatarRef(GROUP, 'builtin:mood-01');
   await shows('builtin:mood-02');
@@ -31,7 +31,7 @@ test('a picture picked here shows at once, and until that of the group’s recor
   await shows('builtin:mood-03');
 
   loadGroupAvatarsForDid('');
-  // What was drawn last stands in until the record is read again.
+  // The picture that was drawn last stays until the record has been read again.
   await shows('builtin:mood-03');
   loadGroupAvatarsForDid(ME);
   await shows('builtin:mood-03');

@@ -5,7 +5,7 @@ import { createGroupAvatars } from '@/services/avatar/group-avatars';
 import { kvGet, kvRemove, kvSet } from './persist';
 
 const groups = createGroupAvatars({
-  // Looked up when called: `persist` belongs to a load cycle.
+  // `persist` is part of an import cycle, so its functions can only be looked up when called.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
   kvRemove: (key) => kvRemove(key),
@@ -18,7 +18,7 @@ export const {
   clearGroupAvatarsForDid,
 } = groups;
 
-/** What to draw for the group. Null: it has no picture. */
+/** The picture to draw for the group. Null if it has none. */
 export function useGroupAvatar(group: string): AvatarRef | null {
   const ref = useSyncExternalStore(groups.subscribe, () => groups.getAvatarRef(group));
   const picked = useSyncExternalStore(groups.subscribe, () => groups.getLocalAvatar(group));

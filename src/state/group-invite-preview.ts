@@ -2,17 +2,17 @@ import { useSyncExternalStore } from 'react';
 import { createSnapshot } from '@/lib/snapshot';
 import type { MessageRowId } from '@/services/chat/chat-records';
 
-/** A group that the user may join, shown above whatever page is open. */
+/** An invitation to a group, shown above the page that is open. */
 export interface GroupInvitePreview {
   groupId: string;
   name: string;
-  /** Of the members. */
+  /** The number of members. */
   count?: number;
-  /** Of the invite. */
+  /** The version of the invitation. */
   ver: number;
-  /** The message that invites. Missing for a scanned code. */
+  /** The message that contains the invitation. Missing if it came from a scanned code. */
   cardId?: MessageRowId;
-  /** Only private groups have one. */
+  /** Only invitations to private groups have a link. */
   link?: string;
 }
 
@@ -21,7 +21,7 @@ const preview = createSnapshot<GroupInvitePreview | null>(null);
 export const getGroupInvitePreview = preview.get;
 export const subscribeGroupInvitePreview = preview.subscribe;
 
-/** Takes the place of the one before. */
+/** Replaces the invitation that is being shown. */
 export const showGroupInvitePreview = (next: GroupInvitePreview): void => preview.set(next);
 
 export function closeGroupInvitePreview(): void {

@@ -3,10 +3,10 @@ import * as table from '@/services/groups/store/group-dao';
 import { createGroupsStore } from '@/services/groups/store/groups-store';
 import { getAccountDb, openAccountDb } from './db/account-db';
 
-/** For whoever takes the store as a port. */
+/** Exported as one object for modules that take the store as a port. */
 export const groupsStore = createGroupsStore(
   {
-    // Looked up when called: the database belongs to a load cycle.
+    // The database is part of an import cycle, so it can only be used when called.
     openAccountDb: (did) => openAccountDb(did),
     getAccountDb: (did) => getAccountDb(did),
   },

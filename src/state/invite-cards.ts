@@ -4,7 +4,7 @@ import { createInviteCardState } from '@/services/groups/normal/invite-card-stat
 import { kvGet, kvSet } from './persist';
 
 const cards = createInviteCardState({
-  // Looked up when called: `persist` belongs to a load cycle.
+  // `persist` is part of an import cycle, so its functions can only be looked up when called.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
 });

@@ -2,7 +2,7 @@ import type { StringStore } from './mobile-preferences';
 
 export function createKv(store: StringStore) {
   return {
-    /** Fails with a `SyntaxError` when the stored text is no JSON. */
+    /** Fails with a `SyntaxError` if the stored text isn't valid JSON. */
     async get(key: string): Promise<unknown> {
       const text = await store.getString(key);
       return text ? JSON.parse(text) : null;

@@ -6,13 +6,16 @@ import { holdWhile } from '@/services/push/hold-while';
 import * as contacts from './contacts';
 import * as privacyPrefs from './privacy-prefs';
 
-/** Most strangers who call may do so, and don't wait for longer. */
+/**
+ * How long to wait for the rules. After that the call is allowed, as most calls from strangers are.
+ */
 const RULES_MS = 3000;
 
-/** Whether the identity lets that person call, whom another own device may have just let in. */
+/** Whether the identity accepts calls from this person, also if another device just allowed it. */
 export async function mayCall(account: Did, did: Did): Promise<boolean> {
   const isAllowed = () => mayRing({ contacts, privacyPrefs }, account, did);
-  // A process that a push has just started still reads them. Contacts ring at once.
+  // If a push has just started the process, the contacts are still being read. Calls from contacts
+  // don't have to wait for the privacy settings.
   await contacts.contactsReady();
   if (contacts.getContact(did)?.state !== 'single') {
     const areUnknown = () => !privacyPrefs.privacyPrefsLoadedFor(account);

@@ -10,7 +10,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Its entries are named `key` in the old place and `vault/key` in the new one. */
+/** Entries in the old place are named `key`, those in the new one `vault/key`. */
 function setUp(entries: Record<string, string> = {}) {
   const kept = new Map(Object.entries(entries));
   const nameOf = (key: string, service?: string) => (service ? `${service}/${key}` : key);

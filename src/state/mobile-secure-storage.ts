@@ -5,20 +5,20 @@ import { SECURE_STORAGE_UNAVAILABLE, SecureStorageUnavailableError } from './per
 
 export const LEGACY_SECURE_READ_TIMEOUT_MS = 1000;
 
-/** Where entries live now. Those still under the store's default options move here when read. */
+/** Where entries are stored now. Older ones, with the default options, move when they are read. */
 export type SecureMigration = Required<Pick<SecureStoreOptions, 'service' | 'accessible'>>;
 
 export interface SecureStoragePorts {
   store: SecureStore | null;
   migration?: SecureMigration;
-  /** Durations in milliseconds: of the process's first get or set, and of every get. */
+  /** Get durations in milliseconds: that of the process's first access, and that of every read. */
   hooks?: { onFirstAccess?(ms: number): void; onRead?(ms: number): void };
 }
 
 export type SecureStorage = ReturnType<typeof createMobileSecureStorage>;
 
 export function createMobileSecureStorage({ store, migration, hooks }: SecureStoragePorts) {
-  /** Keys with nothing left to look for in the old place. */
+  /** Keys that no longer have to be looked for in the old place. */
   const migrated = new Set<string>();
   let accessed = false;
 
@@ -85,6 +85,6 @@ export function createMobileSecureStorage({ store, migration, hooks }: SecureSto
 
 const shown = (key: string) => key.slice(0, 24);
 
-/** A locked phone may never answer. The text's beginning tells callers that it will later. */
+/** Reads may hang while the phone is locked. By this text, callers know to try again later. */
 const lockedError = () =>
   new Error('User interaction is not allowed: legacy Keychain read timed out');

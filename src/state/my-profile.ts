@@ -20,7 +20,7 @@ export const {
   clearMyProfileForDid,
 } = createMyProfile({
   ...server,
-  // Looked up when called: `persist` belongs to a load cycle.
+  // `persist` is part of an import cycle, so its functions can only be looked up when called.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
   kvRemove: (key) => kvRemove(key),

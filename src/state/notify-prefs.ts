@@ -30,13 +30,12 @@ export const useNotifyPrefs = () => useSyncExternalStore(subscribeNotifyPrefs, n
 export const useNotifyPrefsLoaded = () =>
   useSyncExternalStore(subscribeNotifyPrefs, areNotifyPrefsLoaded);
 
-/** Of whoever is signed in. */
 const ownPrefs = () => loadCachedNotifyPrefs(identityContext.currentIdentity() ?? '');
 
-/** Whether notifications are to name nobody. */
+/** Whether notifications must not show names. */
 export const hidesNames = async (): Promise<boolean> => (await ownPrefs()).preview === 'hidden';
 
-/** How calls may make themselves heard. */
+/** Whether calls may ring and vibrate. */
 export async function ringPrefs(): Promise<RingPrefs> {
   const prefs = await ownPrefs();
   const { soundOn: sound, vibrateOn: vibrate } = prefs;

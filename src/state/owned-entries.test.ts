@@ -27,7 +27,7 @@ test('with an identity goes what is its own, not what others have of it', async 
     texts.set(name, '');
   }
   for (const key of [`gk.${ANN}.${BEN}`, `gk.${BEN}.${ANN}`]) await start().setSecret(key, 'key');
-  // Damaged records may lack it.
+  // Damaged records may have no owner.
   await start().removeOwned(undefined as never);
   expect(texts.size + secrets.size).toBe(8);
 
@@ -52,7 +52,7 @@ test('a secret that was just being stored when its owner went is found the next 
   const entries = start();
   await entries.setSecret(ANN, 'key');
   set.mockImplementationOnce(async (key, text) => {
-    // Everything else here takes no time.
+    // Storing this secret takes longer than removing it, as the other fake calls don't wait.
     await new Promise((resolve) => setTimeout(resolve));
     secrets.set(key, text);
   });

@@ -3,7 +3,7 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { StringStore } from './mobile-preferences';
 
 const SECRET = 'secret.';
-/** Shorter runs of digits are parts of words. */
+/** Finds the owner in an entry's name. Shorter runs of hex digits may be parts of words. */
 const OWNER = /[0-9a-f]{16,}/i;
 
 interface SecretStore {
@@ -12,16 +12,19 @@ interface SecretStore {
 }
 
 /**
- * Lets everything go that was kept for an identity, or for one of its devices. An entry belongs to
- * whom its name names first:
+ * Finds and removes all entries of an identity or of one of its devices. An entry belongs to the
+ * first identity or device in its name:
  *
  *     contacts.unsent.v1.<identity>      dr.session.v1.<device>.<peer>.<device of the peer>
  *
- * Phones can't tell which secrets they keep, so the names of these stand among the plain texts too.
+ * Phones can't list their secrets, so the names of secrets are also kept among the plain texts.
  */
 export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
   let noted: Promise<Set<string>> | undefined;
-  /** A secret that is stored while it is being removed would stay without its name, and never be found. */
+  /**
+   * Runs changes of one secret in turn. If a secret were stored and removed at the same time, it
+   * could stay without its name and never be found.
+   */
   const inTurn = createKeyedQueue();
   const failed = logFailure('[persist] 密钥名单更新失败:');
 
@@ -56,18 +59,24 @@ export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
   return {
     setSecret: (key: string, text: string): Promise<void> =>
       inTurn(key, async () => {
-        // First, so that no secret is there without its name.
+        // The name is stored first, so that no secret exists without one.
         await note(SECRET + key).catch(failed);
         await secrets.set(key, text);
       }),
 
     removeSecret,
 
-    /** Secrets outlive the app on iPhones. This one was stored since it was installed. */
+    /**
+     * On iPhones, secrets remain when the app is deleted. True if this one was stored after the
+     * current installation.
+     */
     isOfThisInstallation: async (key: string): Promise<boolean> =>
       (await texts.getString(SECRET + key)) !== null,
 
-    /** Takes the hex digits by which the owner goes in the names. Fails once all else is gone. */
+    /**
+     * `owner` is the hex part of the identity's DID, or a device id. If an entry can't be removed,
+     * the others still are, and then this fails.
+     */
     async removeOwned(owner: string): Promise<void> {
       const isOwn = (name: string) => OWNER.exec(name)?.[0].toLowerCase() === owner;
       const own = owner ? (await texts.keysWithPrefix('')).filter(isOwn) : [];

@@ -8,7 +8,10 @@ export const isWalletId = (value: unknown): value is WalletId =>
 
 export const SECURE_STORAGE_UNAVAILABLE = 'ERR_SECURE_STORAGE_UNAVAILABLE';
 
-/** Secrets are then not kept at all: the plain store is no substitute. */
+/**
+ * Thrown if the device has no secure store. Secrets are then not stored at all, as the plain store
+ * is no safe replacement.
+ */
 export class SecureStorageUnavailableError extends CodedError {
   override name = 'SecureStorageUnavailableError';
 

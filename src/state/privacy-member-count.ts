@@ -13,14 +13,14 @@ const roster = createPrivacyRoster({
   noteRefusal() {
     relayService.reconcilePrivacyMembership().catch(logFailure('[privacy] 成员核对失败:'));
   },
-  // Looked up when called: `persist` belongs to a load cycle.
+  // `persist` is part of an import cycle, so its functions can only be looked up when called.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
 });
 
 export const { refreshPrivacyMemberCount } = roster;
 
-/** 0 for a group that isn't private. */
+/** The number of members of a private group. 0 for other groups. */
 export function usePrivacyMemberCount(did: Did, groupId: string, enabled: boolean): number {
   useEffect(() => {
     if (enabled) void refreshPrivacyMemberCount(did, groupId);

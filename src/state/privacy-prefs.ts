@@ -15,7 +15,7 @@ export const {
   privacyPrefsLoaded,
 } = createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs, notifyAccountPrefs });
 
-/** The defaults until they are loaded. */
+/** Gives the default settings until the stored ones are loaded. */
 export function usePrivacyPrefs() {
   const prefs = useSyncExternalStore(subscribePrivacyPrefs, getPrivacyPrefsSnapshot);
   const loaded = useSyncExternalStore(subscribePrivacyPrefs, privacyPrefsLoaded);

@@ -6,7 +6,7 @@ vi.spyOn(console, 'warn').mockReturnValue();
 
 const NAME = 'dr.session.v1.0f';
 
-/** `secrets` writes everything with each change. */
+/** `secrets` is a secure store that writes all its entries with each change. */
 function setUp() {
   const texts = new Map<string, string>();
   const kept = new Map<string, string>();
@@ -46,7 +46,7 @@ test('what earlier versions have stored is there, and never comes back once it h
   for (const name of [NAME, 'other']) kept.set(name, 'former');
   expect(await start().get(NAME)).toBe('former');
 
-  // The app ends in between.
+  // This failure stands for an app that is closed between the two writes.
   secrets.remove.mockRejectedValueOnce(new Error('killed'));
   await start().set(NAME, 'new');
   expect(kept.get(NAME)).toBe('former');
@@ -70,7 +70,7 @@ test('a key store that fails loses nothing', async () => {
   vi.spyOn(store, 'getString').mockRejectedValueOnce(new Error('disk I/O error'));
   await expect(locked.get(NAME)).rejects.toThrow('User interaction is not allowed');
 
-  // Android drops what it can't open.
+  // Android deletes a secret that it can't decrypt.
   kept.delete('sealing.key.v1');
   expect(await start().get(NAME)).toBe('text');
   kept.delete('sealing.key.copy.v1');

@@ -7,20 +7,21 @@ import type { SecureStorage } from './mobile-secure-storage';
 
 const SEALED = 'sealed.';
 const KEY = 'sealing.key.v1';
-/** Phones drop a secret that their key store once fails to open. */
+/** A second copy of the key, because phones delete a secret that once fails to open. */
 const COPY = 'sealing.key.copy.v1';
 const NONCE_BYTES = 24;
 
 /**
- * Secrets that change with each message, sealed among the plain texts. For where the secure store
- * writes all that it has with each change, so of these it keeps only the key. Those that earlier
- * versions have put there move when they change: moving all at once would be just as slow.
+ * Stores secrets that change with each message: encrypted, among the plain texts. Some secure
+ * stores write all their entries with each change, so there only the encryption key is kept.
+ * Secrets that earlier versions put into the secure store move when they change, because moving all
+ * at once would be slow.
  */
 export function createSealedTexts(
   texts: StringStore,
   secrets: Pick<SecureStorage, 'get' | 'set' | 'remove'>,
 ): Pick<SecureStorage, 'get' | 'set' | 'remove'> {
-  /** Those that the secure store has no more. */
+  /** Names of secrets that have been removed from the secure store. */
   const moved = new Set<string>();
   let key: Promise<Uint8Array> | undefined;
 
@@ -42,7 +43,7 @@ export function createSealedTexts(
 
   async function leaveFormerPlace(name: string): Promise<void> {
     if (moved.has(name)) return;
-    // Unread: one that can't be opened has to go too.
+    // The entry is removed without being read, because it may be impossible to decrypt.
     await secrets.remove(name);
     moved.add(name);
   }
@@ -59,7 +60,7 @@ export function createSealedTexts(
         const opened = primitives.xchacha20poly1305.open(sealedText, { ...options, nonce });
         return new TextDecoder().decode(opened);
       } catch (error) {
-        // Its key is gone for good, as on a phone that was set up from another one.
+        // The key that encrypted this text is lost, as on a phone that was set up from another one.
         logFailure('[persist] 密封条目打不开,按没有处理:')(error);
         return null;
       }
@@ -70,11 +71,11 @@ export function createSealedTexts(
       const options = { key: await sealingKey(), nonce, associatedData: utf8ToBytes(name) };
       const sealed = primitives.xchacha20poly1305.seal(utf8ToBytes(text), options);
       await texts.setString(SEALED + name, toBase64(concatBytes(nonce, sealed)));
-      // From here on the former entry is never read, so it may as well go with the next change.
+      // The former entry is never read again, so the next change can still remove it.
       await leaveFormerPlace(name).catch(logFailure('[persist] 旧安全条目未删:'));
     },
 
-    /** The former entry first: alone, it would be back. */
+    /** Removes the former entry first, because without the new one it would be read again. */
     async remove(name) {
       await leaveFormerPlace(name);
       await texts.remove(SEALED + name);
@@ -82,7 +83,10 @@ export function createSealedTexts(
   };
 }
 
-/** Callers wait, as for a locked phone. Taken for lost, the texts would be replaced. */
+/**
+ * Reports a failure as if the phone were locked, so that callers wait. If they thought the texts
+ * were lost, they would replace them.
+ */
 function failAsLocked(error: unknown): never {
   throw new Error(`User interaction is not allowed: ${messageOf(error)}`, { cause: error });
 }

@@ -1,6 +1,7 @@
 /**
- * Hands what was searched for to the page with the hits of one conversation. These are words from its
- * messages: in an address they would get into the browser's history and to the web server.
+ * The words that the user searched for, for the page that shows the hits of one conversation. They
+ * may come from private messages, so they must not be in the page's address: it gets into the
+ * browser's history and to the web server.
  */
 let searched = { convId: '', keyword: '' };
 
@@ -8,6 +9,6 @@ export function putSearchedKeyword(convId: string, keyword: string): void {
   searched = { convId, keyword };
 }
 
-/** Empty once the page was loaded again. */
+/** Empty after the page was reloaded. */
 export const searchedKeyword = (convId: string): string =>
   searched.convId === convId ? searched.keyword : '';

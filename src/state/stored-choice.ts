@@ -1,7 +1,7 @@
 import { createSnapshot } from '@/lib/snapshot';
 import { kvGet, kvSet } from './persist';
 
-/** A setting of this phone, the same for all identities on it. */
+/** A setting of this phone. All identities on it share it. */
 export function createStoredChoice<Value extends string>(
   key: string,
   values: readonly Value[],
@@ -14,16 +14,19 @@ export function createStoredChoice<Value extends string>(
     subscribe: choice.subscribe,
     reset: () => choice.set(initial),
 
-    /** Takes over what was chosen earlier. Fails with the reading. */
+    /** Loads the stored value. Fails if it can't be read. */
     async hydrate(): Promise<void> {
       const before = choice.get();
       const stored = await kvGet(key);
       const value = values.find((known) => known === stored);
-      // Somebody may have chosen while it was read.
+      // The user may have changed the setting while it was being read.
       if (value && value !== before && choice.get() === before) choice.set(value);
     },
 
-    /** Holds at once. Fails with the writing, and then holds until the app ends. */
+    /**
+     * Applies immediately. Fails if the value can't be stored, and it is then lost at the next
+     * start.
+     */
     async set(value: Value): Promise<void> {
       if (value === choice.get()) return;
       choice.set(value);

@@ -3,7 +3,7 @@ import { createStoredChoice } from './stored-choice';
 
 export type ThemeMode = 'light' | 'dark' | 'system';
 
-/** The labels are for translation. */
+/** The labels are source texts, which the screen translates. */
 export const THEME_MODES: readonly { mode: ThemeMode; label: string }[] = [
   { mode: 'light', label: '浅色' },
   { mode: 'dark', label: '深色' },
@@ -18,5 +18,5 @@ const theme = createStoredChoice(
 
 export const { hydrate: hydrateThemeMode, set: setThemeMode } = theme;
 
-/** What was chosen. It changes no colours. */
+/** The mode that the user has chosen. The app's colours don't depend on it. */
 export const useThemeMode = () => useSyncExternalStore(theme.subscribe, theme.get);

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 
 const jumps = new Set<() => void>();
 
-/** The chat list, if there is one, shows the next row with unread messages. */
+/** Asks the chat list, if it is open, to scroll to the next row with unread messages. */
 export function requestUnreadJump(): void {
   for (const jump of jumps) jump();
 }
@@ -16,7 +16,7 @@ export function useUnreadJump(jump: () => void): void {
   }, []);
 }
 
-/** Goes down the rows and begins again at the top. Undefined when there is nothing unread. */
+/** Searches below the current row first, then from the top. Undefined if nothing is unread. */
 export function nextUnreadIndex(
   unreadCounts: readonly number[],
   cursor: number,

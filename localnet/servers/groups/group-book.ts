@@ -8,7 +8,7 @@ type Newcomer = Pick<Member, 'ref' | 'source' | 'boxPub'>;
 type Described = 'name' | 'avatarUrl' | 'descriptionEnc' | 'announcementEnc' | 'confirmJoin';
 type Description = Partial<Pick<Group, Described | 'metaVersion'>>;
 
-/** The rules that groups of both kinds have in common: on members, epochs, invites and versions. */
+/** The rules that both kinds of groups share: about members, epochs, invites and versions. */
 export function groupBook(
   { groups, groupAddresses, members }: State,
   kind: Group['kind'],
@@ -37,7 +37,7 @@ export function groupBook(
   const countActive = (groupId: string) =>
     members.list(groupId).filter(({ status }) => status === 'MEMBER_STATUS_ACTIVE').length;
 
-  /** Stores a change of the roster. With `needsKey`, the members need another key from now on. */
+  /** Stores a new or changed member. `needsKey` says that the members need a new key now. */
   function enrol(groupId: string, member: Member, needsKey: boolean): number {
     const { keyEpoch, membersRevision } = find(groupId);
     const epoch = needsKey ? keyEpoch + 1 : keyEpoch;
@@ -59,7 +59,7 @@ export function groupBook(
     isActive,
     countActive,
 
-    /** The same group again changes nothing: its first answer was lost. */
+    /** Creates a group. A repeated request, after a lost answer, changes nothing. */
     create(groupId: string, group: Founding, founders: readonly Newcomer[]) {
       const created = { groupId, groupAddr: addressOf(groupId) };
       const held = groups.get(groupId);
@@ -76,7 +76,8 @@ export function groupBook(
         isDissolved: false,
         keyEpoch: 1,
         membersRevision: 1,
-        // Who couldn't read the group and so takes it for one without texts writes version 1.
+        // The version of a new group is 1. An app that couldn't read the group assumes that it has
+        // no texts, and also writes version 1, which is then refused.
         metaVersion: '1',
         muteAllUntil: '0',
         invite: NO_INVITE,
@@ -95,7 +96,7 @@ export function groupBook(
       return created;
     },
 
-    /** Lets somebody in. Who is in already stays as they are. */
+    /** Adds a member. An active member stays unchanged. */
     admit(groupId: string, newcomer: Newcomer): Member {
       const group = findOpen(groupId);
       const held = members.get(groupId, newcomer.ref);
@@ -105,7 +106,7 @@ export function groupBook(
         role: 'MEMBER_ROLE_MEMBER',
         joinedEpoch: group.keyEpoch + 1,
         status: 'MEMBER_STATUS_ACTIVE',
-        // Nobody gets rid of a mute by leaving.
+        // Leaving the group doesn't end a mute.
         muteUntil: held?.muteUntil ?? '0',
         ...newcomer,
       };
@@ -114,8 +115,9 @@ export function groupBook(
     },
 
     /**
-     * Gives the epoch of the key that shuts them out. Each removal has its own, also a second one of
-     * the same member: the owner makes a key for it, which must meet no other.
+     * Returns the epoch of the key that shuts the member out. Each removal gets its own epoch, even
+     * a second one of the same member: the owner makes a key for it, and two keys must not share an
+     * epoch.
      */
     remove(groupId: string, ref: string): number {
       findOpen(groupId);
@@ -124,7 +126,7 @@ export function groupBook(
       return enrol(groupId, { ...member, status: 'MEMBER_STATUS_REMOVED' }, true);
     },
 
-    /** The epoch stays, as nobody makes a key for it. */
+    /** Lets a member leave. The epoch stays, because nobody makes a new key for this. */
     leave(groupId: string, ref: string): number {
       const { keyEpoch } = find(groupId);
       const member = memberOf(groupId, ref);
@@ -134,14 +136,14 @@ export function groupBook(
       return enrol(groupId, { ...member, status: 'MEMBER_STATUS_LEFT' }, false);
     },
 
-    /** One member or, without one, all but the owner. */
+    /** Mutes one member or, if none is given, everybody except the owner. */
     mute(groupId: string, ref: string | undefined, until: string): void {
       findOpen(groupId);
       if (ref) enrol(groupId, { ...memberOf(groupId, ref), muteUntil: until }, false);
       else change(groupId, { muteAllUntil: until });
     },
 
-    /** Of two devices that make a new key at once, only one succeeds. */
+    /** Starts the next epoch. If two devices make a new key at once, only one succeeds. */
     rekey(groupId: string, from: number): number {
       const { keyEpoch } = findOpen(groupId);
       if (from !== keyEpoch) {
@@ -151,7 +153,10 @@ export function groupBook(
       return keyEpoch + 1;
     },
 
-    /** Keeps name and picture where none is given; a sealed text that is left out is cleared. */
+    /**
+     * Changes the group's name, picture and texts. A missing name or picture stays as it was, but a
+     * missing encrypted text is cleared.
+     */
     describe(groupId: string, { metaVersion = '0', ...description }: Description): void {
       const group = findOpen(groupId);
       if (BigInt(metaVersion) <= BigInt(group.metaVersion)) {
@@ -168,12 +173,13 @@ export function groupBook(
       if (!isActive(groupId, ref)) throw notMember;
     },
 
-    /** Whether an invite of this version lets people in. */
+    /** Whether people may still join with an invite of this version. */
     isInviteGood({ invite }: Group, ver: number, expiry = invite.expiry): boolean {
       return ver > 0 && ver === invite.ver && (expiry === '0' || Number(expiry) > now());
     },
 
-    // Of two devices that change the invite at once, the slower one has to read again first.
+    // If two devices change the invite at once, the slower one is refused and has to read it again
+    // first.
 
     nextInvite(groupId: string, expectedVer: number): number {
       const { invite } = findOpen(groupId);
@@ -188,7 +194,7 @@ export function groupBook(
       change(groupId, { invite: { ver, expiry, revision: next } });
     },
 
-    /** What everybody may know of a group, apart from its owner. */
+    /** The public data of a group, without its owner. */
     recordOf(groupId: string) {
       const { invite, isDissolved, keyEpoch, ...group } = find(groupId);
       const { name, avatarUrl, memberCap, descriptionEnc, announcementEnc } = group;

@@ -14,7 +14,10 @@ export function groupIndexServer(
 ): Handlers<typeof endpoints> {
   const once = createRepeats(now);
 
-  /** Never one that an earlier entry had, or a late deletion would hit the wrong one. */
+  /**
+   * Returns the next revision of the list. Revisions are never reused, otherwise a late deletion
+   * could hit a newer entry.
+   */
   function nextRevision(ownerDid: string): string {
     const rev = String(BigInt(indexRevisions.get(ownerDid) ?? 0) + 1n);
     indexRevisions.set([ownerDid], rev);

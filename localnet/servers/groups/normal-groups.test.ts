@@ -18,7 +18,7 @@ afterAll(() => network.stop());
 
 const SOMEBODY = base64(new Uint8Array(16).fill(9));
 
-/** A group of Ann's, with an invite. */
+/** Creates a group of Ann's, with an invite. */
 async function startGroup(initialMembers: string[] = []) {
   const groupId = base64(randomBytes(16));
   const group = { groupId, ownerDid: ann.did, name: 'Walks', memberCap: 3, avatarUrl: 'media/a' };

@@ -1,4 +1,4 @@
-/** Groups whose members are known by identity. */
+/** The store's part for groups whose members are known by identity. */
 
 import type { groups as endpoints } from '../../contract/groups.ts';
 import type { Handlers } from '../../http.ts';
@@ -14,7 +14,7 @@ export function normalGroupsServer(state: State, now: () => number): Handlers<ty
   const book = groupBook(state, 'normal', now);
   const once = createRepeats(now);
 
-  /** Refuses whom an invite of this version doesn't let in. Members need none. */
+  /** Refuses people whose invite isn't valid. Members need no invite. */
   function requireInvite(groupId: string, did: string, ver: number): Group {
     const group = book.findOpen(groupId);
     if (!book.isActive(groupId, did) && !book.isInviteGood(group, ver)) throw badInvite;

@@ -43,7 +43,7 @@ async function startGroup() {
     roster: ({ ask, signPub: requesterSignPub } = owner) =>
       ask('/v1/privacy-groups/roster', { groupId, requesterSignPub }),
     invite: () => ask('/v1/privacy-groups/invite/expiry/get', { groupId }),
-    /** Whether the store's proof of the invite is the owner's. */
+    /** Whether the owner's signature that the store shows for the invite is genuine. */
     isProven(signed: (time: number) => Uint8Array, sigOwnerAnon = '', timestamp = '') {
       const signature = new Uint8Array(Buffer.from(sigOwnerAnon, 'base64'));
       return anonVerifyCanonical(identity.sign.publicKey, signed(Number(timestamp)), signature);

@@ -1,4 +1,4 @@
-/** Groups whose members are known by keys of that group only. */
+/** The store's part for groups whose members are known only by a key of that group. */
 
 import { pseudonymOf } from '@/services/crypto/social-crypto';
 import { b64ToBytes, b64ToHex, utf8ToB64 } from '@/services/store/bytes';
@@ -13,7 +13,10 @@ export function privateGroupsServer(state: State, now: () => number): Handlers<t
   const book = groupBook(state, 'private', now);
   const once = createRepeats(now);
 
-  /** An expiry is found once it was changed. Until then the one holds that was signed with the invite. */
+  /**
+   * The expiry of the invite. The store has one only after it was changed; before that, the expiry
+   * that was signed with the invite is valid.
+   */
   const expiryOf = (groupId: string) => {
     const { ver, expiry, revision } = book.find(groupId).invite;
     const found = revision !== '0';
@@ -57,7 +60,7 @@ export function privateGroupsServer(state: State, now: () => number): Handlers<t
     '/v1/privacy-groups/members/register': ({ groupId, signPub: ref, boxPub, inviteToken }) => {
       const group = book.findOpen(groupId);
       const held = members.get(groupId, ref);
-      // Nobody signs this, so it must change nothing of a key that is known already.
+      // This request is unsigned, so it must not change the data of a known key.
       if (held && (held.boxPub !== boxPub || !book.isActive(groupId, ref))) throw badInvite;
       const { found, expiry } = expiryOf(groupId);
       const inForce = found ? expiry : inviteToken.expiry;

@@ -3,15 +3,15 @@ import type { Call } from '../../http.ts';
 import { FRESHNESS } from '../../verify.ts';
 
 /**
- * The app sends a signed request again when the answer was lost. Then it gets the same answer, and
- * what would count twice is not done again.
+ * The app repeats a signed request if the answer was lost. It then gets the same answer, and the
+ * work isn't done a second time.
  */
 export function createRepeats(now: () => number) {
   const answers = new Map<string, { at: number; reply: unknown }>();
 
   function forgetStale(): void {
     for (const [request, { at }] of answers) {
-      // A signature lives from as long before its time to as long after it.
+      // A signature is accepted from `FRESHNESS` before its time until `FRESHNESS` after it.
       if (now() - at < 2 * FRESHNESS) return;
       answers.delete(request);
     }

@@ -37,7 +37,7 @@ const transport = {
 };
 const countStored = (groupId: string) => network.state.messages.list(addressOf(groupId)).length;
 
-/** What Ben wrote, or somebody who has only his name. */
+/** Sends a text in Ben's name. Another `signer` plays somebody who only pretends to be Ben. */
 async function write(groupId: string, messageType: number = MSG_TYPE.TEXT, signer = ben) {
   const did = ben.didText;
   const deviceIdHex = hexOf(ben.device.deviceId);
@@ -103,7 +103,7 @@ test('in a private group, two devices with one key and one count are both heard'
   await say();
   await say();
   expect(countStored(groupId)).toBe(2);
-  // Published again, since the answer was lost.
+  // The phone publishes the same payloads again, because the answer was lost.
   for (const payload of [...payloads]) await transport.publish('', payload);
   expect(countStored(groupId)).toBe(2);
 

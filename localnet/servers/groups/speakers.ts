@@ -1,4 +1,4 @@
-/** Whose messages the store keeps for a group. */
+/** Decides whose group messages the store keeps. */
 
 import { anonVerifyCanonical } from '@/services/crypto/social-crypto';
 import { privacyCanon } from '@/services/groups/requests/privacy-group-canon';
@@ -14,7 +14,7 @@ import {
 import { base64, hex } from '../../fields.ts';
 import type { Group, Member, State } from '../../state.ts';
 
-/** Whether an active member has signed the message for this group, and may say it now. */
+/** Whether an active member has signed the message for this group and may write this kind now. */
 export function maySpeak(state: State, now: number, message: Message): boolean {
   const groupId = state.groupAddresses.get(base64(message.receiver)) ?? '';
   const group = state.groups.get(groupId);
@@ -29,7 +29,7 @@ function isMuted({ muteAllUntil }: Group, { role, muteUntil }: Member, now: numb
   return role !== 'MEMBER_ROLE_OWNER' && Math.max(Number(muteAllUntil), Number(muteUntil)) > now;
 }
 
-/** The member's identity or key, once it is sure. */
+/** Returns the identity or key of the member who signed, or nothing if the signature is invalid. */
 function signerOf(
   state: State,
   groupId: string,
@@ -42,7 +42,7 @@ function signerOf(
       ? sealingKey(state, groupId, message)
       : signingKey(groupId, message);
   } catch {
-    // What can't be read is signed by nobody.
+    // A message that can't be read has no valid signer.
     return undefined;
   }
 }
@@ -76,7 +76,10 @@ function signingKey(groupId: string, { messageContent }: Message): string | unde
   return holds ? base64(signPub) : undefined;
 }
 
-/** A key update doesn't name who sealed it, only the device does, by half of the key. */
+/**
+ * Finds the member who signed a key update. The update doesn't name them, but its device id is the
+ * first half of their key.
+ */
 function sealingKey({ members }: State, groupId: string, message: Message): string | undefined {
   const { keyEpoch, entries, sigOwner, ...content } = decodeKeyUpdate(message.messageContent);
   const signed = privacyCanon.keyUpdate(hex(content.groupId), keyEpoch, entries);

@@ -19,6 +19,9 @@ import { C, Glass, R, S } from '@/theme/tokens';
 /** The height without the safe area above. */
 export const HEADER_H = 52;
 
+/** Nothing on the left, where it would cover a part of the back button. */
+const AVATAR_SLOP = { top: 8, right: 8, bottom: 8 };
+
 type MediaType = CallRecord['mediaType'];
 
 const CALLS: { media: MediaType; label: string; Icon: ComponentType<IconProps> }[] = [
@@ -43,7 +46,7 @@ export function ConversationHeader({ conversation: { id, did }, name, onCall }: 
     <GlassSurface {...Glass.chatHeaderDirect} style={{ paddingTop: top }}>
       <View style={styles.bar}>
         <BackButton onPress={goBack} />
-        <Pressable role="button" aria-label={name} hitSlop={8} onPress={openProfile}>
+        <Pressable role="button" aria-label={name} hitSlop={AVATAR_SLOP} onPress={openProfile}>
           <Avatar {...usePersonAvatar(did)} size={40} />
         </Pressable>
         <View style={styles.texts}>

@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
 import { C, FontFamily, S } from '@/theme/tokens';
 
-/** A value that can be copied. */
+/** A labelled value that can be copied. */
 export const Field = ({ label, value }: { label: string; value: string }) => (
   <View style={styles.field}>
     <AppText style={styles.label}>{label}</AppText>

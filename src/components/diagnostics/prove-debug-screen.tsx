@@ -7,7 +7,10 @@ import { C, R, S, T } from '@/theme/tokens';
 import { Field } from './field';
 import { useProverCheck } from './use-prover-check';
 
-/** Whether somebody could make an identity with Google from here. Only an address leads here. */
+/**
+ * Checks whether a new identity could be created with Google. No other screen leads here; it is
+ * opened by its address.
+ */
 export function ProveDebugScreen() {
   const { material, log, canSignIn, checkHealth, signIn } = useProverCheck();
   const { maxEpoch, randomness, salt } = material;

@@ -5,7 +5,7 @@ import { Screen } from '@/components/ui/screen';
 import { C, FontFamily, R, S } from '@/theme/tokens';
 import { usePushDiagnostics } from './use-push-diagnostics';
 
-/** Why no notification comes. Five quick taps on the page about the app lead here. */
+/** Shows why notifications don't arrive. It opens after five quick taps on the about page. */
 export function PushDiagnosticsScreen() {
   const { text, copied, exportStatus, steps } = usePushDiagnostics();
   return (

@@ -8,8 +8,8 @@ import { checkProverHealth, requestDiagnosticProof } from '@/services/identity/p
 import { prepareZkMaterial } from '@/services/identity/zk-material';
 
 /**
- * The two steps on which a new identity depends. What they answer is only shown: the console would
- * keep it in the log of the app.
+ * Runs the two steps that a new identity depends on. Their answers are only shown, never written to
+ * the console, because the app's log would keep them.
  */
 export function useProverCheck() {
   const [material] = useState(() => prepareZkMaterial());

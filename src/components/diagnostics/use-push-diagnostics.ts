@@ -11,7 +11,7 @@ const COPIED_MS = 1500;
 
 const warn = logFailure('[push/diag]');
 
-/** The last step to end decides what the report shows. */
+/** Runs the checks for notifications. The report shows the result of the step that ended last. */
 export function usePushDiagnostics() {
   const [text, setText] = useState('正在采集…');
   const [exportStatus, setExportStatus] = useState('');

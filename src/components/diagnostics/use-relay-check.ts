@@ -3,11 +3,11 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createWakuDiagnostics } from '@/services/relay/waku-diagnostics';
 
-/** Nobody's. All who check meet there. */
+/** A DID that belongs to nobody. All devices that run this check use it. */
 const CHECK_DID = 'did:zq:00000000000000000000000000c4ec4e';
 const STACK_LINES = 8;
 
-/** Connects, subscribes and sends by itself at first: what was sent has to come back. */
+/** Connects, subscribes and sends a message once by itself. The message has to come back. */
 export function useRelayCheck() {
   const [check] = useState(() => createWakuDiagnostics(CHECK_DID));
   const [status, setStatus] = useState<string>(check.state);

@@ -5,7 +5,10 @@ import { C, FontFamily, R, S, T } from '@/theme/tokens';
 import { Btn } from './btn';
 import { useRelayCheck } from './use-relay-check';
 
-/** Whether messages get to a relay and back. Only an address leads here. */
+/**
+ * Checks whether messages reach a relay and come back. No other screen leads here; it is opened by
+ * its address.
+ */
 export function WakuCheck() {
   const { status, lines, steps } = useRelayCheck();
   return (
@@ -22,7 +25,7 @@ export function WakuCheck() {
         </View>
         <ScrollView role="log" style={styles.log} contentContainerStyle={styles.lines}>
           {lines.map((line, place) => (
-            // Lines are only added.
+            // The index is a stable key, because lines are only added at the end.
             <AppText raw key={place} selectable style={styles.line}>
               {line}
             </AppText>

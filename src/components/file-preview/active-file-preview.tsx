@@ -14,13 +14,13 @@ interface Props {
 }
 
 interface LoadedFile {
-  /** Stays while the file is fetched anew. */
+  /** The old address stays while the file is downloaded again. */
   uri?: string;
   error?: unknown;
   isLoading: boolean;
 }
 
-/** Fetches the file that somebody has opened, shows it, and hands it to the system. */
+/** Downloads the opened file, shows it, and lets the user share it with other apps. */
 export function ActiveFilePreview({ request, onClose }: Props) {
   const { sourceKey, source, name, mime, size, localUri } = request;
   const t = useT();
@@ -44,7 +44,9 @@ export function ActiveFilePreview({ request, onClose }: Props) {
     }
   }
 
-  /** Of an archive always the whole. Tells whether it went well. */
+  /**
+   * Shares the whole file, even if one entry of an archive is shown. Returns false if that failed.
+   */
   async function share(): Promise<boolean> {
     if (!file.uri || sharing.current) return true;
     const controller = new AbortController();

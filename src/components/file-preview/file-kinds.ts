@@ -13,7 +13,7 @@ export type FilePreviewKind =
   | 'video'
   | 'unsupported';
 
-/** No room on the device, not fetched, or fetched but impossible to show. */
+/** The device is full, the download failed, or the downloaded file can't be shown. */
 export type FilePreviewFailureReason = 'storage' | 'download' | 'preview';
 
 const BY_EXTENSION = new Map<string, FilePreviewKind>([
@@ -55,10 +55,14 @@ const BY_MIME_START: [string, FilePreviewKind][] = [
   ['video/', 'video'],
 ];
 
-/** The end of the name decides; the MIME type only where that says nothing. */
+/**
+ * The kind of viewer for a file. It depends on the name's extension. The MIME type only counts if
+ * the extension is unknown.
+ */
 export function filePreviewKind(name: string, mime = ''): FilePreviewKind {
   const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
-  // Where Excel is installed, browsers call it a workbook, which can't be opened as one.
+  // On computers with Excel, browsers report .csv files as workbooks, but they can't be opened as
+  // such.
   const byMime = extension === 'csv' ? undefined : BY_MIME.get(mime);
   const byStart = () => BY_MIME_START.find(([start]) => mime.startsWith(start))?.[1];
   return BY_EXTENSION.get(extension) ?? byMime ?? byStart() ?? 'unsupported';
@@ -71,7 +75,7 @@ export function filePreviewFailureReason(error: unknown): FilePreviewFailureReas
   return DOWNLOAD_CODES.has(filePreviewErrorCode(error) ?? '') ? 'download' : 'preview';
 }
 
-/** Viewers report bare codes. */
+/** Accepts plain strings, too, because viewers report only an error code. */
 export function filePreviewErrorCode(error: unknown): string | undefined {
   if (typeof error === 'string') return error;
   const { code } = Object(error) as { code?: unknown };

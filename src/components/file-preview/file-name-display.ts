@@ -2,12 +2,15 @@ import { DIRECTION_MARKS } from '@/lib/person-name';
 
 export interface FileNameDisplay {
   stem: string;
-  /** The ending before the last, such as ".tar". */
+  /** The extension before the last one, for example ".tar" in ".tar.gz". */
   qualifier: string;
   extension: string;
 }
 
-/** Names come from others: marks that change what is read are shown instead. */
+/**
+ * Replaces invisible direction marks by their codes. A sender could use such marks to make a
+ * harmful extension look harmless.
+ */
 export const formatFileNameForDisplay = (name: string): string =>
   name.replace(DIRECTION_MARKS, (mark) => {
     const code = mark.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0');
@@ -18,7 +21,8 @@ export function splitFileNameDisplay(name: string): FileNameDisplay {
   const last = name.lastIndexOf('.');
   if (last <= 0 || last === name.length - 1) return { stem: name, qualifier: '', extension: '' };
   const before = name.lastIndexOf('.', last - 1);
-  // After "Inc. " a sentence goes on: as an ending it would push out the beginning of the name.
+  // A part with a space, as in "Inc. report.pdf", isn't an extension. Extensions are never cut, so
+  // it would push out the beginning of the name.
   const end = before > 0 && /^\.\S+$/.test(name.slice(before, last)) ? before : last;
   return {
     stem: name.slice(0, end),

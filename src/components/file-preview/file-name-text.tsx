@@ -9,7 +9,10 @@ interface Props {
   centered?: boolean;
 }
 
-/** A file name on one line. What tells its kind, at the end, gives up room last. */
+/**
+ * A file name on one line. If there is too little room, the name is shortened first and the
+ * extension last.
+ */
 export function FileNameText({ name, style, centered = false }: Props) {
   const label = formatFileNameForDisplay(name);
   const { stem, qualifier, extension } = splitFileNameDisplay(label);
@@ -39,7 +42,7 @@ const styles = StyleSheet.create({
     flexShrink: 1,
     maxWidth: '100%',
     minWidth: 0,
-    // The browser's pages always run from the left.
+    // Not needed in browsers, where pages always run from left to right.
     ...Platform.select({ native: { direction: 'ltr' } }),
   },
   centered: { alignSelf: 'center' },

@@ -10,19 +10,21 @@ import { PasswordViewport, type PasswordViewportProps } from './sheet/password-v
 
 interface Props extends Omit<PasswordViewportProps, 'children'> {
   prompt: PasswordPrompt;
-  /** Whether the password was taken. */
+  /** Returns false if nothing is waiting for this password any more. */
   onSubmit: (promptId: number, password: string) => boolean;
   onEdit: (promptId: number) => void;
   onCancel: () => void;
 }
 
-/** Asks for the password of a file above its preview, with the keyboard up whenever one may type. */
+/**
+ * Asks for a file's password, above its preview. The keyboard is open whenever the user can type.
+ */
 export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...viewport }: Props) {
   const { id, busy } = prompt;
   const { closing } = viewport;
   const cover = useCover();
   const input = useRef<TextInput>(null);
-  /** The keyboard is on its way down: only after that does it come up again. */
+  /** The keyboard is closing. It can only open again once it has closed. */
   const isKeyboardLeaving = useRef(false);
 
   const { focus } = useLasting({
@@ -41,7 +43,7 @@ export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...view
     [focus],
   );
 
-  // Also for the next prompt, which has another number and a field of its own.
+  // Depends on `id`, because each new prompt has a text field of its own.
   useEffect(() => {
     if (closing) {
       isKeyboardLeaving.current = false;

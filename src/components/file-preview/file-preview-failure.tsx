@@ -26,7 +26,7 @@ interface FailureProps {
   onRetry: () => Promise<void>;
 }
 
-/** Fills the preview when a file couldn't be fetched or shown. */
+/** Replaces the preview of a file that couldn't be downloaded or shown. */
 export function FilePreviewFailure({ reason, onRetry }: FailureProps) {
   const [isRetrying, setRetrying] = useState(false);
   const isRunning = useRef(false);
@@ -57,7 +57,10 @@ export function FilePreviewFailure({ reason, onRetry }: FailureProps) {
   );
 }
 
-/** Fills the preview when no viewer can unlock the file, whatever the password. */
+/**
+ * Replaces the preview of a file whose encryption no viewer supports, so that no password would
+ * help.
+ */
 export const FilePreviewUnsupportedEncryption = ({ onClose }: { onClose: () => void }) => (
   <PreviewStatus
     testID="file-preview-unsupported-encryption"
@@ -71,11 +74,11 @@ export const FilePreviewUnsupportedEncryption = ({ onClose }: { onClose: () => v
 
 interface StatusProps {
   testID: string;
-  /** An SVG document. */
+  /** The picture as an SVG document. */
   picture: string;
   title: string;
   description?: string;
-  /** Of the button. */
+  /** Label of the button. */
   label: string;
   onPress: () => void;
   loading?: boolean;
@@ -123,7 +126,7 @@ const styles = StyleSheet.create({
   scroll: { flex: 1 },
   side: { alignItems: 'center', paddingHorizontal: S.xxl },
   info: { alignItems: 'center', gap: S.sm, maxWidth: WIDEST, width: '100%' },
-  // The picture stands a little out of it on all sides.
+  // Smaller than the picture, which reaches a little beyond this frame on all sides.
   frame: { alignItems: 'center', height: 117.6, justifyContent: 'center', width: 89.6 },
   title: { ...T.itemTitle, color: C.ink, textAlign: 'center' },
   description: { ...T.caption, color: C.textTertiary, textAlign: 'center' },

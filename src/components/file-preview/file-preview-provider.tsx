@@ -14,18 +14,18 @@ import type { FileReference } from '@/services/media/cache-keys';
 import { currentIdentityGeneration, subscribeCurrentIdentity } from '@/state/accounts';
 
 export interface FilePreviewRequest {
-  /** The same for the same content. */
+  /** Identifies the file's content. Equal content has an equal key. */
   sourceKey: string;
   source: FileReference;
   name: string;
   mime: string;
-  /** In bytes. */
+  /** Size in bytes. */
   size: number;
-  /** Of an own file. */
+  /** Address of an own file on this device. */
   localUri?: string;
 }
 
-/** Ends when its page or its identity does. */
+/** An open preview. It closes when the user changes the page or the identity. */
 interface OpenRequest extends FilePreviewRequest {
   id: number;
   generation: number;
@@ -40,15 +40,15 @@ const OpenFileContext = createContext<OpenFile>(() => {
 
 export const useOpenFilePreview = (): OpenFile => useContext(OpenFileContext);
 
-// Nobody needs the preview before the first file is opened.
+// Loaded only when the first file is opened.
 const ActiveFilePreview = lazy(async () => ({
   default: (await import('./active-file-preview')).ActiveFilePreview,
 }));
 
 interface Props {
-  /** A file belongs to the page on which it was opened. */
+  /** Identifies the current page. A preview closes when this key changes. */
   scopeKey: string;
-  /** A call lies above that page. The file comes back with it. */
+  /** A call covers the page. The preview is hidden meanwhile and returns after the call. */
   isCovered?: boolean;
   children: ReactNode;
 }

@@ -22,7 +22,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 
-/** Opens an own file. There is no network. */
+/** Opens an own file, without any network. */
 async function open(name: string, bytes: Uint8Array, { isHere = true } = {}) {
   const localUri = `${fileSystem.documentFolder}${crypto.randomUUID()}`;
   if (isHere) fileSystem.write(localUri, bytes);
@@ -57,7 +57,7 @@ function Opener(request: FilePreviewRequest) {
   );
 }
 
-/** Pages, unlocked copies and unpacked files. */
+/** Temporary files of previews: generated pages, unlocked copies and unpacked files. */
 const leftOver = () =>
   ['document', 'office', 'zip']
     .map((kind) => `${fileSystem.cacheFolder}${kind}-preview-v1/`)
@@ -120,7 +120,7 @@ test('an archive is looked through folder by folder', async () => {
   await expect.poll(leftOver).toHaveLength(2);
   await button('返回').click();
   await button('torn.png').click();
-  // Each try unpacks it anew.
+  // A retry unpacks the file again.
   await button('重试').click();
   await expect.element(button('重试')).toBeVisible();
   await button('返回').click();

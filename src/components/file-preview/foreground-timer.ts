@@ -1,7 +1,7 @@
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { appState } from '@/platform/app-state';
 
-/** A time limit that runs only while the app is in front. */
+/** A timeout that only counts the time during which the app is in front. */
 export function createForegroundTimer(
   onEnd: () => void,
   { now = nowMonotonic, app = appState as Pick<typeof appState, 'current' | 'subscribe'> } = {},
@@ -34,7 +34,7 @@ export function createForegroundTimer(
   }
 
   return {
-    /** Anew, with the whole time. */
+    /** Restarts the timeout with the full time. */
     start(ms: number): void {
       stop();
       remainingMs = ms;

@@ -11,7 +11,10 @@ interface Props {
   onError: (message: string) => void;
 }
 
-/** Papers are sent as files to stay sharp, and can only be read when enlarged. */
+/**
+ * Shows a picture that can be zoomed, because photographed documents are often sent as files and
+ * can't be read otherwise.
+ */
 export function ImageFilePreview({ uri, onError }: Props) {
   const [{ width, height }, setSize] = useState({ width: 0, height: 0 });
   const [zoomed, setZoomed] = useState(false);
@@ -40,7 +43,7 @@ export function ImageFilePreview({ uri, onError }: Props) {
   );
 }
 
-/** Drawing more would end the app. */
+/** Throws if the picture has so many pixels that drawing it would crash the app. */
 async function checkPixels(uri: string): Promise<void> {
   if (!isHarmlessPicture(await fileSystem.readAsync(uri))) throw new Error('Too many pixels');
 }

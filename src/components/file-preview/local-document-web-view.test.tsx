@@ -20,7 +20,7 @@ import type { DocumentPlace } from './viewer-props';
 const PAGES = `${files.cacheFolder}document-preview-v1/`;
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 
-/** Opens a document as the sheet does, and tells what it hears. */
+/** Opens a document as the preview sheet does, and records what the viewer reports. */
 async function open(
   kind: DocumentKind,
   bytes: Uint8Array,
@@ -98,7 +98,8 @@ test('a document that comes back stands where somebody read it, at the same hit'
   await expect.poll(() => documentPlace.current).toBeDefined();
   await screen.unmount();
   const left = documentPlace.current;
-  // The hits lie elsewhere, so that none leads to the place.
+  // The hits are elsewhere in this document, so selecting one can't scroll to the remembered place
+  // by accident.
   const again = await open('text', bytesOf(words + lines + lines), { documentPlace });
   await expect.poll(() => again.heard.at(-1)).toBe('2 of 3');
   await expect.poll(() => documentPlace.current).toEqual(left);

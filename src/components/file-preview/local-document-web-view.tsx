@@ -11,7 +11,7 @@ import { usePreviewSession } from './preview-session-provider';
 import type { SearchableViewerProps } from './viewer-props';
 
 interface Props extends SearchableViewerProps {
-  /** Of a file that is no longer locked, but for a PDF. */
+  /** Address of the file. Only a PDF may still be locked. */
   uri: string;
   kind: DocumentKind;
   onReady?(): void;
@@ -23,7 +23,7 @@ const FAILURES: Record<PageFailure, string> = {
   process: 'PREVIEW_WEB_PROCESS_GONE',
 };
 
-/** Shows a document in a page of its own, in which it can be searched and enlarged. */
+/** Shows a document in a web page of its own, where it can be searched and zoomed. */
 export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
   const { zoomPercent, documentPlace, searchQuery, searchMove } = props;
   const { onSearchResult, onError, onReady } = props;
@@ -80,7 +80,7 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
   useEffect(() => {
     if (isReady && sequence > 0) page.current?.run(moveCommand(delta));
   }, [isReady, sequence, delta]);
-  // After the search, which goes to a hit.
+  // Must run after the search, which scrolls to a hit.
   useEffect(() => {
     if (isReady && documentPlace?.current) page.current?.run(goToCommand(documentPlace.current));
   }, [isReady, documentPlace]);

@@ -15,7 +15,7 @@ interface Props extends Pick<ViewerProps, 'uri' | 'onError'>, Partial<Pick<Viewe
   place?: VideoPlace;
 }
 
-/** Plays a file with the system's controls, once somebody presses play. */
+/** Shows a video with the system's player controls. It starts only when the user presses play. */
 export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
   const session = usePreviewSession();
   const player = useVideoPlayer();
@@ -24,7 +24,7 @@ export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
 
   useEffect(() => {
     let isOver = false;
-    // The player tells it in both ways, or in one.
+    // The player may report one failure twice, so only the first report counts.
     const fail = (error: unknown) => {
       if (isOver) return;
       isOver = true;
@@ -35,7 +35,8 @@ export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
     let folder: string | undefined;
     const load = async () => {
       if (!PLAYS_BY_NAME) return player.load(uri);
-      // Received files have no names of their own. Where this is needed, copies take no space.
+      // The player needs a file extension, which received files don't have. On the systems
+      // concerned, a copy takes no extra space.
       folder = folders.make();
       const named = `${folder}video${/\.(mov|m4v)$/i.exec(name)?.[0] ?? '.mp4'}`;
       await fileSystem.copy(uri, named);
@@ -51,7 +52,7 @@ export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
 
   useEffect(() => {
     let isCurrent = true;
-    // The player itself goes with this component.
+    // Only stops the playback, because the player itself is freed together with this component.
     const owned = session?.own({ cancel: () => isCurrent && player.pause(), dispose: () => {} });
     return () => {
       isCurrent = false;

@@ -10,7 +10,7 @@ import { usePreviewSession } from './preview-session-provider';
 import { warnPreview } from './preview-warning';
 import type { SearchableViewerProps } from './viewer-props';
 
-/** An Office document, which is unlocked in a hidden page where it has a password. */
+/** Shows an Office document. If it has a password, a hidden page unlocks it first. */
 export function OfficeFilePreview({
   uri,
   name,

@@ -2,18 +2,21 @@ import { CodedError } from '@/lib/errors';
 
 export type OfficeKind = 'doc' | 'docx' | 'ppt' | 'pptx' | 'sheet';
 
-/** "cfb", the compound file, holds the older formats and everything encrypted; "zip" the plain newer ones. */
+/**
+ * "cfb", the compound file, contains older formats and all encrypted documents; "zip" contains
+ * newer documents without encryption.
+ */
 export type OfficeContainer = 'cfb' | 'zip';
 
-/** What the Office engine finds inside. */
+/** The format that the Office engine has found inside the container. */
 export type OfficeFormat = 'doc' | 'ppt' | 'xls' | 'ooxml';
 
-/** In pieces of this size documents pass between the app and the engine's page. */
+/** Documents pass between the app and the engine's page in pieces of this size. */
 export const OFFICE_BRIDGE_CHUNK_BYTES = 256 * 1024;
 
 export const OFFICE_UNSUPPORTED_ENCRYPTION = 'ERR_OFFICE_UNSUPPORTED_ENCRYPTION';
 
-/** Those that may come from the engine's page as they are. */
+/** Error codes that the engine's page may report. All others are replaced. */
 const KNOWN_CODES = new Set([
   'ERR_OFFICE_FORMAT',
   'ERR_OFFICE_SIZE',
@@ -42,11 +45,14 @@ const FORMATS: Record<OfficeKind, readonly OfficeFormat[]> = {
 
 export const officeError = (code: string): CodedError => new CodedError(code);
 
-/** The code itself, or "ERR_OFFICE_PREVIEW" for one that is none of the preview's. */
+/** Returns a known error code unchanged, and "ERR_OFFICE_PREVIEW" for any other value. */
 export const knownOfficeCode = (code: unknown): string =>
   typeof code === 'string' && KNOWN_CODES.has(code) ? code : 'ERR_OFFICE_PREVIEW';
 
-/** Takes the first 8 bytes. Fails for what is no Office file of this kind. */
+/**
+ * Recognises the container by the file's first 8 bytes. Throws if the file can't be an Office
+ * document of this kind.
+ */
 export function officeContainer(head: Uint8Array, kind: OfficeKind): OfficeContainer {
   const beginsWith = (signature: number[]) => signature.every((byte, at) => head[at] === byte);
   if (beginsWith(COMPOUND_FILE)) return 'cfb';

@@ -17,8 +17,8 @@ export type OfficePreviewFiles = ReturnType<typeof createOfficePreviewFiles>;
 const unlockedFolders = createPreviewFolders('office-preview-v1');
 
 /**
- * The received document, read piece by piece, and its unlocked copy, written the same way into a
- * folder that goes with the preview.
+ * Reads the received document in pieces, and writes its unlocked copy in pieces. The copy is
+ * deleted when the preview closes.
  */
 export function createOfficePreviewFiles({
   files = fileSystem as Pick<FileSystem, 'info' | 'open' | 'freeSpace'>,
@@ -31,7 +31,10 @@ export function createOfficePreviewFiles({
   let disposal: Promise<void> | undefined;
   const running = new Set<Promise<unknown>>();
 
-  /** Nothing begins after the end, and nothing that was running then gives a result. */
+  /**
+   * Runs an operation. After the preview has closed, new operations fail, and running ones fail
+   * when they end.
+   */
   async function whileActive<T>(operation: () => T | Promise<T>): Promise<T> {
     const check = () => {
       if (!active) throw officeError('ERR_CANCELLED');
@@ -73,7 +76,8 @@ export function createOfficePreviewFiles({
       kind: OfficeKind,
     ): Promise<{ bytes: number; container: OfficeContainer }> =>
       whileActive(async () => {
-        // An unlocked copy that a killed app left must not wait for the next locked document.
+        // Deletes unlocked copies that are left if the app was killed. This can't wait until the
+        // next locked document is opened.
         folders.sweep();
         const found = files.info(uri);
         if (!found || found.isDirectory || found.size < 8) throw officeError('ERR_OFFICE_FORMAT');
@@ -85,7 +89,7 @@ export function createOfficePreviewFiles({
         return { bytes: found.size, container };
       }),
 
-    /** Gives base64. */
+    /** Returns the piece as base64. */
     readChunk: (offset: number): Promise<string> =>
       whileActive(async () => {
         if (!input || offset !== input.offset || offset >= input.size)
@@ -98,7 +102,7 @@ export function createOfficePreviewFiles({
 
     releaseInput: (): Promise<void> => whileActive(close),
 
-    /** Makes the file for the unlocked copy. */
+    /** Creates the file for the unlocked copy. */
     beginOutput: (bytes: number, format: OfficeFormat, kind: OfficeKind): Promise<void> =>
       whileActive(() => {
         if (copy || !Number.isSafeInteger(bytes) || bytes <= 0 || bytes > FILE_TRANSFER_MAX_BYTES)
@@ -118,7 +122,7 @@ export function createOfficePreviewFiles({
         await output.writeAsync(chunkBytes(base64, length));
       }),
 
-    /** Gives the address of the unlocked copy. */
+    /** Returns the address of the unlocked copy. */
     complete: (): Promise<string> =>
       whileActive(() => {
         if (!copy || output?.offset !== copy.bytes) throw officeError('ERR_OFFICE_WRITE');
@@ -128,7 +132,7 @@ export function createOfficePreviewFiles({
         return copy.uri;
       }),
 
-    /** Settles once the unlocked copy is deleted. */
+    /** Resolves once the unlocked copy is deleted. */
     dispose(): Promise<void> {
       active = false;
       disposal ??= freeAll();
@@ -137,7 +141,7 @@ export function createOfficePreviewFiles({
   };
 }
 
-/** Of what the engine's page sends: exactly that many bytes, or none. */
+/** Decodes a piece from the engine's page. Throws unless it has exactly `length` bytes. */
 function chunkBytes(base64: string, length: number): Uint8Array {
   const isWhole = base64.length === 4 * Math.ceil(length / 3) && BASE64.test(base64);
   const bytes = isWhole ? fromBase64(base64) : undefined;

@@ -11,7 +11,10 @@ import { createFilePreviewSession } from './preview-session';
 
 const COPIES = `${files.cacheFolder}office-preview-v1/`;
 
-/** The real engine, without a page around it. Answers to its prompts are taken from the list. */
+/**
+ * Runs a job with the real engine but without a web page. Password prompts are answered from the
+ * list.
+ */
 function open(kind: OfficeKind, bytes: Uint8Array, passwords: string[] = []) {
   const uri = `${files.cacheFolder}${crypto.randomUUID()}`;
   files.write(uri, bytes);

@@ -29,13 +29,15 @@ const APP_STEP_MS = 60_000;
 const READY_MS = 30_000;
 const REPLY_MS = 120_000;
 
-/** A full piece as base64, and some room for the rest of its message. */
+/** Length of a full piece in base64, with some room for the rest of the message. */
 const LONGEST_REPLY = 4 * Math.ceil(OFFICE_BRIDGE_CHUNK_BYTES / 3) + 4096;
 
-/** Excel locks some workbooks with this one, and opens them without asking. */
+/** Excel encrypts some workbooks with this fixed password and opens them without asking. */
 const BUILT_IN_PASSWORD = 'VelvetSweatshop';
 
-/** What the app asks of the engine's page: one at a time, numbered from 1. */
+/**
+ * A command from the app to the engine's page. Commands are sent one at a time and numbered from 1.
+ */
 export type OfficeCommand = { jobId: string; seq: number } & (
   | { op: 'init'; bytes: number }
   | { op: 'chunk'; offset: number; base64: string }
@@ -44,7 +46,7 @@ export type OfficeCommand = { jobId: string; seq: number } & (
   | { op: 'output'; offset: number }
 );
 
-/** Its answer has the number of the command; "ready" comes first, with 0. */
+/** A reply has the number of its command. The first message, "ready", has the number 0. */
 export type OfficeReply = { jobId: string; seq: number } & (
   | { type: 'ready' | 'ack' }
   | { type: 'inspection'; format: OfficeFormat; encrypted: boolean }
@@ -53,7 +55,10 @@ export type OfficeReply = { jobId: string; seq: number } & (
   | { type: 'error'; code: string }
 );
 
-/** The page reads what strangers wrote, so the app believes none of its answers unseen. */
+/**
+ * The engine's page handles files from strangers, so every field of its replies is checked before
+ * use.
+ */
 type UncheckedReply = Partial<Record<'type' | 'code' | 'seq' | 'jobId' | 'format', unknown>> &
   Partial<Record<'encrypted' | 'bytes' | 'offset' | 'base64', unknown>>;
 
@@ -69,15 +74,15 @@ const ANSWERS = {
   output: 'output',
 } as const satisfies Record<OfficeCommand['op'], OfficeReply['type']>;
 
-/** The screen's side. */
+/** The functions that the screen provides for the job. */
 export interface OfficePreviewPort {
   /** Loads the engine's page in a hidden web view. */
   mount(pageUri: string): void;
-  /** Fails when that page is gone. */
+  /** Throws if the engine's page no longer exists. */
   send(command: OfficeCommand): void;
-  /** Takes the page away. May be called again. */
+  /** Removes the engine's page. May be called more than once. */
   stop(): void;
-  /** The document can be shown from this address. */
+  /** Called when the document can be shown from this address. */
   prepared(documentUri: string): void;
   failed(code: string): void;
 }
@@ -118,7 +123,10 @@ export function createOfficePreviewJob(
 
   const isRunning = () => state === 'started' && session.isActive() && task?.isActive() === true;
 
-  /** Time counts only while the app is in front. What takes too long goes on, but nobody waits. */
+  /**
+   * Runs a step with a time limit, which only counts while the app is in front. After the limit the
+   * step continues, but its result is ignored.
+   */
   async function within<T>(ms: number, work: () => Promise<T>): Promise<T> {
     const end = createDeferred<never>();
     const timer = createForegroundTimer(() => end.reject(officeError('ERR_OFFICE_TIMEOUT')));
@@ -137,7 +145,7 @@ export function createOfficePreviewJob(
 
   function awaitReply(seq: number) {
     const reply = { ...createDeferred<UncheckedReply>(), seq };
-    // It may fail before anybody waits.
+    // Avoids an unhandled rejection if the reply fails before anything awaits it.
     reply.promise.catch(() => {});
     awaited = reply;
     return reply;
@@ -179,7 +187,7 @@ export function createOfficePreviewJob(
     }
   }
 
-  /** Tries passwords until one is right. Gives the size of the unlocked document. */
+  /** Tries passwords until one is right. Returns the size of the unlocked document. */
   async function unlock(name: string, format: OfficeFormat): Promise<number> {
     let password = session.getPassword(domain);
     let isWrong = false;
@@ -212,7 +220,7 @@ export function createOfficePreviewJob(
     return inTask(files.complete);
   }
 
-  /** Gives the address from which the document can be shown. */
+  /** Returns an address from which the document can be shown without a password. */
   async function readable(name: string): Promise<string> {
     const { bytes, container } = await inTask(() => files.prepare(uri, kind));
     if (container === 'zip') return uri;
@@ -228,7 +236,7 @@ export function createOfficePreviewJob(
     await inTask(files.releaseInput);
     if (!isRunning()) throw cancelled();
     state = 'published';
-    // The document's own page begins a task next, which ends this one.
+    // Showing the document starts a new task, which ends this one. That must not cancel the job.
     task?.signal.removeEventListener('abort', cancel);
     task?.finish('rendering');
     port.stop();
@@ -269,7 +277,9 @@ export function createOfficePreviewJob(
   }
 
   return {
-    /** Its outcome goes to the port. `name` is shown where a password is asked for. */
+    /**
+     * Starts the job and reports the result to the port. `name` is shown when a password is needed.
+     */
     async start(name: string): Promise<void> {
       if (state !== 'new') return;
       state = 'started';
@@ -281,7 +291,7 @@ export function createOfficePreviewJob(
       await readable(name).then(publish).catch(fail);
     },
 
-    /** For each message of the engine's page. */
+    /** Must be called for each message from the engine's page. */
     receive(text: string): void {
       if (!isRunning()) return;
       try {
@@ -291,10 +301,10 @@ export function createOfficePreviewJob(
       }
     },
 
-    /** The engine's page couldn't be loaded, or has ended. */
+    /** Must be called if the engine's page couldn't be loaded or has crashed. */
     failed: (): void => fail(officeError('ERR_OFFICE_WEBVIEW')),
 
-    /** Settles once its files are deleted. */
+    /** Resolves once the job's files are deleted. */
     dispose(): Promise<void> {
       cancel();
       return resource.release();

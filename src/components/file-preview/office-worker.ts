@@ -1,8 +1,8 @@
 import { escapeScriptText } from './pages/page-text';
 
 /**
- * The hidden page of the Office engine, which runs in a worker of its own. The page passes messages
- * on: `officeCommand` takes those of the app, `officeDispose` ends it.
+ * The hidden page of the Office engine, which runs in a worker. `officeCommand` passes the app's
+ * commands to the worker, and `officeDispose` ends it.
  */
 export const officeWorkerHtml = (engine: string, jobId: string): string => `<!doctype html>
 <meta charset="utf-8">

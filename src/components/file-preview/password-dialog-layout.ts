@@ -1,19 +1,19 @@
-/** Kept free around the card, on every side. */
+/** Smallest distance between the card and the edges, in points. */
 export const CARD_MARGIN = 24;
 
 const WIDEST_CARD = 280;
 
 interface Room {
   width: number;
-  /** Of the preview's panel, as it is and as it would be without a keyboard. */
+  /** Current height of the preview's panel, and its height without a keyboard. */
   height: number;
   fullHeight: number;
-  /** 0 while it is hidden. */
+  /** 0 while the keyboard is hidden. */
   keyboardHeight: number;
   bottomInset: number;
 }
 
-/** What the keyboard leaves to the card. */
+/** Size of the password card, and the height that the keyboard leaves for it. */
 export function passwordDialogLayout(room: Room) {
   const { width, height, fullHeight, keyboardHeight, bottomInset } = room;
   const alreadyGivenUp = Math.max(0, fullHeight - height);
@@ -26,7 +26,9 @@ export function passwordDialogLayout(room: Room) {
   };
 }
 
-/** The same while the keyboard moves; `progress` goes from 0, hidden, to 1. */
+/**
+ * The height available for the card while the keyboard moves. `progress` goes from 0 (hidden) to 1.
+ */
 export function passwordDialogMotionHeight(
   { fullHeight, bottomInset }: Pick<Room, 'fullHeight' | 'bottomInset'>,
   keyboardHeight: number,

@@ -4,8 +4,8 @@ import { warnPreview } from './preview-warning';
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 /**
- * Folders in the cache for what previews write, each for one of them. Those of an app that was
- * killed meanwhile are removed when the next one is made.
+ * Creates a cache folder for each preview that writes files. Folders that are left if the app was
+ * killed are removed when the next one is created.
  */
 export function createPreviewFolders(room: string, files: FileSystem = fileSystem) {
   const root = `${files.cacheFolder}${room}/`;
@@ -24,7 +24,7 @@ export function createPreviewFolders(room: string, files: FileSystem = fileSyste
     }
   }
 
-  /** Removes what killed apps left. Never fails. */
+  /** Removes folders that are left if the app was killed. Never throws. */
   function sweep(): void {
     try {
       removeAbandoned();
@@ -36,7 +36,7 @@ export function createPreviewFolders(room: string, files: FileSystem = fileSyste
   return {
     sweep,
 
-    /** Gives its address, which ends in "/". */
+    /** Returns the address of a new folder, which ends in "/". */
     make(): string {
       const folder = `${root}${crypto.randomUUID()}/`;
       inUse.add(folder);
@@ -45,7 +45,7 @@ export function createPreviewFolders(room: string, files: FileSystem = fileSyste
       return folder;
     },
 
-    /** With all it holds. What can't be removed now goes with the next sweep. */
+    /** Removes a folder with its content. If that fails, the next sweep removes it. */
     remove(folder: string): void {
       inUse.delete(folder);
       files.remove(folder);

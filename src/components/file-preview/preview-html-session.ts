@@ -4,12 +4,12 @@ import { createPreviewFolders } from './preview-folders';
 
 export type PreviewHtmlSession = ReturnType<typeof createPreviewHtmlSession>;
 
-/** Gives up by failing once `isActive` has turned false. */
+/** Creates the page's HTML. It must throw once `isActive` returns false. */
 export type CreateHtml = (isActive: () => boolean) => Promise<string>;
 
 const pageFolders = createPreviewFolders('document-preview-v1');
 
-/** One generated page as a file of its own, from which a web view loads it. */
+/** Writes a generated page to a file, from which a web view can load it. */
 export function createPreviewHtmlSession({
   files = fileSystem as Pick<FileSystem, 'info' | 'writeAsync'>,
   folders = pageFolders,
@@ -44,14 +44,14 @@ export function createPreviewHtmlSession({
   return {
     isActive,
 
-    /** Gives the page's address. Later calls get the first one's answer. */
+    /** Returns the page's address. Later calls return the same address. */
     async prepare(createHtml: CreateHtml): Promise<string> {
       check();
       preparation ??= writePage(createHtml);
       return preparation;
     },
 
-    /** Settles once the page is deleted. */
+    /** Resolves once the page's file is deleted. */
     dispose(): Promise<void> {
       active = false;
       disposal ??= removePage();

@@ -5,17 +5,20 @@ import { createFilePreviewSession, type FilePreviewSession } from './preview-ses
 
 const SessionContext = createContext<FilePreviewSession | null>(null);
 
-/** `null` outside of an open preview. */
+/** The session of the surrounding preview, or `null` outside a preview. */
 export const usePreviewSession = (): FilePreviewSession | null => useContext(SessionContext);
 
 interface Props {
   sourceKey: string;
-  /** The preview has ended because another identity is current now. */
+  /** Called when the preview has ended because the current identity has changed. */
   onInvalidated(): void;
   children: ReactNode;
 }
 
-/** Gives an open preview its session, and frees it with all that the viewers own. */
+/**
+ * Creates the session of an open preview. When the preview closes, it frees everything that the
+ * viewers own.
+ */
 export function PreviewSessionProvider({ sourceKey, onInvalidated, children }: Props) {
   const lasting = useLasting({ onInvalidated });
   const [session, setSession] = useState<FilePreviewSession | null>(null);

@@ -1,15 +1,15 @@
-// The one authority over an open preview: one task at a time, one password prompt, the passwords
-// that worked, and all that has to go when the preview closes.
+// Controls an open preview: it allows one task and one password prompt at a time, remembers the
+// passwords that worked, and frees everything when the preview closes.
 //
 //   begin ─▶ task runs ──▶ finish: "ready", "rendering" or "failed"
 //              │    ▲
 //              ▼    │ submitPassword: "decrypting"
-//            "password", which the sheet asks for
+//            "password": the sheet asks for one
 //
-//   beginClosing: "closing", all work is stopped ─▶ the sheet slides out ─▶ dispose: "closed",
-//   what the viewers own is freed, the newest first
+//   beginClosing: "closing", all work stops ─▶ the sheet slides out ─▶ dispose: "closed",
+//   everything that the viewers own is freed, the newest first
 //
-// When the identity changes, every operation becomes a refusal.
+// When the identity changes, every further operation fails.
 import { createDeferred, type Deferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
@@ -28,12 +28,12 @@ export type PreviewPhase =
   | 'closing'
   | 'closed';
 
-/** The file itself, or an entry of the archive that it is. */
+/** The file itself, or one entry if the file is an archive. */
 export interface PreviewTarget {
   entryPath?: string;
 }
 
-/** What a password opens: a whole archive, or one document. */
+/** The archive or the single document that a password unlocks. */
 export interface PasswordDomain {
   kind: 'archive' | 'document';
   entryPath?: string;
@@ -42,9 +42,9 @@ export interface PasswordDomain {
 export interface PasswordPrompt {
   id: number;
   domain: PasswordDomain;
-  /** Of the file, to show. */
+  /** Name of the file, shown in the prompt. */
   name: string;
-  /** The typed password is being tried. */
+  /** The typed password is being checked. */
   busy: boolean;
   /** The last password was wrong. */
   error: boolean;
@@ -53,7 +53,7 @@ export interface PasswordPrompt {
 export interface PreviewSnapshot {
   phase: PreviewPhase;
   target: PreviewTarget;
-  /** Of the task that began last; 0 before the first. */
+  /** Id of the newest task, or 0 before the first one. */
   taskId: number;
   failure?: PreviewFailure;
   passwordPrompt?: PasswordPrompt;
@@ -61,11 +61,11 @@ export interface PreviewSnapshot {
 
 export type PreviewFailure = 'storage' | 'download' | 'preview' | 'unsupported-encryption';
 
-/** What a viewer holds outside of React: a page, a player, a folder. */
+/** Something that a viewer holds outside React, such as a page, a player or a folder. */
 interface PreviewResource {
-  /** Stops its work, at once. */
+  /** Stops the resource's work at once. */
   cancel?(): unknown;
-  /** Frees it, once nobody uses it any more. */
+  /** Frees the resource. Called once nothing uses it any more. */
   dispose(): unknown;
 }
 
@@ -91,7 +91,7 @@ export function createFilePreviewSession(
   let waiting: (Deferred<string> & { promptId: number }) | undefined;
   let lastTaskId = 0;
   let lastPromptId = 0;
-  /** Keeps what the sheet still shows while it slides out. */
+  /** Delays the release of resources while the sheet slides out, because it still shows them. */
   let gate: Deferred<void> | undefined;
   let disposal: Promise<void> | undefined;
 
@@ -116,7 +116,7 @@ export function createFilePreviewSession(
 
   function begin(target: PreviewTarget, phase: PreviewPhase) {
     if (!isActive()) return;
-    // Two viewers of one file would otherwise abort each other for ever.
+    // Two viewers of the same file would otherwise abort each other for ever.
     if (current?.busy && isSamePath(snapshot.get().target, target)) return;
     endTask();
     lastTaskId += 1;
@@ -137,11 +137,11 @@ export function createFilePreviewSession(
 
     return {
       id: task.id,
-      /** Fires when another task takes over, and when the preview closes. */
+      /** Aborts when another task starts or the preview closes. */
       signal: task.controller.signal,
       isActive: isTaskActive,
 
-      /** Fails with "ERR_CANCELLED" when nobody will type one any more. */
+      /** Asks the user for a password. Throws "ERR_CANCELLED" if the prompt closes without one. */
       async requestPassword(domain: PasswordDomain, name: string, wrong = false): Promise<string> {
         if (!mayUse(domain)) throw cancelled();
         if (wrong) passwords.delete(keyOf(domain));
@@ -149,7 +149,8 @@ export function createFilePreviewSession(
         const isSame = shown?.name === name && keyOf(shown.domain) === keyOf(domain);
         if (isSame && waiting && !wrong) return waiting.promise;
         refuseWaiting();
-        // The dialog stays, with what was typed, when the same prompt comes back.
+        // After a wrong password the prompt keeps its id, so that the dialog stays open with the
+        // typed text.
         const id = isSame && wrong ? shown.id : ++lastPromptId;
         waiting = { ...createDeferred<string>(), promptId: id };
         const { promise } = waiting;
@@ -161,12 +162,15 @@ export function createFilePreviewSession(
         return promise;
       },
 
-      /** Until the preview closes, and never beyond. */
+      /** Remembers a password until the preview closes. */
       rememberPassword(domain: PasswordDomain, password: string): void {
         if (mayUse(domain)) passwords.set(keyOf(domain), password);
       },
 
-      /** Begins in a later turn. Fails with "ERR_CANCELLED" when the task has ended meanwhile. */
+      /**
+       * Runs an operation, which never starts synchronously. Throws "ERR_CANCELLED" if the task
+       * ends meanwhile.
+       */
       async run<T>(operation: () => T | Promise<T>): Promise<T> {
         if (!isTaskActive()) throw cancelled();
         const run = Promise.resolve().then(() => {
@@ -181,7 +185,10 @@ export function createFilePreviewSession(
         return result;
       },
 
-      /** The task stays the current one, but lets another begin on the same file. */
+      /**
+       * Marks the task as done. It stays the current one, but another task may now start on the
+       * same file.
+       */
       finish(phase: PreviewPhase, failure?: PreviewFailure): void {
         if (!isTaskActive()) return;
         task.busy = false;
@@ -191,7 +198,10 @@ export function createFilePreviewSession(
     };
   }
 
-  /** The session frees it when it ends; its viewer may do so earlier. Neither call ever fails. */
+  /**
+   * Registers a resource, which is freed when the session ends. A viewer can release it earlier.
+   * Neither `cancel` nor `release` ever throws.
+   */
   function own(resource: PreviewResource) {
     let cancellation: Promise<void> | undefined;
     let releasing: Promise<void> | undefined;
@@ -261,7 +271,7 @@ export function createFilePreviewSession(
     getPassword: (domain: PasswordDomain) =>
       isActive() ? passwords.get(keyOf(domain)) : undefined,
 
-    /** Whether somebody waits for it. */
+    /** Returns false if nothing is waiting for this password. */
     submitPassword(promptId: number, password: string): boolean {
       const { passwordPrompt: prompt } = snapshot.get();
       if (!isActive() || !password || prompt?.id !== promptId || prompt.busy) return false;
@@ -273,7 +283,7 @@ export function createFilePreviewSession(
       return true;
     },
 
-    /** Somebody types again: the mark of a wrong password goes. */
+    /** Hides the error about a wrong password when the user types again. */
     editPassword(promptId: number): void {
       const { passwordPrompt: prompt } = snapshot.get();
       if (!isActive() || prompt?.id !== promptId || prompt.busy || !prompt.error) return;
@@ -286,7 +296,10 @@ export function createFilePreviewSession(
         publish({ phase: 'idle', passwordPrompt: undefined });
     },
 
-    /** The prompt stays to be seen while the sheet slides out. Whether there was anything to close. */
+    /**
+     * Starts to close the preview. The prompt stays visible while the sheet slides out. Returns
+     * false if the preview is already closed.
+     */
     beginClosing(): boolean {
       if (!isActive()) return false;
       gate = createDeferred();
@@ -294,7 +307,7 @@ export function createFilePreviewSession(
       return true;
     },
 
-    /** Frees all that the viewers own. Never fails. */
+    /** Frees everything that the viewers own. Never throws. */
     dispose(): Promise<void> {
       invalidate();
       gate?.resolve();
@@ -308,7 +321,7 @@ interface TaskRecord {
   id: number;
   target: PreviewTarget;
   controller: AbortController;
-  /** Nobody else may begin on the same file. */
+  /** While a task is busy, no other task can start on the same file. */
   busy: boolean;
 }
 
@@ -317,6 +330,6 @@ const cancelled = () => new CodedError('ERR_CANCELLED', 'Preview cancelled');
 const isSamePath = (a: PreviewTarget, b: PreviewTarget) =>
   (a.entryPath ?? '') === (b.entryPath ?? '');
 
-/** An archive has one password, whichever entry it is asked for. */
+/** All entries of an archive share one password. */
 const keyOf = ({ kind, entryPath }: PasswordDomain) =>
   JSON.stringify([kind, kind === 'document' ? (entryPath ?? null) : null]);

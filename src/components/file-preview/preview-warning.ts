@@ -1,4 +1,4 @@
-/** For the log of a preview, which tells no names of files and no addresses. */
+/** Logs a warning about a preview without file names or addresses. */
 export const warnPreview =
   (text: string, code: string) =>
   (error: unknown): undefined => {

@@ -1,4 +1,7 @@
-/** The first script of each document page: says that the page runs, and reports its first failure. */
+/**
+ * The first script of each document page. It reports that the page runs, and later its first
+ * failure.
+ */
 export const PREVIEW_WEB_BOOTSTRAP = `{
   const post = (message) => window.ReactNativeWebView.postMessage(JSON.stringify(message));
   let reported = false;

@@ -1,25 +1,31 @@
 import type { RefObject } from 'react';
 import type { SearchResult } from './pages/document-attempt';
 
-/** What the preview sheet hands to every viewer of a document. */
+/** Props that the preview sheet passes to every document viewer. */
 export interface ViewerProps {
   uri: string;
-  /** Shown where a password is asked for. */
+  /** File name in the password prompt. */
   name: string;
-  /** With the code of the failure, after which the viewer is replaced. */
+  /** Reports the error's code. The viewer is then replaced. */
   onError(code: string): void;
 }
 
-/** Where somebody reads. Its owner stays when a call takes the document off the screen. */
+/**
+ * The reading position. It is kept by a component that stays mounted when a call removes the
+ * viewer.
+ */
 export type DocumentPlace = RefObject<unknown>;
 
-/** A wish to go to the next hit or the one before. Each has a higher number; 0 stands for none. */
+/**
+ * A request to go to the next or the previous hit. Each request has a higher number, and 0 means
+ * none.
+ */
 export interface SearchMove {
   sequence: number;
   delta: 1 | -1;
 }
 
-/** To viewers in which a document can be searched and enlarged. */
+/** Props for viewers in which a document can be searched and zoomed. */
 export interface SearchableViewerProps extends ViewerProps {
   zoomPercent: number;
   documentPlace?: DocumentPlace;

@@ -12,7 +12,7 @@ import { OfficeFilePreview } from './office-file-preview';
 import type { FilePreviewSession } from './preview-session';
 import { PreviewSessionProvider, usePreviewSession } from './preview-session-provider';
 
-/** Shows a viewer as the sheet does, and gives the session that both use. */
+/** Renders a viewer as the sheet does, and returns the session that both use. */
 async function open(viewer: ReactNode) {
   let session: FilePreviewSession | null = null;
   function Sheet() {
@@ -50,7 +50,7 @@ test('a locked document opens with its password, and leaves no copy behind', asy
   await expect.poll(prompt).toMatchObject({ error: true, busy: false });
   session.submitPassword(prompt()?.id ?? 0, PASSWORD);
   await expect.poll(() => session.getSnapshot().phase).toBe('ready');
-  // The page that unlocked it is gone.
+  // The hidden page that unlocked the document has been removed.
   expect(frames()).toBe(1);
   const copies = `${files.cacheFolder}office-preview-v1/`;
   expect(files.list(copies)).toHaveLength(1);

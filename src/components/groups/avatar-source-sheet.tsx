@@ -26,7 +26,7 @@ const ENTRY_AVATAR = 56;
 const ENTRY_LABEL_H = 15.6;
 
 interface Props {
-  /** Picks the avatar that stands for those of the app. */
+  /** Chooses the avatar that illustrates the entry for the app's own avatars. */
   seed: string;
   onClose: () => void;
   onCamera: () => void;
@@ -35,7 +35,7 @@ interface Props {
   onNoPermission: () => void;
 }
 
-/** Asks where a new avatar shall come from. It stands above the page until its owner takes it away. */
+/** Asks where a new avatar should come from. The sheet stays until its owner removes it. */
 export function AvatarSourceSheet(props: Props) {
   const { seed, onClose, onCamera, onChooseBuiltin, onPickAsset, onNoPermission } = props;
   const t = useT();
@@ -49,7 +49,10 @@ export function AvatarSourceSheet(props: Props) {
   const tapped = useRef<MediaAsset>(undefined);
   useBackPress(true, onClose);
 
-  /** Some photos have to be fetched first. Of several taps meanwhile the last one counts. */
+  /**
+   * Uses the tapped photo. Some photos have to be downloaded first; if another one is tapped
+   * meanwhile, only the last one counts.
+   */
   async function pick(photo: MediaAsset) {
     tapped.current = photo;
     const file = await fileOf(photo);
@@ -179,7 +182,7 @@ const styles = StyleSheet.create({
     height: '90.7%',
     overflow: 'hidden',
   },
-  /** A mouse that selects a text doesn't drag. */
+  /** Otherwise dragging the sheet with a mouse would select its text. */
   head: { paddingTop: S.sm, userSelect: 'none' },
   bar: { alignItems: 'center', height: 76, justifyContent: 'center' },
   close: {

@@ -5,14 +5,17 @@ import { AvatarSourceSheet } from './avatar-source-sheet';
 interface Props {
   isOpen: boolean;
   onClose: () => void;
-  /** Picks the avatar that stands for those of the app. */
+  /** Chooses the avatar that illustrates the entry for the app's own avatars. */
   seed: string;
   onCamera: () => void;
   onChooseBuiltin: () => void;
   onPickAsset: (fileUri: string) => void;
 }
 
-/** Asks where a new avatar shall come from, and how to allow it. Whatever the answer, it closes. */
+/**
+ * Asks where a new avatar should come from, and for access to photos if it is missing. Every answer
+ * closes the sheet.
+ */
 export function AvatarSource({ isOpen, onClose, seed, ...answers }: Props) {
   const [lacksPermission, setLacksPermission] = useState(false);
 

@@ -20,16 +20,15 @@ const ALL_TAKEN = '联系人都已在群里';
 
 interface Props {
   title: string;
-  /** What the button in the bar says. */
+  /** Label of the button in the navigation bar. */
   action: string;
-  /** These can't be picked. */
+  /** Contacts that can't be picked. */
   except?: ReadonlySet<DidHex>;
   isBusy?: boolean;
-  /** In the order in which they were picked. */
+  /** Receives the contacts in the order in which they were picked. */
   onDone: (picked: readonly Did[]) => void;
 }
 
-/** Lets contacts be picked for a group. */
 export function ContactPicker({ title, action, except, isBusy = false, onDone }: Props) {
   const [search, setSearch] = useState('');
   const { selection, toggle } = useSelection({ max: MAX });

@@ -18,7 +18,7 @@ interface TabsProps {
   bottomInset: number;
 }
 
-/** Switches between the two lists of the forward screen. */
+/** Switches the forward screen between chats and contacts. */
 export const DimensionTabs = ({ value, onChange, bottomInset }: TabsProps) => (
   <Bar bottom={20 + bottomInset}>
     <View role="tablist" style={styles.tabs}>
@@ -50,7 +50,7 @@ interface NoteProps {
   bottomInset: number;
 }
 
-/** A few words to go along, and the button that sends everything. */
+/** A field for a short note to the recipients, and the button that sends everything. */
 export function ForwardNoteBar({ value, onChangeText, onSend, disabled, bottomInset }: NoteProps) {
   const t = useT();
   return (

@@ -15,9 +15,9 @@ import type { Contact } from '@/services/contacts/contact-types';
 import { displayContactName } from '@/state/contacts';
 
 interface Picking<Item> {
-  /** Several can be picked: a press picks or drops one. */
+  /** Whether several recipients can be picked. A press then selects or deselects one. */
   selectMode: boolean;
-  /** Ids of conversations, or bodies of DIDs. */
+  /** Ids of conversations, or the DIDs of contacts without their prefix. */
   selected: ReadonlySet<string>;
   onPress: (item: Item) => void;
 }

@@ -2,24 +2,26 @@ import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards'
 import type { ForwardItem } from '@/state/forward-buffer';
 
 /**
- * As the address of the forward screen has them. Addresses get into the browser's history and to the
- * web server, so whatever is secret comes in the forward buffer.
+ * The parameters in the forward screen's address. Browsers keep addresses in their history and send
+ * them to the web server, so secrets must go through the forward buffer instead.
  */
 export interface ForwardParams {
-  /** The invitation to a group. That to a private one waits in the forward buffer. */
+  /**
+   * Id of the group whose invitation is sent. Invitations to private groups use the forward buffer.
+   */
   gid?: string;
   ver?: string;
   name?: string;
   count?: string;
   expiry?: string;
-  /** Somebody's card. */
+  /** DID of the person whose contact card is sent. */
   cardDid?: string;
   cardName?: string;
-  /** "1" for what is in the forward buffer. */
+  /** "1" if the forward buffer holds what is to be sent. */
   forward?: string;
 }
 
-/** The texts that each chosen chat gets. */
+/** The message texts that each recipient gets. */
 export function forwardPayload(params: ForwardParams, taken: readonly ForwardItem[]): string[] {
   const { gid, name = '', cardDid, cardName } = params;
   if (params.forward === '1') return taken.map(({ text }) => text);

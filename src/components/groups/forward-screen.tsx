@@ -24,7 +24,7 @@ import { GroupMembershipGate } from './group-membership-gate';
 import { useMayWrite } from './hooks/use-may-write';
 import { useForwarding } from './use-forwarding';
 
-/** For a group's invitation, which only its members may pass on. */
+/** The forward screen for a group's invitation, which only members of the group may share. */
 export function GroupInviteForwardRoute({ groupId, params }: Props & { groupId: string }) {
   const conversation = useConversations().find((entry) => entry.groupId === groupId);
   if (!conversation) return <ScreenMessage title="">群组不存在</ScreenMessage>;
@@ -39,7 +39,7 @@ interface Props {
   params: ForwardParams;
 }
 
-/** Sends a card or messages to the chats and contacts that are picked here. */
+/** Sends a card or messages to the chats or contacts that the user picks here. */
 export function GroupInviteForwardScreen({ params }: Props) {
   const t = useT();
   const { bottom } = useSafeAreaInsets();
@@ -52,7 +52,7 @@ export function GroupInviteForwardScreen({ params }: Props) {
 
   const wanted = search.trim().toLowerCase();
   const titleOf = useChatTitle();
-  // A look at somebody's profile begins a chat, too.
+  // Empty chats come last: opening somebody's profile already creates one.
   const conversations = useConversations()
     .filter(useMayWrite())
     .sort((a, b) => Number(isEmpty(a)) - Number(isEmpty(b)));
@@ -68,7 +68,7 @@ export function GroupInviteForwardScreen({ params }: Props) {
   }
 
   function sendToSelected(): void {
-    // Also those whom the present search hides.
+    // Includes selected recipients that the current search hides.
     const recipients =
       dimension === 'chats'
         ? [...selected].flatMap((id) => conversations.find((chat) => chat.id === id) ?? [])

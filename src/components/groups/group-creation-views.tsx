@@ -9,7 +9,10 @@ import { S } from '@/theme/tokens';
 
 const ART = 229;
 
-/** Offline, when they are needed, browsers can't fetch them any more. */
+/**
+ * Loads the pictures for creating a group in advance. A browser that is offline by then couldn't
+ * fetch them.
+ */
 export const FetchedPictures = () => (
   <View style={styles.unseen}>
     <Image source={STATE_ILLUSTRATION.groupCreating} />

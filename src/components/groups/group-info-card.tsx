@@ -23,11 +23,11 @@ import { useGroupNote } from './hooks/use-group-note';
 interface Props {
   conversation: Conversation;
   group: Group;
-  /** How many there are, translated. */
+  /** The number of members as a translated text. */
   members: string;
 }
 
-/** Leads to all there is to see and to do in a group. */
+/** Opens the pages with a group's details and settings. */
 export function GroupInfoCard({ conversation: { id, kind }, group, members }: Props) {
   const { groupId, isMember, isOwner } = group;
   const rows = groupInfoRows(kind, group);

@@ -8,7 +8,7 @@ interface Props {
   groupId: string;
   name: string;
   isPrivate: boolean;
-  /** How many there are, translated. */
+  /** The number of members as a translated text. */
   members?: string;
 }
 

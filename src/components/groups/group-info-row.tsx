@@ -10,16 +10,16 @@ interface Props {
   Icon: ComponentType<IconProps>;
   label: string;
   sub?: string;
-  /** What people wrote is shown as it stands. */
+  /** Leaves the second line untranslated, because people wrote it. */
   isSubRaw?: boolean;
-  /** How many things wait there. */
+  /** Number of things that wait for the user on the page behind this row. */
   badge?: number;
-  /** Without it there is nothing to press. */
+  /** Without this function the row can't be pressed. */
   onPress?: () => void;
   isLast?: boolean;
 }
 
-/** Says something of a group, and leads to where there is more. */
+/** A row that shows one detail of a group and opens the page with more about it. */
 export function GroupInfoRow({ Icon, onPress, isLast = false, badge = 0, ...texts }: Props) {
   const { label, sub, isSubRaw } = texts;
   return (

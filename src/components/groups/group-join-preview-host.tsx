@@ -17,7 +17,7 @@ import { markInviteCardRevoked } from '@/state/invite-cards';
 import { GroupJoinPreviewSheet } from './group-join-preview-sheet';
 import { showJoinFailure } from './show-join-failure';
 
-/** Shows the invitation to a group above every page, until another page comes. */
+/** Shows the invitation to a group above all pages, until the user goes to another page. */
 export function GroupJoinPreviewHost() {
   const path = usePathname();
   const preview = useGroupInvitePreview();
@@ -39,7 +39,8 @@ function Invitation({ preview }: { preview: GroupInvitePreview }) {
     try {
       const { groupId, ver, link, cardId } = preview;
       const id = await completeGroupInviteJoin({ groupId, ver, link, cardId, selfDid: did });
-      // Whoever has gone on meanwhile finds the group in the chat list.
+      // If the user has gone to another page meanwhile, the group isn't opened. It is in the chat
+      // list.
       if (closing.aborted) return;
       closeGroupInvitePreview();
       router.replace({ pathname: '/group/[id]', params: { id } });
@@ -52,7 +53,7 @@ function Invitation({ preview }: { preview: GroupInvitePreview }) {
     }
   }
 
-  /** Nobody can join by this invitation any more. */
+  /** Closes the preview if the invitation can't be used any more. */
   function giveUp(error: unknown): void {
     const { cardId } = preview;
     if (cardId && isInviteRevokedError(error)) {

@@ -12,13 +12,12 @@ import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
   preview: GroupInvitePreview;
-  /** The identity is joining. */
+  /** The user is joining the group. */
   busy: boolean;
   onClose: () => void;
   onJoin: () => void;
 }
 
-/** Shows a group and offers to join it. */
 export function GroupJoinPreviewSheet({ preview, busy, onClose, onJoin }: Props) {
   const t = useT();
   const { bottom } = useSafeAreaInsets();

@@ -6,12 +6,15 @@ import { useChatsLoaded, useConversation } from '@/state/chats';
 import { useMyGroups, useMyGroupsReady } from '@/state/groups';
 
 interface Props {
-  /** Of the group's conversation. */
+  /** Id of the group's conversation. */
   id: string;
   children: ReactNode;
 }
 
-/** Shows a page only to members of the group. Others are led to what everybody may know of it. */
+/**
+ * Shows a page only to members of the group. Everybody else is sent to the page with the group's
+ * public details.
+ */
 export function GroupMembershipGate({ id, children }: Props) {
   const groupId = useConversation(id)?.groupId;
   const areGroupsReady = useMyGroupsReady();
@@ -30,16 +33,19 @@ export function GroupMembershipGate({ id, children }: Props) {
   return isMember ? children : null;
 }
 
-/** The screen behind the gate of the group that the route parameter names. */
+/**
+ * Wraps a screen in the membership gate of the group whose conversation the route parameter names.
+ */
 export function requireGroupMembership(
   Screen: ComponentType,
   parameter: 'id' | 'sourceGroupConversation',
 ) {
   return function GroupMemberScreen() {
     const { [parameter]: id = '' } = useRouteParams<typeof parameter>();
-    // A profile can also be opened from elsewhere.
+    // A profile can also be opened from outside a group, without this parameter.
     if (!id && parameter === 'sourceGroupConversation') return <Screen />;
-    // The address can change in place: what was written for one group must not go to the next.
+    // The address can change while the screen stays. The key makes it start anew, so that text
+    // written for one group never goes to another.
     return (
       <GroupMembershipGate key={id} id={id}>
         <Screen />

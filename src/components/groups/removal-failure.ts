@@ -1,9 +1,15 @@
 import { hasCode } from '@/lib/errors';
 
-/** Since then, nothing is written to the group until there is one. */
+/**
+ * A member was removed, but the group has no new key yet. Until it has one, no messages are sent to
+ * the group.
+ */
 export const NO_NEW_KEY = 'ERR_GROUP_KEY_OWED';
 
-/** What the owner of a group is told when removing somebody has failed, or only the new key for it. */
+/**
+ * Tells the group's owner that a member couldn't be removed, or that only the group's new key is
+ * missing.
+ */
 export const removalFailure = (error: unknown): string =>
   hasCode(error, NO_NEW_KEY)
     ? '已移出群聊。群聊的加密更新完成后，新消息才会发出。'

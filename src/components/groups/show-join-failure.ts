@@ -2,7 +2,7 @@ import { t } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
 import { isGroupFull, isInviteInvalidError } from '@/services/groups/invites/invite-errors';
 
-/** Tells whether it's worth trying again, or a new invitation is needed. */
+/** Tells the user whether to try again or to ask for a new invitation. */
 export const showJoinFailure = (error: unknown): void =>
   showAlert(t('无法加入'), t(reasonOf(error)), [{ label: t('确定') }]);
 

@@ -4,11 +4,11 @@ import { C } from '@/theme/tokens';
 
 interface Props extends SwitchProps {
   size?: keyof typeof LOOKS;
-  /** Of the track. */
+  /** Style of the track. */
   style?: StyleProp<ViewStyle>;
 }
 
-/** The switch of the group screens. */
+/** The switch used on the group screens. */
 export function Toggle({ size = 'regular', ...props }: Props) {
   return <SwitchBase {...props} look={LOOKS[size]} />;
 }

@@ -9,13 +9,15 @@ import { addConversation, sendGroupMessage, sendMessage } from '@/state/chats';
 import { takeForwardBuffer } from '@/state/forward-buffer';
 import { type ForwardParams, forwardPayload } from './forward-payload';
 
-/** Long enough to read who got it. */
+/** Long enough to read the message that names the recipients. */
 const CLOSE_MS = 700;
 
 /** A contact may have no conversation yet. */
 type Recipient = Conversation | Contact;
 
-/** What the forward screen sends. It does so once, and closes. */
+/**
+ * Sends what the forward screen was opened for. This happens only once, and then the screen closes.
+ */
 export function useForwarding(params: ForwardParams) {
   const t = useT();
   const [taken] = useState(takeForwardBuffer);
@@ -25,7 +27,7 @@ export function useForwarding(params: ForwardParams) {
   const texts = forwardPayload(params, taken);
   const hasNothing = texts.length === 0;
 
-  // The chosen messages are gone once the page was loaded again.
+  // After a reload of the page, the chosen messages are lost and there is nothing to forward.
   useEffect(() => {
     if (hasNothing) goBack();
   }, [hasNothing]);
@@ -43,7 +45,7 @@ export function useForwarding(params: ForwardParams) {
 
   return {
     toast,
-    /** Each gets everything before the next one does. */
+    /** Sends all texts to one recipient before the next one. */
     send(recipients: readonly Recipient[], name: string, note: string): void {
       if (isSent || hasNothing || recipients.length === 0) return;
       setSent(true);

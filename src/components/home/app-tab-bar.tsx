@@ -14,13 +14,15 @@ import { HOME_TABS, type HomeTab, homeTabAt } from './home-tabs';
 
 const DOUBLE_PRESS_MS = 300;
 
-/** Floats over the three home screens, whose last rows keep clear of it. */
+/**
+ * A bar that floats over the three home screens. Their lists leave room for it below the last row.
+ */
 export function AppTabBar({ unread }: { unread: number }) {
   const t = useT();
   const selected = useSelectedTab();
   const lastPress = useRef(0);
 
-  /** A second press on the chats leads to what is unread. */
+  /** Two quick presses on the selected chats tab scroll to an unread chat. */
   function pressSelected({ screen }: HomeTab): void {
     if (screen !== 'index') return;
     const now = serverTimeNow();
@@ -62,7 +64,7 @@ export function AppTabBar({ unread }: { unread: number }) {
   );
 }
 
-/** Stays the same while another screen covers the tabs. */
+/** The selected tab. It stays selected while another screen covers the tabs. */
 function useSelectedTab(): HomeTab | undefined {
   const current = homeTabAt(usePathname());
   const [last, setLast] = useState(current);

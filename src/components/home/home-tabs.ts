@@ -1,6 +1,9 @@
 import { IconTabChat26, IconTabContacts26, IconTabMine26 } from '@/components/icons';
 
-/** In the order of the tab bar. `paths` are the addresses on which a tab is the selected one. */
+/**
+ * The home tabs in the order of the tab bar. A tab is selected while the address is one of its
+ * `paths`.
+ */
 export const HOME_TABS = [
   { screen: 'index', path: '/', title: '聊天', Icon: IconTabChat26, paths: ['/', '/index'] },
   {

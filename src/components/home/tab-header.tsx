@@ -9,13 +9,12 @@ export const HEADER_H = 60;
 
 interface Props {
   title: string;
-  /** Between the title and the buttons. */
+  /** Shown between the title and the buttons. */
   center?: ReactNode;
-  /** `HeaderButton`s. */
+  /** The buttons at the end, as `HeaderButton`s. */
   children?: ReactNode;
 }
 
-/** The top of a home screen. */
 export function TabHeader({ title, center, children }: Props) {
   return (
     <View style={styles.header}>
@@ -29,7 +28,7 @@ export function TabHeader({ title, center, children }: Props) {
 }
 
 interface ButtonProps {
-  /** For screen readers. */
+  /** The button's name for screen readers. */
   label: string;
   onPress: () => void;
   children: ReactNode;

@@ -6,18 +6,18 @@ import { useDecryptedMedia, useSmallPicture } from './use-decrypted-media';
 
 interface Props {
   item: MediaItem;
-  /** A file of it that whoever opened the gallery has. */
+  /** Address of the picture's file, if the opener of the gallery already has it. */
   knownUri?: string;
   localUri?: string;
-  /** Without it the picture isn't looked for yet. */
+  /** Whether the picture may load yet. */
   loads: boolean;
-  /** Otherwise only its small preview comes by itself. */
+  /** Whether the full picture loads by itself. If not, only its small preview does. */
   autoDownload: boolean;
   onLoaded: () => void;
   view: RenderPageArgs;
 }
 
-/** One picture of the gallery, which it fetches and shows. */
+/** Loads and shows one picture of the gallery. */
 export function GalleryPicture(props: Props) {
   const { item, knownUri, localUri, loads, autoDownload, view } = props;
   const ref = loads ? item.ref : undefined;

@@ -26,16 +26,16 @@ import { ViewerBackButton } from './viewer-back-button';
 
 export interface ImageViewerPage {
   key: string;
-  /** Of the full picture, once it is on this device. */
+  /** Address of the full picture, once it is on this device. */
   uri?: string;
-  /** Shown until the full picture is on the screen. */
+  /** Address of a small picture that is shown until the full one is drawn. */
   previewUri?: string;
   onPreviewError?: () => void;
   onError?: () => void;
   failed?: boolean;
-  /** Of the download, from 0 to 1. */
+  /** Progress of the download, from 0 to 1. */
   progress?: number;
-  /** Begins the download, or begins it anew. */
+  /** Starts the download, or restarts it after a failure. */
   onRetry?: () => void;
   onCancel?: () => void;
   downloadSize?: string;
@@ -46,26 +46,28 @@ export interface RenderPageArgs {
   index: number;
   width: number;
   height: number;
-  /** The page that is looked at. */
+  /** This page is the one on the screen. */
   active: boolean;
-  /** That page or one next to it. */
+  /** This page is on the screen or next to the one that is. */
   nearby: boolean;
-  /** While locked, as for something zoomed, a swipe doesn't turn the page. */
+  /** Swipes don't turn the page, for example because its picture is zoomed. */
   locked: boolean;
   onPagingLockChange: (locked: boolean) => void;
 }
 
 interface ViewerProps {
   pages: readonly ImageViewerPage[];
-  /** The page on which it opens. */
+  /** Index of the first page to show. */
   start?: number;
   onClose: () => void;
   onPageChange?: (index: number) => void;
-  /** For pages that aren't pictures. Null leaves the page to the viewer. */
+  /**
+   * Draws pages that aren't pictures. If it returns null, the viewer draws the page as a picture.
+   */
   renderPage?: (args: RenderPageArgs) => ReactElement | null;
 }
 
-/** Above everything, with a window of its own. */
+/** The image viewer in a window of its own, above everything else. */
 export function ImageViewerModal({ visible, ...viewer }: ViewerProps & { visible: boolean }) {
   useKeptRow(visible);
   return (
@@ -82,14 +84,15 @@ export function ImageViewerModal({ visible, ...viewer }: ViewerProps & { visible
   );
 }
 
-/** Pages side by side, each as large as the window. */
+/** Shows pages side by side, each as large as the window. */
 export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPage }: ViewerProps) {
-  // The window around it hears of Escape only once it has faded in.
+  // Needed for Escape, which the surrounding window only notices once it has faded in.
   useBackPress(true, onClose);
   const width = usePageWidth();
   const { height } = useWindowDimensions();
   const [current, setCurrent] = useState(start);
-  // After a turn of the phone every page is new, and nothing is zoomed.
+  // When the phone is rotated, every page is drawn anew and nothing is zoomed, so the lock only
+  // counts for the old size.
   const place = `${width}:${height}`;
   const [lockedPlace, setLockedPlace] = useState<string>();
   const locked = lockedPlace === place;
@@ -99,7 +102,8 @@ export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPag
   function settle({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void {
     const position = nativeEvent.contentOffset.x / width;
     const index = Math.min(pages.length - 1, Math.max(0, Math.round(position)));
-    // Only phones tell when a page has come to rest.
+    // Browsers report every scroll position, not only the final one, so positions between two pages
+    // are ignored.
     if (locked || Math.abs(position - index) > 0.01 || index === current) return;
     setCurrent(index);
     onPageChange?.(index);
@@ -169,7 +173,7 @@ export const ZoomableImagePage = memo(
   ({ page, width, height, active, zoomed, onZoomChange }: PageProps) => {
     const { uri, previewUri } = page;
     const [size, setSize] = useState(UNKNOWN);
-    /** The full picture that is on the screen. */
+    /** Address of the full picture that has been drawn. */
     const [shown, setShown] = useState<string>();
     const window = { width, height };
     return (
@@ -204,7 +208,7 @@ export const ZoomableImagePage = memo(
   },
 );
 
-/** Why there is no picture yet. */
+/** Shows why the picture isn't there yet, and offers to download it. */
 function MissingPicture({ page }: { page: ImageViewerPage }) {
   const { failed, progress, onRetry, onCancel, downloadSize } = page;
   const t = useT();
@@ -230,8 +234,9 @@ function MissingPicture({ page }: { page: ImageViewerPage }) {
 const styles = StyleSheet.create({
   window: { backgroundColor: '#000000', flex: 1 },
   fill: { flex: 1 },
-  // Phones keep no more of a picture than its view has pixels, too little to read it when it is zoomed.
-  // Twice as wide and high is still less than the most that Android can draw.
+  // Drawn at twice the size and scaled down. Phones keep only as many pixels of a picture as its
+  // view has, which would make it unreadable when zoomed. Even twice the size is below Android's
+  // limit.
   fine: {
     ...{ height: '200%', left: '-50%', position: 'absolute', top: '-50%', width: '200%' },
     transform: [{ scale: 0.5 }],

@@ -10,13 +10,14 @@ import { useSmallPicture } from './use-decrypted-media';
 
 interface Props {
   preview: LinkPreview;
-  /** Without it the page opens. */
+  /** Without this function a press opens the linked page. */
   onPress?: () => void;
 }
 
 /**
- * What a linked page says about itself, or its sender claims. So the last line is the host that opens, in
- * full: of a cut one, "bank.com.evil.org" would leave the wrong half.
+ * Shows title and picture of a linked page. They come from the sender and may be false, so the last
+ * line shows the real host. It is never shortened: of "bank.com.evil.org", only the misleading half
+ * might remain.
  */
 export function LinkPreviewCard({ preview, onPress }: Props) {
   const { url, title, desc, image } = preview;
@@ -49,7 +50,10 @@ function Thumb({ image }: { image: NonNullable<LinkPreview['image']> }) {
   return uri && <ImageView uri={uri} onError={onError} style={StyleSheet.absoluteFill} />;
 }
 
-/** The address is whatever somebody sent: others than those of pages could do anything here. */
+/**
+ * Opens only web pages. The address comes from the sender, and other kinds of addresses could
+ * trigger actions on this device.
+ */
 async function openPage(url: string): Promise<void> {
   const address = webAddress(url);
   if (!address) throw new Error('no web address');

@@ -41,25 +41,28 @@ import { useImageAlbumDownload } from './use-image-album-download';
 
 interface Props {
   frame: MediaFrame;
-  /** Of an own message, by the place of the item. */
+  /** Files on this device for an own message, with the same indexes as the items. */
   localUris?: readonly (string | undefined)[];
   mine: boolean;
   time: string;
-  /** Of an own message. */
+  /** Only given for an own message. */
   status?: MessageStatus;
-  /** Of the upload. */
+  /** Progress of the upload, from 0 to 1. */
   progress?: number;
   failed: boolean;
   onRetry: () => void;
   onLongPress?: () => void;
 }
 
-/** Several pictures and videos, or one with a caption. */
+/** A message with several pictures and videos, or with one and a caption. */
 export function MediaAlbum(props: Props) {
   const { frame, localUris, mine, time, status, progress, failed, onLongPress } = props;
   const t = useT();
   const [opened, setOpened] = useState<{ index: number; uri: string; generation: number }>();
-  /** The gallery fetches whatever is looked at there. */
+  /**
+   * Each closed gallery makes the tiles check their files again, because the gallery may have
+   * downloaded some.
+   */
   const [galleriesClosed, setGalleriesClosed] = useState(0);
   const items = mediaFrameItems(frame);
   const { cells, height } = albumLayout(items.length, items[0]);
@@ -67,7 +70,8 @@ export function MediaAlbum(props: Props) {
 
   const isUploading = progress !== undefined || failed;
   const refs = items.flatMap(({ ref }) => (ref ? [ref] : []));
-  // Pictures come together; a video waits until somebody wants to see it.
+  // An album of pictures is downloaded as a whole. If it contains a video, each item is downloaded
+  // on its own, because nobody may want to see the video.
   const isShared =
     items.length > 1 &&
     items.every(({ mime, ref }) => mime.startsWith('image/') && !!ref?.sha256) &&

@@ -9,23 +9,26 @@ import { VideoPage } from './video-page';
 
 interface Props {
   items: readonly MediaItem[];
-  /** The item with which it opens. */
+  /** Index of the item that is shown first. */
   start: number;
   source: {
-    /** Of the identity that opened it. Nobody else sees it. */
+    /**
+     * Generation of the identity that opened the gallery. The gallery disappears when the identity
+     * changes.
+     */
     generation: number;
-    /** A file of the first item. */
+    /** Address of the first item's file. */
     uri?: string;
   };
-  /** The sender's own files, by the place of the item. */
+  /** The sender's own files, with the same indexes as the items. */
   localUris?: readonly (string | undefined)[];
-  /** All pictures, when they are here already. */
+  /** Addresses of all pictures, if they are already on this device. */
   cachedUris?: readonly (string | null)[];
   autoDownloadImages?: boolean;
   onClose: () => void;
 }
 
-/** The page that is looked at. A call takes it off the screen, but not this. */
+/** The page on the screen. This state survives a call that covers the gallery. */
 interface Visit {
   index: number;
   interrupted: boolean;
@@ -36,7 +39,7 @@ const visit = (index: number): Visit => ({ index, interrupted: false, place: { c
 
 const isVideo = ({ mime }: MediaItem) => mime.startsWith('video/');
 
-/** Pictures and videos one after another, over the whole screen. */
+/** Shows pictures and videos one by one, over the whole screen. */
 export function MediaGalleryModal(props: Props) {
   const { items, start, source, localUris, cachedUris, autoDownloadImages = true } = props;
   const generation = useIdentityGeneration();
@@ -49,7 +52,7 @@ export function MediaGalleryModal(props: Props) {
   if (generation !== source.generation) return null;
 
   const item = items[current];
-  // What is looked at comes first.
+  // The picture on the screen loads first. The pages next to it wait until it is there.
   const isWaiting = autoDownloadImages && !!item && !isVideo(item) && !loaded.has(current);
 
   function drawPage(view: RenderPageArgs) {
@@ -75,7 +78,8 @@ export function MediaGalleryModal(props: Props) {
   return (
     <ImageViewerModal
       visible
-      // An own video that is being watched gets its reference meanwhile, so that only places last.
+      // The index is the only key that lasts: an own item gets its reference only when its upload
+      // ends, which may happen while it is on the screen.
       pages={items.map((_, index) => ({ key: String(index) }))}
       start={current}
       onClose={props.onClose}

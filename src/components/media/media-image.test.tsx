@@ -35,7 +35,7 @@ async function writePicture(): Promise<void> {
 let finish: (uri: string) => void;
 beforeEach(() => {
   identityContext.setCurrentIdentity(`did:zq:${'a'.repeat(32)}`);
-  // Nothing is on the phone. A download ends when the test says so.
+  // No picture is on the device, and a download ends only when the test says so.
   vi.mocked(imageOnDevice).mockReturnValue(null);
   vi.mocked(resolveImageUri).mockImplementation(async (_ref, _localUri, options) => {
     if (options?.download === false) return null;

@@ -21,7 +21,7 @@ interface Props {
 
 const SIDE = 200;
 
-/** A message that is one picture. */
+/** A message that consists of one picture. */
 export function MediaImage({ frame, localUri, mine, onLongPress, time, status }: Props) {
   const [opened, setOpened] = useState<string>();
   const close = () => setOpened(undefined);

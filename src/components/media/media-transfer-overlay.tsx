@@ -7,18 +7,18 @@ import { useT } from '@/i18n/i18n';
 import { C, R } from '@/theme/tokens';
 
 interface Props {
-  /** Of the transfer, from 0 to 1. */
+  /** Progress of the transfer, from 0 to 1. */
   progress?: number;
   failed?: boolean;
   onRetry?: () => void;
-  /** What lies below stays usable after a failure. */
+  /** Leaves the picture below usable after a failure. */
   allowPreview?: boolean;
-  /** Invites to fetch it. Whoever shows this takes the press. */
+  /** Shows a download button with this size. The element below must handle the press. */
   downloadSize?: string;
   onCancel?: () => void;
 }
 
-/** Lies over a picture and tells how its transfer goes, if there is one. */
+/** Covers a picture while its file is transferred and shows the progress or the failure. */
 export function MediaTransferOverlay({
   progress,
   failed = false,
@@ -83,7 +83,7 @@ export function MediaTransferOverlay({
   );
 }
 
-/** Touches pass it by, but for those on a button. */
+/** A layer that lets touches through to the picture, except on buttons. */
 const Layer = ({ shade, children }: { shade: number; children: ReactNode }) => (
   <View style={[styles.layer, styles.passing, shadeOf(shade)]}>{children}</View>
 );
@@ -91,7 +91,7 @@ const Layer = ({ shade, children }: { shade: number; children: ReactNode }) => (
 const shadeOf = (alpha: number) => ({ backgroundColor: `rgba(0,0,0,${alpha})` });
 
 const styles = StyleSheet.create({
-  // Over a low picture the text stands beside the disc.
+  // If the picture is low, the text moves beside the disc.
   layer: {
     ...StyleSheet.absoluteFill,
     alignContent: 'center',

@@ -82,7 +82,7 @@ test.each([
   const player = () => document.querySelector('video');
   const screen = await render(page(false));
   if (video === gallery) {
-    // A window that is still opening takes the focus, which stops the turn of its page.
+    // Retried, because the window takes the focus while it opens, which stops the turn of the page.
     const turn = () => userEvent.keyboard('{ArrowRight}').then(() => play.mock.calls.length);
     await expect.poll(turn, { interval: 1000 }).toBe(1);
   } else await screen.getByRole('button', { name: '播放' }).click();

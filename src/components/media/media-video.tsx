@@ -22,29 +22,29 @@ import { VideoViewer } from './video/video-viewer';
 
 interface Props {
   frame: MediaFrame;
-  /** A file of it on this device. */
+  /** Address of the video's file on this device. */
   localUri?: string;
   onLongPress?: () => void;
-  /** Its message is on its way, and tells so itself. */
+  /** The message is being sent and shows the progress itself. */
   transferring?: boolean;
-  /** Fills its parent, instead of taking the size of the video. */
+  /** Fills the parent instead of taking the video's own size. */
   fill?: boolean;
   contentFit?: 'contain' | 'cover';
-  /** Gets the file instead of it being played here. */
+  /** Receives the file's address. If this is given, the video isn't played here. */
   onOpen?: (uri: string) => void;
-  /** Another number: the video may have come to this device by other ways. */
+  /** A new number makes the component check again whether the video is on this device. */
   look?: number;
-  /** Plays in its place, as a page of a gallery. */
+  /** Plays the video inside its parent, as a page of a gallery. */
   asPage?: boolean;
-  /** That page is looked at. */
+  /** The gallery page is the one on the screen. */
   active?: boolean;
-  /** A call came while it was looked at. */
+  /** A call came while the gallery page was on the screen. */
   interrupted?: boolean;
   place?: VideoPlace;
   onPagingLockChange?: (locked: boolean) => void;
 }
 
-/** One video. A tap fetches it, and then plays it over the whole screen. */
+/** One video. A tap downloads it, and the next one plays it over the whole screen. */
 export const MediaVideo = (props: Props) =>
   props.onOpen ? <VideoContent {...props} /> : <PlayableVideo {...props} />;
 
@@ -66,7 +66,8 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   const { uri, checking, loading, failed, shown, interrupt } = video;
   useKeptRow(shown && !asPage);
 
-  // Whoever makes the call's window small would hear the video along with the other side.
+  // Stops the video during a call. Otherwise it would be heard together with the other person once
+  // the call's window is made small.
   const isInterrupted = use(CoveredPages) || props.interrupted;
   useEffect(() => {
     if (isInterrupted) interrupt();
@@ -125,7 +126,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
           {clipTime(Math.round(durationMs / 1000))}
         </AppText>
       )}
-      {/* What is here already must not seem to be missing at first. */}
+      {/* Hidden during the first check, so that a video on this device never seems to be missing. */}
       {!checking && !transferring && (
         <MediaTransferOverlay
           allowPreview
@@ -153,7 +154,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
 }
 
 const styles = StyleSheet.create({
-  /** Its bubble has round corners. */
+  /** Cuts the video to the round corners of its bubble. */
   box: { overflow: 'hidden' },
   fill: { height: '100%', overflow: 'hidden', width: '100%' },
   background: { backgroundColor: C.divider },

@@ -13,28 +13,28 @@ import { identityContext } from '@/state/identity-context';
 //     └──────cancel──────┘                       retry: loading, without the broken copy
 
 export interface DecryptedMediaState {
-  /** Of the decrypted picture. */
+  /** Address of the decrypted picture. */
   uri: string | null;
   failed: boolean;
-  /** From 0 to 0.99, while the picture is fetched. */
+  /** Progress of the download, from 0 to 0.99. */
   progress?: number;
-  /** Fetches the picture, also where it wasn't to load by itself. */
+  /** Downloads the picture, even if `autoDownload` is false. */
   retry: () => void;
   cancel: () => void;
-  /** For the view that can't show what it was given. */
+  /** To be called if the view can't show the picture at `uri`. */
   onError: () => void;
 }
 
 interface Options {
-  /** By default yes. Otherwise a picture shows only when it is on this device. */
+  /** True by default. If false, a picture is shown only if it is already on this device. */
   autoDownload?: boolean;
-  /** It came with something else, and shows without being asked for. */
+  /** The picture is a small preview, which may load without being asked for. */
   isSmall?: boolean;
-  /** Another number: the picture may have come to this device by other ways. */
+  /** A new number makes the hook check again whether the picture is on this device. */
   look?: number;
 }
 
-/** One try to load one picture. Whatever belongs to another counts no more. */
+/** One attempt to load one picture. Results of earlier attempts are ignored. */
 interface Attempt {
   key: string;
   attempt: number;
@@ -44,7 +44,9 @@ type Outcome = Pick<DecryptedMediaState, 'uri' | 'failed' | 'progress'>;
 
 const NOTHING: Outcome = { uri: null, failed: false };
 
-/** One picture: as its message names it, from this device, or both. */
+/**
+ * Loads one picture, from its reference in a message, from a file on this device, or from either.
+ */
 export function useDecryptedMedia(
   ref?: FrameMediaRef,
   localUri?: string,
@@ -58,7 +60,8 @@ export function useDecryptedMedia(
   const [known, setKnown] = useState<Attempt & Outcome>();
   const { attempt, download } = asked?.key === key ? asked : { attempt: 0, download: autoDownload };
 
-  // At once, or what is here would flicker: as a row comes into view, and as an own picture is sent.
+  // Runs during rendering, because a picture on this device would otherwise flicker when its row
+  // comes into view or when it is sent.
   const find = () => ({ key, look, uri: imageOnDevice({ sha256, ck, nonce, size }, localUri) });
   const [found, setFound] = useState(find);
   if (found.key !== key || found.look !== look) setFound(find());
@@ -124,7 +127,7 @@ export const useSmallPicture = (ref?: FrameMediaRef): DecryptedMediaState =>
 
 const SMALL = { isSmall: true };
 
-/** Changes with every change of the identity, also to the same one. */
+/** A number that changes whenever the current identity is set, even to the same one. */
 export const useIdentityGeneration = (): number =>
   useSyncExternalStore(
     identityContext.subscribeCurrentIdentity,

@@ -19,22 +19,22 @@ interface Attempt {
 }
 
 interface Outcome {
-  /** One for each picture. */
+  /** One address for each picture, or null. */
   uris: Uris;
   failed: boolean;
   progress?: number;
 }
 
 /**
- * All pictures of an album, fetched together after one press. Those that are on this device count
- * from the start, and a later try fetches only what is missing.
+ * Downloads all pictures of an album together after one press. Pictures that are on this device are
+ * shown from the start, and a retry downloads only the missing ones.
  */
 export function useImageAlbumDownload(refs: readonly FrameMediaRef[], enabled: boolean) {
   const generation = useIdentityGeneration();
   const album = JSON.stringify(refs.map(plainRef));
   const key = `${generation}:${enabled}:${album}`;
 
-  // What is here shows at once, before anybody has asked for the rest.
+  // Pictures that are on this device are shown at once, before anybody has asked for the others.
   const look = (): Attempt & Outcome => ({
     ...{ key, attempt: 0, failed: false },
     uris: refs.map((ref) => (enabled ? imageOnDevice(ref) : null)),
@@ -46,7 +46,7 @@ export function useImageAlbumDownload(refs: readonly FrameMediaRef[], enabled: b
   const outcome = known.attempt === attempt ? known : undefined;
 
   const running = useRef<Attempt & { controller: AbortController }>(null);
-  /** Copies that can't be shown, on their way out of the cache. */
+  /** Broken copies that are being removed from the cache. */
   const removals = useRef(new Map<string, Promise<void>>());
 
   useEffect(() => {
@@ -84,7 +84,7 @@ export function useImageAlbumDownload(refs: readonly FrameMediaRef[], enabled: b
     retry: () => setAsked({ key, attempt: attempt + 1, download: true }),
     cancel: () => setAsked({ key, attempt: attempt + 1, download: false }),
 
-    /** For the view that can't show the picture with this index. */
+    /** To be called if the view can't show the picture with this index. */
     onError(index: number): void {
       const ref = refs[index];
       const { current } = running;
@@ -109,7 +109,10 @@ const plainRef = ({ sha256, ck, nonce, size }: FrameMediaRef): FrameMediaRef => 
   ...{ sha256, ck, nonce, size },
 });
 
-/** A copy that doesn't go is tried once more: it would only fail again. */
+/**
+ * Waits until broken copies are removed, because a retry would fail on them again. A failed removal
+ * is tried once more.
+ */
 async function settle(removals: Map<string, Promise<void>>): Promise<void> {
   for (const [ref, removal] of removals) {
     await removal.catch(() => invalidateImage(JSON.parse(ref)));
@@ -117,7 +120,7 @@ async function settle(removals: Map<string, Promise<void>>): Promise<void> {
   }
 }
 
-/** Puts into `uris` what it finds, so that a failure leaves the rest. */
+/** Writes each result directly into `uris`, so that the other pictures remain if one fails. */
 async function loadImages(
   refs: readonly FrameMediaRef[],
   uris: Uris,

@@ -5,7 +5,10 @@ import {
   useSmallPicture,
 } from './use-decrypted-media';
 
-/** A small picture of a picture. The full one stands in only when it needn't be fetched. */
+/**
+ * The small preview of a picture. The full picture replaces a missing preview only if no download
+ * is needed.
+ */
 export function useImagePreview(
   preview?: FrameMediaRef,
   full?: FrameMediaRef,

@@ -7,15 +7,18 @@ import type { VideoPlace } from './video/use-video-place';
 
 interface Props {
   item: MediaItem;
-  /** A file of it on this device. */
+  /** Address of the video's file on this device. */
   localUri?: string;
   view: RenderPageArgs;
-  /** Both of the page that is looked at. */
+  /** `interrupted` and `place` describe the page on the screen. */
   interrupted: boolean;
   place: VideoPlace;
 }
 
-/** One video of the gallery. Phones have few players, so only pages nearby have one. */
+/**
+ * One video of the gallery. Only pages near the one on the screen have a player, because phones
+ * allow few of them.
+ */
 export const VideoPage = ({ item, localUri, view, interrupted, place }: Props) => (
   <View style={[styles.page, { height: view.height, width: view.width }]}>
     <View style={styles.cover}>

@@ -8,7 +8,6 @@ import { C, S } from '@/theme/tokens';
 const BAND = 52;
 const SIDE = 44;
 
-/** In the top corner of a full-screen viewer. */
 export function ViewerBackButton({ onPress }: { onPress: () => void }) {
   const t = useT();
   const { top } = useSafeAreaInsets();

@@ -5,16 +5,16 @@ import { MenuArea } from '@/platform/views/menu-area';
 interface Props {
   mine: boolean;
   maxWidth: number;
-  /** Files may take the whole row. */
+  /** File bubbles may take the whole width of the row. */
   file?: boolean;
-  /** The same as a long press on the bubble. */
+  /** Opens the same menu as a long press on the bubble. */
   onMenu?: () => void;
-  /** A press does something else. */
+  /** A press on the bubble has a purpose of its own, so Enter doesn't open the menu. */
   isPressable?: boolean;
   children: ReactNode;
 }
 
-/** A bubble and what belongs below it. */
+/** A message's bubble with everything that belongs below it. */
 export const BubbleStack = ({ mine, maxWidth, file = false, children, ...menu }: Props) => (
   <MenuArea
     {...menu}

@@ -18,14 +18,14 @@ export { describeCallRecord } from '@/services/chat/view/call-record-text';
 interface Props {
   data: Pick<CallRecord, 'result' | 'mediaType' | 'durationMs'> & { outgoing: boolean };
   timeText: string;
-  /** Calls back. */
+  /** Calls the other person back. */
   onPress?: () => void;
   onLongPress?: () => void;
 }
 
-/** How a call between two people went. */
+/** Shows how a call between two people ended. */
 export function CallRecordBubble({ data, timeText, onPress, onLongPress }: Props) {
-  // The title is in the current language, which the compiler doesn't see.
+  // The title depends on the current language, which the compiler doesn't track.
   'use no memo';
   const t = useT();
   const { title, alert } = describeCallRecord(data);
@@ -53,7 +53,7 @@ export function CallRecordBubble({ data, timeText, onPress, onLongPress }: Props
           </View>
           <View style={styles.texts}>
             <AppText raw style={[styles.title, alert && styles.titleAlert]}>
-              {/* The blank makes it other words than the next line, as in the label. */}
+              {/* The space separates the title from the next line when both are read as one text. */}
               {`${title} `}
             </AppText>
             <AppText raw style={styles.sub}>

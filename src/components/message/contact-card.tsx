@@ -17,7 +17,6 @@ interface Props {
   mine: boolean;
 }
 
-/** A message that introduces somebody. */
 export function ContactCard({ payload, mine }: Props) {
   return (
     <MessageCard mine={mine} head={<ContactCardHead payload={payload} suffix />}>
@@ -39,7 +38,10 @@ function openProfile(did: string): void {
     router.push({ pathname: '/contact/[id]', params: { id: addConversation(person) } });
 }
 
-/** None when the sender wrote something else: a conversation with it could never be repaired. */
+/**
+ * Returns null if the sender wrote something that is no DID. A conversation with such an id could
+ * never be repaired.
+ */
 function readDid(text: string): Did | null {
   try {
     return canonicalDid(text);
@@ -50,7 +52,7 @@ function readDid(text: string): Did | null {
 
 interface HeadProps {
   payload: ContactCardPayload;
-  /** Says below the name what this is. */
+  /** Adds a line below the name that says what this card is. */
   suffix?: boolean;
 }
 

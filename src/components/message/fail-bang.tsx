@@ -9,7 +9,7 @@ interface Props {
   color?: string;
 }
 
-/** The exclamation mark of what failed. */
+/** An exclamation mark for something that failed. */
 export function FailBang({ h = BANG_H, color = C.white }: Props) {
   const scale = h / BANG_H;
   const width = 2.926 * scale;

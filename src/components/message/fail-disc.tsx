@@ -4,7 +4,7 @@ import { FailBang } from './fail-bang';
 
 export const FAIL_DISC_SIZE = 16;
 
-/** Stands by what wasn't sent: the message itself, and its chat in the list. */
+/** Marks a message that couldn't be sent, and its chat in the chat list. */
 export const FailDisc = () => (
   <View style={styles.disc}>
     <FailBang h={7.78} />

@@ -19,7 +19,6 @@ import { C } from '@/theme/tokens';
 import { renderFluentEmojiText } from './fluent-emoji';
 import { MediaFileCard, type MediaFileCardProps } from './media-file-card';
 
-/** A message that brings a file, and perhaps some words about it. */
 export function FileMessageBubble(props: Omit<MediaFileCardProps, 'presentation'>) {
   const { caption } = props.frame;
   return (

@@ -10,7 +10,7 @@ if (FLUENT_EMOJI_PICTURES.length !== FLUENT_EMOJIS.length) {
   throw new Error('Fluent 表情清单与图片数量不一致');
 }
 
-/** Some keyboards add a selector to an emoji and some don't. */
+/** Removes variation selectors, which some keyboards add to an emoji and others don't. */
 const withoutSelectors = (glyph: string): string => glyph.replace(/[\uFE0E\uFE0F]/g, '');
 
 const PICTURES = new Map(
@@ -25,7 +25,10 @@ interface Props {
   size: number;
 }
 
-/** One emoji, the same on every phone where there is a picture of it. */
+/**
+ * Draws an emoji as a picture, so that it looks the same on every phone. Emoji without a picture
+ * are drawn as text.
+ */
 export function FluentEmoji({ glyph, size }: Props) {
   const source = fluentEmojiSource(glyph);
   if (!source) {
@@ -40,9 +43,10 @@ export function FluentEmoji({ glyph, size }: Props) {
 
 const MAY_HAVE_PICTURES = /\p{Extended_Pictographic}/u;
 
-/** Texts and pictures to put into a text component. */
+/** Replaces the emoji in a text by pictures. The result goes into a text component. */
 export function renderFluentEmojiText(text: string, size: number, keyPrefix: string): ReactNode {
-  // Most messages end here: counting their characters would cost more than drawing them.
+  // Most messages have no emoji and end here. Splitting them into characters would cost more than
+  // drawing them.
   if (text && !MAY_HAVE_PICTURES.test(text)) return text;
 
   const pieces: ReactNode[] = [];
@@ -62,7 +66,7 @@ export function renderFluentEmojiText(text: string, size: number, keyPrefix: str
         source={source}
         emoji={cluster}
         size={size}
-        // To the middle of Chinese characters.
+        // Lowers the picture to the middle of the Chinese characters beside it.
         sink={size * 0.175}
         testID="fluent-emoji-inline"
       />,

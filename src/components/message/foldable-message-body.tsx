@@ -15,25 +15,28 @@ export { FOLD_MAX_LINES } from './folded-part';
 // Lengths in UTF-16 units.
 const MAY_FOLD = 120;
 const IS_LONG = 500;
-/** Until it has been measured, a longer text is drawn folded. */
+/** Longer texts are drawn folded until their height has been measured. */
 const PERHAPS_FOLDS = 1000;
 
 interface Props {
-  /** What people wrote, without frame. */
+  /** The text of the message, without its bubble. */
   body: string;
   textStyle: StyleProp<TextStyle>;
-  /** Laid over `textStyle` where the text is long. */
+  /** Applied on top of `textStyle` if the text is long. */
   longTextStyle?: StyleProp<TextStyle>;
   emojiSize?: number;
-  /** Keeps room for `meta`. */
+  /** Invisible text at the end that keeps room for `meta`. */
   ghost?: readonly GhostPiece[];
   meta?: ReactNode;
   mentions?: readonly MentionSpan[];
   onMentionPress?: (did: string) => void;
-  /** Together with `onExpandedChange`, for callers that keep this state. */
+  /**
+   * Whether the text is unfolded. Given together with `onExpandedChange` by callers that keep this
+   * state themselves.
+   */
   expanded?: boolean;
   onExpandedChange?: (expanded: boolean) => void;
-  /** Where "展开" stands in the window. */
+  /** Reports where the button "展开" stands in the window. */
   onFoldedActionLayout?: (y: number, height: number) => void;
 }
 
@@ -124,7 +127,7 @@ function FoldAction({ label, onPress, onLayout }: FoldActionProps) {
   const frame = useRef(0);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
 
-  // The list around it may still be moving rows in this frame.
+  // Measured in the next frame, because the list may still be moving its rows in this one.
   const report = () => {
     cancelAnimationFrame(frame.current);
     frame.current = requestAnimationFrame(() =>
@@ -146,7 +149,7 @@ function FoldAction({ label, onPress, onLayout }: FoldActionProps) {
 
 const styles = StyleSheet.create({
   measured: {
-    // Browsers need it, or the keyboard would find its links.
+    // Without this style the keyboard would reach the links of the hidden copy in browsers.
     ...({ visibility: 'hidden' } as object),
     left: 0,
     opacity: 0,

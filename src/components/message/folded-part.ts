@@ -1,17 +1,23 @@
 import { splitGraphemes } from '@/lib/graphemes';
 import { fluentEmojiSource } from './fluent-emoji';
 
-/** A longer text shows so many lines until it is unfolded. */
+/** Number of lines that a long text shows until it is unfolded. */
 export const FOLD_MAX_LINES = 30;
 
-/** No line holds more letters, however narrow they are. A picture is as wide as six of them. */
+/**
+ * More letters than fit on any line, even if they are narrow. An emoji picture is as wide as six of
+ * them.
+ */
 const LINE = 80;
 const PICTURE = 6;
-/** In UTF-16 units. Any number of marks can be heaped upon a letter, and take ages to lay out. */
+/**
+ * Longest letter, in UTF-16 units. A letter can carry any number of combining marks, which take
+ * very long to lay out.
+ */
 const LETTER = 8;
 const MOST_HEAPED = 100;
 
-/** A beginning that surely fills the folded lines and more, so that the rest needn't be drawn. */
+/** The beginning of a text, long enough to fill all folded lines. The rest needn't be laid out. */
 export function foldedPart(text: string): string {
   let lines = 0;
   let width = 0;

@@ -7,7 +7,6 @@ import { formatInviteCardSubtitle } from './invite-card-rules';
 import { MessageCard } from './message-card';
 import { type InviteCardOptions, useInviteCard } from './use-invite-card';
 
-/** A message that invites to a group. */
 export function GroupInviteCard(card: InviteCardOptions) {
   const { gid, name, count, link } = card.payload;
   const t = useT();

@@ -63,7 +63,7 @@ test.each([
       known === name ? 1 : 0,
     );
   }
-  // Whoever stands behind a key stays unknown.
+  // In a private group, the person behind a signing key must stay unknown.
   if (face === KEY) expect(usePersonAvatar.mock.calls.flat()).not.toContain(BEN);
 });
 

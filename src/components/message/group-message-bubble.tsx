@@ -17,17 +17,17 @@ import { MessageBubble, type MessageBubbleProps } from './message-bubble';
 const AVATAR = 36;
 
 export interface GroupMessageBubbleProps extends Omit<MessageBubbleProps, 'peerDid' | 'author'> {
-  /** Without it its room stays empty, so that messages of one person stand in a line. */
+  /** Without an avatar its room stays empty, so that all messages of one person are aligned. */
   showAvatar?: boolean;
   showName?: boolean;
   onAvatarPress?: () => void;
   onAvatarLongPress?: () => void;
-  /** Oneself in a private group. */
+  /** The user's own signing key in a private group. */
   selfSignPub?: string;
   selfPseudonym?: string;
 }
 
-/** One message of a group, with its author. */
+/** A message in a group, together with its author. */
 export function GroupMessageBubble({
   showAvatar = false,
   showName = false,
@@ -42,13 +42,15 @@ export function GroupMessageBubble({
   const { did, signPub, pseudonym } = fromMe
     ? { did: selfDid, signPub: selfSignPub, pseudonym: selfPseudonym }
     : { did: senderDid, signPub: message.senderSignPub, pseudonym: message.pseudonym };
-  // Nobody may learn who stands behind a key: not even a profile is asked for.
+  // In a private group, nobody may learn which person has a signing key, so not even their profile
+  // is requested.
   const knownDid = signPub ? undefined : did;
   const avatar = usePersonAvatar(knownDid);
   const knownName = usePersonName(knownDid);
   const name = (signPub ? pseudonym : knownName) ?? '';
 
-  // What can't be decrypted is drawn as if somebody else had written it.
+  // A message that can't be decrypted is drawn like one from another person, even if the user wrote
+  // it.
   const isNamed = !fromMe || !!undecryptable || !!signPub;
   const author = isNamed
     ? {

@@ -1,13 +1,13 @@
 import type { Translator } from '@/i18n/i18n';
 
 interface InviteCardFacts {
-  /** Sent by this identity. */
+  /** The current identity has sent the invitation. */
   mine: boolean;
-  /** This identity has joined by the card. */
+  /** The current identity has joined the group through this card. */
   iJoined: boolean;
-  /** Whoever got the card belongs to the group. */
+  /** The person who received the card is a member of the group. */
   peerJoined: boolean;
-  /** This identity has applied, and the owner hasn't decided yet. */
+  /** The current identity has asked to join, and the group's owner hasn't decided yet. */
   pending: boolean;
   expired: boolean;
 }
@@ -24,10 +24,10 @@ export function inviteCardState(facts: InviteCardFacts): InviteCardState {
 export interface InviteCardLook {
   kind: 'button' | 'note';
   label: string;
-  /** Behind a button. */
+  /** Background colour of the button. */
   bg?: string;
   color: string;
-  /** A tap begins to join. */
+  /** A tap on the card starts joining. */
   actionable: boolean;
 }
 

@@ -14,11 +14,13 @@ export const MENTION_COLOR = '#6366F1';
 
 interface MentionSegment {
   text: string;
-  /** Who is mentioned. */
+  /** The mentioned person. Undefined for plain text. */
   did?: string;
 }
 
-/** Texts, pictures, links and mentions to put into a text component. */
+/**
+ * Splits a message into texts, emoji pictures, links and mentions, to be put into a text component.
+ */
 export function renderLinkedBody(
   body: string,
   mentions: readonly MentionSpan[] = [],
@@ -37,7 +39,10 @@ export function renderLinkedBody(
   return pieces.length === 1 ? pieces[0] : pieces;
 }
 
-/** Cuts a text into mentions and what stands between them. Of two that overlap, the first counts. */
+/**
+ * Splits a text into mentions and the text between them. If two mentions overlap, the first one
+ * counts.
+ */
 export function mentionSegments(text: string, spans: readonly MentionSpan[]): MentionSegment[] {
   const segments: MentionSegment[] = [];
   let end = 0;
@@ -65,7 +70,7 @@ const plainPieces = (text: string, key: string, emojiSize: number): ReactNode[] 
 const Link = ({ url, children }: { url: string; children: string }) => (
   <Text
     role="link"
-    // Makes it a real link in browsers, which can be reached by the keyboard and copied.
+    // Makes this a real link in browsers, so that it can be copied and reached by keyboard.
     {...{ href: url }}
     onLongPress={useContext(MessageLongPress)}
     onPress={(event) => {

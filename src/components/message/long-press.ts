@@ -1,7 +1,7 @@
 import { createContext } from 'react';
 
 /**
- * What a long press on a message does. Links and the like within the message take the finger for
- * themselves, and so have to pass it on.
+ * What a long press on a message does. Links and similar parts inside the message catch all
+ * touches, so they have to call this function themselves.
  */
 export const MessageLongPress = createContext<(() => void) | undefined>(undefined);

@@ -14,11 +14,11 @@ import { FailBang } from './fail-bang';
 
 export interface MediaFileCardProps {
   frame: MediaFrame;
-  /** Of an own file. */
+  /** Address of the file on this device, if the user sent it. */
   localUri?: string;
-  /** The time. */
+  /** The message's time. */
   meta: string;
-  /** Of the upload, from 0 to 1. */
+  /** Progress of the upload, from 0 to 1. */
   progress?: number;
   mine: boolean;
   receipt?: ReactNode;
@@ -28,7 +28,7 @@ export interface MediaFileCardProps {
   presentation?: 'list' | 'bubble';
 }
 
-/** A file: its name, its size, and how it is doing. */
+/** A file with its name, its size and the state of its transfer. */
 export function MediaFileCard(props: MediaFileCardProps) {
   const { frame, localUri, meta, progress, mine, receipt, failed = false } = props;
   const t = useT();

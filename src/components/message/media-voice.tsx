@@ -24,9 +24,9 @@ const GLYPH = 13;
 
 interface Props {
   frame: MediaFrame;
-  /** An own recording. */
+  /** Address of the recording on this device, if the user made it. */
   localUri?: string;
-  /** The time. */
+  /** The message's time. */
   meta: string;
   mine: boolean;
   receipt: ReactNode;
@@ -35,7 +35,7 @@ interface Props {
   onLongPress?: () => void;
 }
 
-/** A voice note, to be listened to. */
+/** A voice note with a button that plays it. */
 export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
   const t = useT();
   const { playing, loading, positionMs, hasFailed, toggle } = useVoiceNote(frame, localUri);
@@ -46,7 +46,8 @@ export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
   const label = playing ? '暂停' : '播放';
 
   return (
-    // Around a button, or an iPhone's screen reader wouldn't find it.
+    // Not a single element for screen readers: otherwise an iPhone's screen reader wouldn't find
+    // the button inside.
     <Pressable {...menu} accessible={false} onPress={resend} style={styles.bubble}>
       <Pressable
         {...menu}
@@ -92,7 +93,7 @@ export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
   );
 }
 
-/** Even the shortest one lasts a second. */
+/** Rounded to whole seconds, and at least one second for the shortest notes. */
 const secondsLeft = (ms: number): string => clipTime(Math.max(1, Math.round(ms / 1000)));
 
 const styles = StyleSheet.create({

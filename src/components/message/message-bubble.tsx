@@ -36,25 +36,24 @@ export interface MessageBubbleProps {
   message: ChatMessage;
   /** Opens the message's menu. */
   onLongPress: () => void;
-  /** Sends a failed message again. */
   onResend: () => void;
-  /** Tries once more to decrypt. */
+  /** Tries again to decrypt the message. */
   onRetry: () => void;
-  /** Goes to the message that a reply answers. */
+  /** Scrolls to the message that this one replies to. */
   onQuotePress?: (quotedId: string) => void;
-  /** That message, where it is loaded. */
+  /** The message that this one replies to, if it is loaded. */
   quotedMessage?: ChatMessage;
   quoteSenderLabel?: string;
   onRemoveReaction?: (emoji: string) => void;
-  /** Opens who is mentioned. In private groups they are known by a signing key. */
+  /** Opens the profile of a mentioned person. In private groups, `did` is their signing key. */
   onMentionPress?: (did: string) => void;
   peerDid?: Did;
   selfDid?: Did;
-  /** Only in groups, where messages are also wider. */
+  /** Only given in groups, where bubbles are also wider. */
   author?: MessageAuthor;
-  /** Shown in place of the text. */
+  /** Shown instead of the message's text. */
   translation?: TranslationView;
-  /** Goes to the language packs. */
+  /** Opens the list of language packs. */
   onPackLink?: () => void;
   /** Whether a long text is unfolded. */
   expanded?: boolean;
@@ -62,15 +61,15 @@ export interface MessageBubbleProps {
   onFoldedActionLayout?: (y: number, height: number) => void;
 }
 
-/** Who wrote a message, where that has to be said. */
+/** The author of a message, shown where several people write. */
 interface MessageAuthor {
-  /** Stands at the side. */
+  /** Drawn beside the bubble. */
   avatar?: ReactNode;
-  /** Stands above the bubble. */
+  /** Drawn above the bubble. */
   name?: ReactNode;
 }
 
-/** One message, whatever it holds. */
+/** One message of any kind. */
 export const MessageBubble = memo((props: MessageBubbleProps) => {
   const { message, author, onLongPress, onResend } = props;
   useReceiptDiagnostics(message);
@@ -81,7 +80,8 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
   const receipt = mine && <MessageReceipt status={status} />;
   const progress = status === 'sending' ? message.progress : undefined;
 
-  // Only these three: each change of its status makes a new message.
+  // Only these three fields are dependencies: every change of the status creates a new message
+  // object.
   const { text, undecryptable, mediaUri } = message;
   const content = messageKind({ text, undecryptable, mediaUri });
   switch (content.kind) {

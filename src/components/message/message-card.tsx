@@ -5,13 +5,13 @@ import { C, R, S } from '@/theme/tokens';
 
 interface Props {
   mine: boolean;
-  /** Whom or what the card is about. */
+  /** The person or group that the card is about. */
   head: ReactNode;
-  /** What can be done with it. */
+  /** The card's buttons. */
   children: ReactNode;
 }
 
-/** A message that is no bubble but a white card. */
+/** A message drawn as a white card instead of a bubble. */
 export const MessageCard = ({ mine, head, children }: Props) => (
   <View style={[styles.row, mine && styles.rowMine]}>
     <View style={styles.card}>

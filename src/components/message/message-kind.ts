@@ -10,13 +10,13 @@ import { type MentionSpan, parseMention } from '@/services/chat/codecs/mentions'
 import { parseReply, type ReplyQuote } from '@/services/chat/codecs/reply';
 import { isUnreadable } from '@/services/chat/codecs/unreadable';
 
-/** What a message is drawn as. */
+/** The form in which a message is drawn. */
 export type MessageKind =
   | { kind: 'invite'; card: InviteCardPayload }
   | { kind: 'contact'; card: ContactCardPayload }
   | { kind: 'undecryptable' | 'unreadable' }
   | { kind: 'voice' | 'file' | 'album'; frame: MediaFrame }
-  /** One picture or video. Without a frame it is still being prepared for sending. */
+  /** One picture or video. `frame` is null while the file is being prepared for sending. */
   | { kind: 'media'; frame: MediaFrame | null }
   | { kind: 'text'; body: string; quote?: ReplyQuote; mentions?: MentionSpan[] };
 

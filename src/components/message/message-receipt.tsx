@@ -26,7 +26,7 @@ const WIDTHS: Record<StatusWithReceipt, number> = {
   read: RECEIPT_TICKS_W,
 };
 
-/** For screen readers. */
+/** Texts for screen readers. */
 const LABELS: Record<StatusWithReceipt, string> = {
   sending: '发送中',
   sent: '已发送',
@@ -42,11 +42,11 @@ export const receiptWidth = (status?: MessageStatus): number =>
 
 interface Props {
   status?: MessageStatus;
-  /** Over the dark edge of a picture. */
+  /** The receipt lies on the darkened edge of a picture. */
   onScrim?: boolean;
 }
 
-/** How far an own message has come. */
+/** Shows whether an own message was sent, delivered and read. */
 export function MessageReceipt({ status, onScrim = false }: Props) {
   const t = useT();
   if (!hasReceipt(status)) return null;

@@ -7,7 +7,7 @@ import { MetaTail, metaTailGhost, NBSP, TAIL_GAP } from './meta-tail';
 const FULL_LINE = 'Hello wide world, how';
 const FONT = { fontFamily: 'monospace', fontSize: 20, lineHeight: 30 };
 
-/** Measured, since each machine has other fonts. */
+/** Measured in the test, because each machine has other fonts. */
 function widthOf(text: string): number {
   const canvas = new OffscreenCanvas(1, 1).getContext('2d');
   if (!canvas) throw new Error('no canvas');

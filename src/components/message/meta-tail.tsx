@@ -9,18 +9,18 @@ export const NBSP = '\u00A0';
 export const EM_SPACE_EM = 1;
 export const NBSP_EM = 0.224;
 
-/** Between a text and its meta. */
+/** Distance between a message's text and its meta line (time and ticks). */
 export const TAIL_GAP = GROUP_BUBBLE_GAP;
 export const GHOST_COLOR = 'rgba(255,255,255,0)';
 
-/** Invisible text that keeps room at the end of a message. */
+/** A piece of invisible text that keeps room at the end of a message. */
 export interface GhostPiece {
   text: string;
   /** Font size in points. */
   size: number;
 }
 
-/** As wide as a meta line of `text`, shown at `size`, and something `reserve` wide behind it. */
+/** Invisible text as wide as the meta line `text` at font size `size`, plus `reserve` points. */
 export function metaTailGhost(text: string, reserve: number, size = META_SIZE): GhostPiece[] {
   const ghost = [
     { text: EM_SPACE, size: TAIL_GAP / EM_SPACE_EM },
@@ -33,16 +33,19 @@ export function metaTailGhost(text: string, reserve: number, size = META_SIZE): 
 }
 
 interface Props {
-  /** The pieces of the text. */
+  /** The pieces of the message's text. */
   children: ReactNode;
   textStyle: StyleProp<TextStyle>;
   ghost: readonly GhostPiece[];
-  /** Time, ticks and the like. */
+  /** Time, ticks and similar marks. */
   meta: ReactNode;
   a11yLabel: string;
 }
 
-/** A text with its meta in the bottom right corner: on the last line, if that has the room. */
+/**
+ * A text with its meta in the bottom right corner. The meta shares the text's last line if there is
+ * room.
+ */
 export function MetaTail({ children, textStyle, ghost, meta, a11yLabel }: Props) {
   return (
     <View>
@@ -65,10 +68,14 @@ const RIGHT_TO_LEFT =
 
 const LEFT_TO_RIGHT_MARK = '\u200E';
 
-/** The last line of Arabic or Hebrew begins where the meta stands, which then needs its own. */
+/**
+ * Returns what must stand between a text and the room for its meta. Right-to-left lines begin at
+ * the right edge, where the meta stands, so the meta needs a line of its own.
+ */
 function beforeGhost(text: string): string {
   if (!RIGHT_TO_LEFT.test(text)) return '';
-  // Browsers go by the first letter of the whole text, phones by that of the last paragraph.
+  // The first letter decides the direction: in browsers that of the whole text, on phones that of
+  // the last paragraph.
   const paragraphs = [text, text.slice(text.lastIndexOf('\n') + 1)];
   const [first, last] = paragraphs.map((part) => /\p{L}/u.exec(part)?.[0] ?? '');
   return RIGHT_TO_LEFT.test(`${first}${last}`) ? '\n' : LEFT_TO_RIGHT_MARK;
@@ -79,7 +86,7 @@ const styles = StyleSheet.create({
   ghost: {
     color: GHOST_COLOR,
     userSelect: 'none',
-    // Browsers would make the line higher for text of another size.
+    // In browsers, text of another size would make the line higher.
     ...Platform.select({ web: { lineHeight: 0 } }),
   },
   meta: {

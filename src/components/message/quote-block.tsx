@@ -19,17 +19,20 @@ import { MessageLongPress } from './long-press';
 interface Props {
   quote: ReplyQuote;
   mine: boolean;
-  /** Where it is on this phone. Its own text then counts: a reply may have invented another. */
+  /**
+   * The quoted message, if it is on this device. Its text is shown then, because the sender of a
+   * reply could have changed the copy inside the reply.
+   */
   quoted?: ChatMessage;
-  /** In place of the name that the reply carries. */
+  /** Shown instead of the sender's name in the reply. */
   senderLabel?: string;
   onPress?: () => void;
 }
 
-/** More than any screen shows in a line. */
+/** In UTF-16 units; more than fits on one line of any screen. */
 const SHOWN_MAX = 200;
 
-/** Which message a reply answers. */
+/** Shows the message that a reply answers. */
 export function QuoteBlock({ quote, mine, quoted, senderLabel, onPress }: Props) {
   const t = useT();
   const frame = quoted && pictureFrame(quoted);

@@ -18,12 +18,12 @@ export const reactionCountLabel = (count: number): string =>
 
 interface Props extends ReactionSummary {
   selfDid?: string;
-  /** Takes one's own reaction back. */
+  /** Removes the user's own reaction. */
   onPress?: () => void;
   style?: StyleProp<ViewStyle>;
 }
 
-/** One emoji under a message, and who reacted with it. */
+/** One emoji below a message, with the people who reacted with it. */
 export function ReactionPill({ emoji, reactors, count, mine, selfDid, onPress, style }: Props) {
   const faces = (mine && selfDid ? [selfDid, ...reactors] : reactors).slice(0, MAX_FACES);
   return (
@@ -64,7 +64,8 @@ interface FaceProps {
 }
 
 function Face({ reactor, mine, overlaps }: FaceProps) {
-  // In a private group people are known by a key, which no server may learn.
+  // In a private group, people are known by a signing key. No server may see it, so it isn't used
+  // to load a profile.
   const did = typedDid(reactor);
   const avatar = usePersonAvatar(did ?? reactor, { fetchPeer: did !== null });
   return (

@@ -7,12 +7,11 @@ import { ReactionPill } from './reaction-pill';
 interface Props {
   reactions: ChatMessage['reactions'];
   selfDid?: string;
-  /** Takes one's own reaction back. Without it the pills can't be pressed. */
+  /** Removes the user's own reaction. Without this function the reactions can't be pressed. */
   onRemove?: (emoji: string) => void;
   maxWidth: number;
 }
 
-/** The reactions to a message, below its bubble. */
 export function ReactionRow({ reactions, selfDid, onRemove, maxWidth }: Props) {
   const summaries = aggregateReactions(reactions);
   if (summaries.length === 0) return null;

@@ -25,16 +25,15 @@ import { MessageReceipt } from './message-receipt';
 
 interface Props {
   message: ChatMessage;
-  /** None while the message is being prepared for sending. */
+  /** Null while the file is being prepared for sending. */
   frame: MediaFrame | null;
   time: string;
-  /** Where a video's time stands in a dark pill. */
+  /** In groups, a video's time stands in a dark pill. */
   isInGroup: boolean;
   onLongPress: () => void;
   onResend: () => void;
 }
 
-/** One picture or one video. */
 export function SingleMediaBubble({
   message,
   frame,

@@ -33,13 +33,13 @@ import { QuoteBlock } from './quote-block';
 import { TranslatedBody } from './translated-body';
 
 interface Props extends MessageBubbleProps {
-  /** What was written, without frame. */
+  /** The text of the message, without its bubble. */
   body: string;
   quote?: ReplyQuote;
   mentions?: readonly MentionSpan[];
   failed: boolean;
   time: string;
-  /** The ticks of an own message. */
+  /** The ticks that show the state of an own message. */
   receipt: ReactNode;
 }
 
@@ -57,7 +57,8 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
 
   return (
     <Pressable
-      // As one piece it would hide from an iPhone's screen reader what can be pressed in it.
+      // As a single element, the bubble would hide its links and buttons from an iPhone's screen
+      // reader.
       accessible={!hasControls}
       delayLongPress={280}
       onLongPress={props.onLongPress}
@@ -134,7 +135,8 @@ const styles = StyleSheet.create({
     borderRadius: BUBBLE_R,
     cursor: 'auto',
     maxWidth: '100%',
-    // A letter can carry any number of marks, one above the other.
+    // Cuts off combining marks: a letter can carry any number of them, which would cover other
+    // messages.
     overflow: 'hidden',
     paddingHorizontal: BUBBLE_PAD_H,
     paddingVertical: BUBBLE_PAD_V,

@@ -34,17 +34,17 @@ interface Props
   view: TranslationView;
   mine: boolean;
   time: string;
-  /** The ticks of an own message. */
+  /** The ticks that show the state of an own message. */
   receipt: ReactNode;
   onPackLink?: () => void;
 }
 
-/** A message together with its translation, or with how far that has come. */
+/** A message's text with its translation, or with the state of the translation. */
 export function TranslatedBody(props: Props) {
   const { view, mine, time, receipt, onPackLink, onFoldedActionLayout } = props;
   const divider = mine ? TRANS_DIVIDER_MINE : TRANS_DIVIDER_THEIRS;
   const meta = { color: mine ? META_MINE : META_THEIRS };
-  // Both are folded and unfolded together.
+  // Original and translation are folded and unfolded together.
   const words = (text: string, isLast: boolean) => (
     <FoldableMessageBody
       body={text}
@@ -118,7 +118,7 @@ const styles = StyleSheet.create({
   },
   group: { alignItems: 'center', flexDirection: 'row', gap: TRANS_FOOTER_GAP },
   state: { flexShrink: 1 },
-  /** Also on a line of its own. */
+  /** Keeps the meta at the end, even if it stands on a line of its own. */
   end: { marginStart: 'auto' },
   time: { alignItems: 'center', flexDirection: 'row', gap: META_GAP },
   footerText: { fontSize: TRANS_META_SIZE, lineHeight: TRANS_META_LH },

@@ -2,7 +2,7 @@ import { Pressable } from 'react-native';
 import { Undrawn } from '@/components/ui/boundary';
 import { MenuArea } from '@/platform/views/menu-area';
 
-/** Stands in place of a message that can't be shown, which can still be deleted. */
+/** Replaces a message that can't be drawn. Its menu still works, so the message can be deleted. */
 export const UndrawnMessage = ({ onMenu }: { onMenu: () => void }) => (
   <MenuArea onMenu={onMenu}>
     <Pressable role="button" onLongPress={onMenu}>

@@ -27,11 +27,11 @@ export interface InviteCardOptions {
   payload: InviteCardPayload;
   mine: boolean;
   msgId: MessageRowId;
-  /** Whoever got the card, where that is one person. */
+  /** The person who received the card. Undefined in groups. */
   peerDid?: Did;
 }
 
-/** What has become of an invitation, and what a tap on it does. */
+/** The state of an invitation to a group, and what a tap on its card does. */
 export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptions) {
   const { gid, ver, link, expiry } = payload;
   const { did } = useAuth();
@@ -85,7 +85,7 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
     if (!look.actionable) return;
     const outcome = await prepareGroupInviteCard(payload, msgId).catch((error) => {
       warn('[group-invite-card] 无法核实邀请:')(error);
-      // The page that it leads to looks for itself.
+      // The page that a tap opens checks the invitation itself.
       return isInviteRevokedError(error) ? 'invalid' : 'approval';
     });
     if (outcome === 'invalid') await revoke();

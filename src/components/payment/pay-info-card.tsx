@@ -15,7 +15,7 @@ interface CardProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Where to pay, and from where. */
+/** A card with the addresses that a payment goes to and comes from. */
 export function PayInfoCard({ children, style }: CardProps) {
   return <View style={[styles.card, style]}>{children}</View>;
 }
@@ -46,7 +46,7 @@ export function PayDivider() {
 
 interface ValueRowProps {
   label: string;
-  /** An address or a hash, which can be selected. */
+  /** An address or a hash. The user can select it. */
   value: string;
   singleLine?: boolean;
 }

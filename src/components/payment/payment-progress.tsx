@@ -7,9 +7,9 @@ const RADIUS = 28;
 const STROKE = 8.650407;
 const TURN_MS = 1000;
 
-/** How far the stroke reaches beyond the radius. */
+/** How far the stroke reaches outside the radius. */
 export const RING_OVERHANG = STROKE / 2;
-/** Side of the ring's square. */
+/** Width and height of the ring. */
 export const RING_BOX = 2 * (RADIUS + RING_OVERHANG);
 
 const LENGTH = 2 * Math.PI * RADIUS;
@@ -21,7 +21,7 @@ const CHECK_SIZE = 36;
 
 interface RingProps {
   color: string;
-  /** A whole ring in place of an arc. */
+  /** Draws a full ring instead of an arc. */
   full?: boolean;
   spin?: boolean;
 }

@@ -4,7 +4,7 @@ import type { Did } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
 import { useContact } from '@/state/contacts';
 
-/** Of a group, or of the person with whom the identity talks. */
+/** The avatar of a group, or of the other person in a chat between two. */
 export function ConversationAvatar({ conv, peerDid }: { conv?: Conversation; peerDid: Did }) {
   const contact = useContact(peerDid);
   if (!isGroup(conv)) return <Avatar did={peerDid} avatarRef={contact?.avatarRef} size={40} />;

@@ -34,13 +34,14 @@ import { GlobalSearchRow, SearchCardRow, SearchGroupTitle } from './search-rows'
 
 const HITS_MAX = 50;
 
-/** Whom and what the identity knows by the keyword, which has no blanks around it. */
+/** Chats, contacts and messages that match the keyword. `kw` must have no spaces around it. */
 export function GlobalSearchResults({ kw }: { kw: string }) {
   const found = useMessageSearch(kw, { limit: HITS_MAX });
   const contacts = useContacts().filter((contact) => isContactFound(contact, kw));
   const conversations = useConversations();
   const myGroups = useMyGroups();
-  // A deleted one is only kept as the way into a group that the user still belongs to.
+  // Whether this is a deleted conversation of a group that the user has left. Members still find a
+  // deleted one, because it leads back into the group.
   const isLeftover = ({ id, groupId }: Conversation): boolean =>
     getPref(conversationSessionId(id) ?? '').deleted &&
     !myGroups.some((group) => group.groupId === groupId);
@@ -139,7 +140,7 @@ interface ChatHitRowProps {
   conv?: Conversation;
 }
 
-/** One conversation, whatever the number of its hits. */
+/** One row for each conversation, however many of its messages match. */
 function ChatHitRow({ group, kw, conv }: ChatHitRowProps) {
   const t = useT();
   const { convId, peerDid, convName, latest, count } = group;

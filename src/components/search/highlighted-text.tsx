@@ -3,18 +3,18 @@ import { AppText } from '@/components/ui/app-text';
 import { splitHighlight } from '@/lib/search/split-highlight';
 import { C, FontFamily } from '@/theme/tokens';
 
-/** More than any screen shows in a line: messages can be as long as a book. */
+/** In UTF-16 units; more than fits on one line of any screen. Messages can be very long. */
 const SHOWN_MAX = 200;
 
 interface Props {
   text: string;
   keyword?: string;
   style?: StyleProp<TextStyle>;
-  /** In a font without a bold face, the one that stands out. */
+  /** A font that stands out, for texts whose own font has no bold face. */
   strongFont?: string;
 }
 
-/** One line in which the first place of the keyword stands out. */
+/** One line of text with the first occurrence of the keyword highlighted. */
 export function HighlightedText({
   text,
   keyword = '',

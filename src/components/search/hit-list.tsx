@@ -10,12 +10,12 @@ import { SearchCardRow, SearchGroupTitle } from './search-rows';
 
 interface Props {
   hits: MessageSearchHit[];
-  /** Of the conversation. */
+  /** The name of the conversation. */
   name: string;
   renderHit: (hit: MessageSearchHit) => ReactElement;
 }
 
-/** The hits of one conversation, on a card below their number. */
+/** The matching messages of one conversation, on a card below their number. */
 export function HitList({ hits, name, renderHit }: Props) {
   const t = useT();
   return (

@@ -10,14 +10,14 @@ import { GlobalSearchRow } from './search-rows';
 interface Props {
   hit: MessageSearchHit;
   keyword: string;
-  /** Of the conversation. */
+  /** The conversation's avatar. */
   avatar: ReactNode;
-  /** Of the conversation, for hits that don't tell who wrote them. */
+  /** The conversation's name, shown for messages whose author is unknown. */
   fallbackName: string;
   isGroup: boolean;
 }
 
-/** Leads to the message, and leaves the search behind. */
+/** A message that was found. A press closes the search and opens the message. */
 export function HitRow({ hit, keyword, avatar, fallbackName, isGroup }: Props) {
   const t = useT();
   const { convId, id, sender, pseudonym, fromMe, searchText, ts } = hit;

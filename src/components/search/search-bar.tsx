@@ -12,7 +12,6 @@ interface Props {
   onCancel: () => void;
 }
 
-/** The top of a page that searches. */
 export function SearchBar({ value, onChangeText, placeholder, onCancel }: Props) {
   useBackPress(true, onCancel);
   return (

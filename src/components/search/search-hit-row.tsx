@@ -15,7 +15,7 @@ interface Props {
   onPress: () => void;
 }
 
-/** A message of a group, by who wrote it. */
+/** A group message that was found, with its author. */
 export function SearchHitRow({ did, name, avatarRef, text, keyword, time, onPress }: Props) {
   return (
     <Pressable

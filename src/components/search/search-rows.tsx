@@ -18,7 +18,7 @@ interface CardRowProps {
   children: ReactNode;
 }
 
-/** A piece of a white card, which the first and the last row round off. */
+/** A row of a white card. The first and the last row have round corners. */
 export function SearchCardRow({ isFirst, isLast, children }: CardRowProps) {
   return (
     <View style={[styles.card, isFirst && styles.cardTop, isLast && styles.cardBottom]}>
@@ -32,13 +32,13 @@ interface RowProps {
   avatar: ReactNode;
   title: string;
   subtitle?: string;
-  /** Emphasised where it first stands in the subtitle. */
+  /** Keyword whose first occurrence in the subtitle is highlighted. */
   highlight?: string;
   trailing?: string;
   onPress: () => void;
 }
 
-/** Texts are shown as they stand, for they come from people. */
+/** A row whose texts aren't translated, because people wrote them. */
 export function GlobalSearchRow({
   avatar,
   title,

@@ -10,17 +10,17 @@ import { PACK_SIZE_LABEL, type PackRow } from '@/services/translation/pack-rules
 import { C, S, T } from '@/theme/tokens';
 
 interface RowProps extends PackRow {
-  /** Of a download. */
+  /** Progress of a download. */
   percent?: number;
 }
 
 interface Props {
   rows: readonly RowProps[];
-  /** For those that can be downloaded. */
+  /** Called for languages that can be downloaded. */
   onPress: (src: LanguageCode) => void;
 }
 
-/** The languages that a device can translate by itself, or could. */
+/** The languages that this device can translate offline, or could after a download. */
 export const LangPackList = ({ rows, onPress }: Props) => (
   <SettingsCard>
     {rows.map((row, place) => (

@@ -20,7 +20,7 @@ interface Props {
   onChangeText: (text: string) => void;
 }
 
-/** The translation of a draft, below it. It can be improved before it is sent. */
+/** The translation of a draft, shown below it. The user can edit it before sending. */
 export const SendTranslateBlock = ({ state, onChangeText }: Props) => (
   <View collapsable={false} id={`${CHAT_KEYBOARD_PROTECTED}-translation`}>
     <View style={styles.divider} />

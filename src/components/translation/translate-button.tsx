@@ -5,7 +5,7 @@ import { Pressable } from '@/platform/views/pressable';
 import { BUBBLE_SHADOW_THEIRS } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
 
-/** Floats above what is being written. */
+/** A button that floats above the text field and translates the draft. */
 export const TranslateButton = ({ onPress }: { onPress: () => void }) => (
   <Pressable
     hitSlop={8}

@@ -13,7 +13,7 @@ import { useTranslatePrefs } from './use-translate-prefs';
 
 export type MessageTranslation = ReturnType<typeof useMessageTranslation>;
 
-/** The translations of a conversation, for as long as it is open. */
+/** The translations of a conversation's messages. They are kept as long as it is open. */
 export function useMessageTranslation(onTooLong: () => void) {
   const [session] = useState(() => createMessageTranslationSession());
   const entries = useSyncExternalStore(session.entries.subscribe, session.entries.get);
@@ -22,10 +22,13 @@ export function useMessageTranslation(onTooLong: () => void) {
   const known = async (): Promise<TranslatePrefs> => prefs ?? loadTranslatePrefs();
 
   return {
-    /** Undefined until they are loaded. */
+    /** The user's translation settings. Undefined until they are loaded. */
     prefs,
 
-    /** The same one until it changes: rows of a list are drawn again for a new one. */
+    /**
+     * The translation to show for a message. The object stays the same until the translation
+     * changes, so that list rows aren't drawn again without need.
+     */
     viewFor: (message: ChatMessage): TranslationView | undefined =>
       sentTranslationView(message) ?? entryOf(entries, message)?.view ?? undefined,
 
@@ -34,7 +37,10 @@ export function useMessageTranslation(onTooLong: () => void) {
         if (isDefaultTranslationTooLong(error)) onTooLong();
       }),
 
-    /** For every message that comes into view: the user may want to read all in one language. */
+    /**
+     * Must be called for every message that comes into view. It translates the message only if the
+     * user has chosen to read all messages in one language.
+     */
     autoTranslate: (message: ChatMessage): void => {
       if (prefs) session.autoTranslate(message, prefs);
     },

@@ -5,14 +5,17 @@ import { loadOnDeviceTranslator } from '@/platform/on-device-translation';
 import type { ModelCode } from '@/services/translation/offline-languages';
 import type { OfflinePackAccess } from '@/services/translation/pack-downloads';
 
-/** Null without a translator on the device. */
+/** Null if the device has no translator. */
 const getOfflinePackAccess = (): Promise<OfflinePackAccess | null> =>
   loadOnDeviceTranslator().catch((error) => {
     logFailure('[translate] 端上翻译不可用:')(error);
     return null;
   });
 
-/** What the device can translate by itself, read anew whenever the screen comes to the front. */
+/**
+ * The languages that this device can translate offline. Reloaded whenever the screen comes to the
+ * front.
+ */
 export function useOfflineModels() {
   const [access, setAccess] = useState<OfflinePackAccess | null>(null);
   const [present, setPresent] = useState<readonly ModelCode[]>([]);

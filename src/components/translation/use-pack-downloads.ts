@@ -15,7 +15,7 @@ import { useOfflineModels } from './use-offline-models';
 const CLOCK_MS = 400;
 const POLL_MS = 2000;
 
-/** The languages that the device can translate into the target, and their downloads. */
+/** The languages that this device can translate into the target language, and their downloads. */
 export function usePackDownloads(target: LanguageCode) {
   const { access, present, setPresent } = useOfflineModels();
   const [downloads, setDownloads] = useState<PackDownloads>(new Map());
@@ -75,7 +75,7 @@ export function usePackDownloads(target: LanguageCode) {
       percent: percentOf(row.src),
     })),
 
-    /** False on a device without a translator. */
+    /** Starts a download. Returns false if the device has no translator. */
     download(src: LanguageCode, tgt = target): boolean {
       if (!access) return false;
       void downloadPackPair(access, src, tgt, present, {

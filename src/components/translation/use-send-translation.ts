@@ -4,27 +4,32 @@ import type { LanguageCode } from '@/services/translation/language-names';
 import { isDefaultTranslationTooLong } from '@/services/translation/translation-too-long';
 import type { MessageTranslation } from './use-message-translation';
 
-/** How far the translation of a draft is. */
+/** State of a draft's translation. */
 export type SendTranslationState =
   | { kind: 'translating' | 'failed' }
   | { kind: 'ready'; text: string; original: string; from: LanguageCode };
 
 interface Options extends Pick<MessageTranslation, 'translateDraft'> {
-  /** The draft. */
+  /** The draft that is being written. */
   text: string;
   /** Undefined until the preferences are loaded. */
   language: LanguageCode | undefined;
-  /** The user sees the translation before it goes out, so sending waits for it. */
+  /** The user wants to see the translation first, so the draft can't be sent before it is ready. */
   confirm: boolean;
-  /** What is being written goes out as it is. */
+  /** The text is sent without a translation, as an edited message or a reply is. */
   off: boolean;
   onTooLong: () => void;
 }
 
-/** Translates a draft for the user to look at. Only what was made from its present text goes out. */
+/**
+ * Translates a draft and shows the result before it is sent. A translation is only used if the
+ * draft hasn't changed since.
+ */
 export function useSendTranslation({ translateDraft, text, language, ...options }: Options) {
   const [state, setState] = useState<SendTranslationState | null>(null);
-  /** What is under way. A second press may come before the next drawing. */
+  /**
+   * The running translation. It is a ref because a second press can come before the next render.
+   */
   const running = useRef<object>(null);
   const isOn = options.confirm && !options.off && text.trim() !== '';
   const ready = isOn && state?.kind === 'ready' && state.original === text ? state : null;
@@ -44,7 +49,7 @@ export function useSendTranslation({ translateDraft, text, language, ...options 
     const run = {};
     running.current = run;
     const end = (next: SendTranslationState): void => {
-      // Else the draft is gone.
+      // The draft was sent or deleted meanwhile.
       if (running.current !== run) return;
       running.current = null;
       setState(next);
@@ -63,7 +68,7 @@ export function useSendTranslation({ translateDraft, text, language, ...options 
     state: isOn ? state : null,
     isOffered: isOn,
     sendLocked: isOn && !ready?.text.trim(),
-    /** What goes out in place of the draft. */
+    /** The translation that is sent instead of the draft. */
     ready,
     translate,
 

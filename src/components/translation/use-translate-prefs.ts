@@ -8,19 +8,22 @@ import {
   patchTranslatePrefs,
 } from '@/services/translation/translate-preferences';
 
-/** Read anew whenever the screen comes to the front, as others change them too. */
+/**
+ * The translation settings. Reloaded whenever the screen comes to the front, because other screens
+ * change them, too.
+ */
 export function useTranslatePrefs() {
   const [prefs, setPrefs] = useState<TranslatePrefs>();
   useFocusEffect(
     useCallback(() => {
       const load = () => void loadTranslatePrefs().then(setPrefs);
       load();
-      // Whoever has chosen no language for chats reads them in the app's.
+      // If the user has chosen no language for chats, the app's language counts.
       return subscribeLocale(load);
     }, []),
   );
 
-  /** What couldn't be saved isn't shown either. */
+  /** Saves the changes, and shows them only if that succeeds. */
   async function save(changes: Partial<TranslatePrefs>): Promise<boolean> {
     const saved = await patchTranslatePrefs(changes).catch(
       logFailure('[translate-prefs] 保存失败:'),

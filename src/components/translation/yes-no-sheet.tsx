@@ -10,17 +10,17 @@ import { C, T } from '@/theme/tokens';
 
 interface Props {
   question: string;
-  /** Without an answer when the sheet was only closed. */
+  /** Called without an answer if the sheet was only closed. */
   onEnd: (answer?: boolean) => void;
 }
 
-/** Its owner hears of the answer once it is gone. */
+/** Asks a question. The owner gets the answer once the sheet has slid out. */
 export function YesNoSheet({ question, onEnd }: Props) {
   const { bottom } = useSafeAreaInsets();
   const sheet = useRef<AnimatedBottomSheetHandle>(null);
   const answer = useRef<boolean>(undefined);
   const close = () => sheet.current?.dismiss();
-  /** The first answer holds. */
+  /** Keeps the first answer and ignores further presses while the sheet slides out. */
   function pick(isYes: boolean): void {
     answer.current ??= isYes;
     close();
@@ -47,7 +47,7 @@ export function YesNoSheet({ question, onEnd }: Props) {
 
 interface ChoiceProps {
   label: string;
-  /** A line parts it from the one above. */
+  /** Draws a line between this button and the one above it. */
   isRuled?: boolean;
   onPress: () => void;
 }

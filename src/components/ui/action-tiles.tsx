@@ -9,7 +9,7 @@ interface BarProps {
   children: ReactNode;
 }
 
-/** What can be done with a person or a group, in a row. */
+/** A row of buttons for what can be done with a person or a group. */
 export const ActionBar = ({ ref, children }: BarProps) => (
   <View ref={ref} style={styles.bar}>
     {children}
@@ -47,7 +47,7 @@ const styles = StyleSheet.create({
     gap: S.xs,
     height: 64,
     justifyContent: 'center',
-    // A long word takes room from the other tiles.
+    // Lets a tile with a long label grow at the expense of the other tiles.
     minWidth: 'auto',
     paddingHorizontal: S.xxs,
   },

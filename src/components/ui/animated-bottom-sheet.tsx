@@ -7,7 +7,7 @@ import { PageModal } from './page-modal';
 import { ReaderExit } from './reader-exit';
 
 export interface AnimatedBottomSheetHandle {
-  /** Slides the sheet out. `onDismissed` follows, in which the owner clears `visible`. */
+  /** Slides the sheet out and then calls `onDismissed`, where the owner must clear `visible`. */
   dismiss: () => void;
 }
 
@@ -17,14 +17,14 @@ interface Props {
   children: ReactNode;
   backdropColor: string;
   panelStyle?: StyleProp<ViewStyle>;
-  /** What screen readers call it, which is translated. */
+  /** The sheet's name for screen readers. It is translated. */
   'aria-label': string;
   /** How far the panel slides before it has been measured. */
   fallbackHeight?: number;
-  /** How far the panel slides, whatever its height. */
+  /** How far the panel slides, even if its measured height differs. */
   fixedHeight?: number;
   statusBarTranslucent?: boolean;
-  /** Neither panel nor backdrop take presses. The system's back button is still reported. */
+  /** Panel and backdrop ignore presses, but the system's back button is still reported. */
   interactionDisabled?: boolean;
   onBackdropPress?: () => void;
   onRequestClose?: () => void;

@@ -6,11 +6,11 @@ interface Props extends PressableProps {
 }
 
 /**
- * The area around a dialog, which takes presses. Screen readers and the keyboard pass it by: it
- * would hide from them what stands inside, and the dialog's own buttons do the same.
+ * The area around a dialog, which takes presses. Screen readers and the keyboard skip it: as a
+ * button it would hide the dialog inside it from them, and the dialog has buttons that do the same.
  */
 export function Backdrop({ style, ...props }: Props) {
-  // The one without `onPress` is the dialog itself, inside the other.
+  // A `Backdrop` without `onPress` is the dialog itself, which lies inside the outer one.
   const area = useCover(!!props.onPress);
   return (
     <Pressable

@@ -6,9 +6,12 @@ import { C, S, T } from '@/theme/tokens';
 import { AppText } from './app-text';
 
 interface Props {
-  /** What is drawn. When it changes, drawing is tried again. */
+  /**
+   * The data that the children draw. When it changes, a boundary that has failed draws its children
+   * again.
+   */
   value: unknown;
-  /** Takes the place of what can't be drawn. */
+  /** Shown instead of children that failed to draw. */
   fallback?: ReactNode;
   children: ReactNode;
 }
@@ -19,8 +22,9 @@ interface State {
 }
 
 /**
- * Around what others have sent: a message, a row of a list, a picture. If it can't be drawn, that costs
- * only itself: a page that fell with it would fall again at every start.
+ * Encloses something that other people have sent: a message, a row of a list, a picture. If it
+ * can't be drawn, only this piece is missing. Otherwise the whole page would fail, and again at
+ * every start.
  */
 export class Boundary extends Component<Props, State> {
   override state: State = { value: this.props.value, hasFailed: false };

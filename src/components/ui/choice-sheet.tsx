@@ -10,7 +10,7 @@ import { AppText } from './app-text';
 interface Choice<Value> {
   value: Value;
   label: string;
-  /** Explains it. */
+  /** A second line that explains the choice. */
   sub?: string;
 }
 
@@ -18,15 +18,18 @@ interface Props<Value> {
   title: string;
   choices: readonly Choice<Value>[];
   value: Value;
-  /** Marks the choice that holds. */
+  /** Colour of the check mark beside the current choice. */
   tint: string;
-  /** The check mark is called this, "-selected-" and the value. */
+  /** The check mark gets this id, followed by "-selected-" and the value. */
   testID: string;
   onPick: (value: Value) => void;
   onClose: () => void;
 }
 
-/** One of several, from the bottom edge. Its owner hears of the answer once it is gone. */
+/**
+ * Lets the user pick one of several values in a sheet at the bottom edge. The owner gets the answer
+ * once the sheet has slid out.
+ */
 export function ChoiceSheet<Value extends string>(props: Props<Value>) {
   const { title, choices, value, tint, testID, onPick, onClose } = props;
   const t = useT();
@@ -35,7 +38,7 @@ export function ChoiceSheet<Value extends string>(props: Props<Value>) {
   const sheet = useRef<AnimatedBottomSheetHandle>(null);
   const picked = useRef<Value | null>(undefined);
 
-  /** The first answer holds. */
+  /** Keeps the first answer and ignores further presses while the sheet slides out. */
   function end(answer: Value | null): void {
     if (picked.current === undefined) picked.current = answer;
     sheet.current?.dismiss();

@@ -42,13 +42,13 @@ export interface ConfirmCardProps {
   message: string;
   confirmLabel: string;
   confirmColor?: string;
-  /** Without it there is only the confirm button. */
+  /** Without this label there is only the confirm button. */
   cancelLabel?: string;
   onConfirm: () => void;
   onCancel?: () => void;
 }
 
-/** Asks or tells something. It stays until its owner takes it away. */
+/** A card that asks or tells something. It stays until its owner removes it. */
 export function ConfirmCard({
   tone = 'light',
   title,
@@ -97,7 +97,10 @@ function Action({ label, color, onPress }: ActionProps) {
   );
 }
 
-/** The card in a window of its own. The system's back button cancels, or else confirms. */
+/**
+ * The card in a window of its own. The system's back button cancels, or confirms if there is no
+ * cancel button.
+ */
 export function ConfirmDialog({ visible, ...card }: ConfirmCardProps & { visible: boolean }) {
   return (
     <PageModal

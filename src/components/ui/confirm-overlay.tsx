@@ -19,7 +19,7 @@ interface Props {
   onCancel: () => void;
 }
 
-/** The card above the page itself, where it also covers the tab bar. */
+/** The card drawn on the page itself, where it also covers the tab bar. */
 export function ConfirmDialog({
   visible,
   title,

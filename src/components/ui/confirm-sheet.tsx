@@ -22,7 +22,7 @@ interface Props {
   onCancel: () => void;
 }
 
-/** Asks at the bottom of the page for an action that destroys something. */
+/** Asks at the bottom of the page before an action that destroys something. */
 export function ConfirmSheet({
   visible,
   message,
@@ -41,7 +41,7 @@ export function ConfirmSheet({
   return (
     <PageLayer opening={message || confirmLabel} onClose={onCancel} style={styles.layer}>
       <Backdrop onPress={onCancel} style={[styles.scrim, { backgroundColor: scrim }]}>
-        {/* Swallows the presses between its buttons. */}
+        {/* Catches presses between the buttons, which would otherwise close the sheet. */}
         <Backdrop style={[styles.sheet, { paddingBottom: Math.max(28, bottom + 12) }]}>
           {message ? <AppText style={styles.message}>{message}</AppText> : null}
           <Pressable

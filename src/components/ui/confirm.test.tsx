@@ -63,7 +63,7 @@ test('a notice in a window has one button, which the back button presses', async
   const onConfirm = vi.fn();
   const screen = await render(<ModalDialog {...texts} visible onConfirm={onConfirm} />);
   await expect.element(screen.getByRole('dialog').getByRole('button')).toHaveTextContent('删除');
-  // The window listens a moment after it shows.
+  // The window starts to listen for the key only a moment after it appears.
   await vi.waitFor(async () => {
     await userEvent.keyboard('{Escape}');
     expect(onConfirm).toHaveBeenCalledOnce();

@@ -5,7 +5,7 @@ import { AppBackground } from './app-background';
 import { EmptyStateBlock } from './empty-state-block';
 import { PrimaryButton } from './primary-button';
 
-/** Takes the place of all pages when one of them can't be drawn. */
+/** Replaces all pages when one of them can't be drawn. */
 export const CrashPage = ({ retry }: Pick<ErrorBoundaryProps, 'retry'>) => (
   <AppBackground>
     <View role="alert" style={styles.page}>

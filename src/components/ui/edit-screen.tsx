@@ -6,13 +6,13 @@ import { TextButton } from './text-button';
 
 interface Props {
   title: string;
-  /** There is something to keep, and it isn't being kept already. */
+  /** There are changes to save, and no save is running. */
   canSave: boolean;
   onSave: () => void;
   children: ReactNode;
 }
 
-/** A page on which something is changed, and then kept or dropped. */
+/** A page on which the user changes something, and then saves or drops the changes. */
 export const EditScreen = ({ title, canSave, onSave, children }: Props) => (
   <Screen
     title={title}

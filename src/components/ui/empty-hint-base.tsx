@@ -8,7 +8,7 @@ export interface EmptyHintProps {
   style?: StyleProp<TextStyle>;
 }
 
-/** Shows its text as it stands, unless it is given a text component that translates. */
+/** Shows its text untranslated, unless it is given a text component that translates. */
 export function EmptyHintBase({
   children,
   style,

@@ -3,12 +3,12 @@ import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { StateIllustration } from './state-illustration';
 
 export const EMPTY_ART = 240;
-/** Between picture and title. */
+/** Distance between picture and title, in points. */
 export const EMPTY_GAP = 4;
 /** Share of the free height that lies above the picture. */
 export const EMPTY_TOP_FLEX = 62 / 300;
 
-/** Fills a list that found nothing. */
+/** Fills the place of a list when a search found nothing. */
 export function EmptyStateBlock({ title }: { title: string }) {
   return (
     <View style={styles.column}>

@@ -11,7 +11,10 @@ import { Glass } from '@/theme/tokens';
 
 const TargetContext = createContext<RefObject<View | null> | null>(null);
 
-/** Around a `BlurTarget` and the glass above it. The nearest one counts. */
+/**
+ * Lets each glass surface inside it find the `BlurTarget` that it blurs. Of nested providers the
+ * nearest one counts.
+ */
 export function BlurTargetProvider({ children, ...props }: ViewProps) {
   const target = useRef<View>(null);
   return (
@@ -21,7 +24,7 @@ export function BlurTargetProvider({ children, ...props }: ViewProps) {
   );
 }
 
-/** What the glass above it blurs: one for each provider. */
+/** The content that glass surfaces blur. Each provider has exactly one. */
 export function BlurTarget(props: ViewProps) {
   const target = useContext(TargetContext);
   return target ? <BlurTargetView {...props} ref={target} /> : <View {...props} />;
@@ -30,10 +33,13 @@ export function BlurTarget(props: ViewProps) {
 interface GlassSurfaceProps extends ViewProps {
   /** Strength of the white tint, from 0 to 1. */
   whiteAlpha?: number;
-  /** The same where nothing can be blurred, so that what stands above can be read. */
+  /**
+   * Strength of the white tint on devices that can't blur. It must be high enough to keep texts on
+   * the glass readable.
+   */
   unblurredAlpha?: number;
   blurRadius?: number;
-  /** Only for the system's own glass, which needs no target and no radius. */
+  /** Only for the system's own glass effect, which needs neither target nor radius. */
   glassStyle?: 'regular' | 'clear';
 }
 
@@ -73,12 +79,12 @@ export function GlassSurface({
 
 export default GlassSurface;
 
-/** How white the light tint is at full intensity. */
+/** Opacity of the white that the light tint has at full intensity. */
 const FULL_TINT = 0.97;
 
 const BACKDROP_INTENSITY = 8;
 
-/** A dark blur over its parent. */
+/** A dark blur that fills its parent. */
 export function BackdropBlur({ radius }: { radius: number }) {
   return (
     <BlurView

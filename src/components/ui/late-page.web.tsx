@@ -1,2 +1,2 @@
-/** In place of the router's own, which is an empty page: shown until a screen has been fetched. */
+/** Shown until a screen's code has been fetched. The router's own fallback is an empty page. */
 export { CentredSpinner as SuspenseFallback } from './spinner';

@@ -12,15 +12,15 @@ interface Props {
   numberOfLines?: number;
 }
 
-/** Whether a text ends in dots that tell of something under way, and the text before them. */
+/** Splits off the dots at the end of a text such as "Loading…", if there are any. */
 export function splitTrailingDots(text: string): { head: string; dots: boolean } {
   const head = text.replace(/(?:\.+|…+)$/, '');
   return { head, dots: head !== text };
 }
 
-/** A text whose dots at the end pulse one after another. */
+/** A text whose final dots pulse one after another. */
 export function LoadingDots({ text, style, numberOfLines }: Props) {
-  // Translations are found by the whole text, dots included.
+  // The text is translated before it is split, because its translation is found by the whole text.
   const { head, dots } = splitTrailingDots(useT()(text));
   const title = (
     <AppText numberOfLines={numberOfLines} style={[style, dots && styles.head]}>

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
-// The index would lead back here: it exports an icon that turns.
+// Not imported from the icons' index, which exports an icon that uses this ring: that would be a
+// circular import.
 import { IconSpinnerRing26 } from '@/components/icons/icon-spinner-ring-26';
 import { TurningBox } from './turning-box';
 
@@ -10,7 +11,7 @@ interface Props {
   size?: number;
   color?: string;
   style?: StyleProp<ViewStyle>;
-  /** Turns in place of the ring. */
+  /** Turns instead of the ring. */
   children?: ReactNode;
 }
 

@@ -6,7 +6,10 @@ interface Props {
   style?: StyleProp<TextStyle>;
 }
 
-/** A line that loses its middle when it is too long, for texts that differ at their ends. */
+/**
+ * One line of text that is shortened in its middle, for texts such as file names that differ at
+ * their ends.
+ */
 export const MiddleCutText = ({ children, style }: Props) => (
   <AppText raw ellipsizeMode="middle" numberOfLines={1} style={style}>
     {children}

@@ -5,7 +5,10 @@ import type * as Phones from './middle-cut-text';
 
 const END_LENGTH = 8;
 
-/** Browsers cut a line at its end only, so the last characters stand in a text of their own. */
+/**
+ * Browsers can shorten a line only at its end, so the last characters are drawn as a text of their
+ * own.
+ */
 export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) => {
   const characters = [...splitGraphemes(children)];
   const end = characters.splice(-END_LENGTH).join('');
@@ -21,7 +24,7 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) 
   );
 };
 
-/** A browser would drop a common space at either end of a text. */
+/** Replaces spaces at both ends by non-breaking ones, because browsers drop common spaces there. */
 const withSpaces = (text: string): string => text.replace(/^ | $/g, '\u00a0');
 
 const styles = StyleSheet.create({

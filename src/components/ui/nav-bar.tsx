@@ -9,24 +9,24 @@ import { C, S } from '@/theme/tokens';
 import { AppText } from './app-text';
 
 export const NAV_HEIGHT = 52;
-/** Side of the leading slot and of the back button. */
+/** Width and height of the leading slot and of the back button. */
 export const NAV_SLOT = 44;
 /** Smallest width of the trailing slot. */
 export const NAV_SLOT_RIGHT = 120;
-/** Smallest distance of the title from both edges. */
+/** Smallest distance between the title and each edge of the bar. */
 const TITLE_INSET = 58;
-/** Between the edge and a button, and between that and the title. */
+/** Distance between an edge and its button, and between the button and the title. */
 const BUTTON_INSET = 16;
 const TITLE_GAP = 6;
 
 export interface NavBarProps {
   title?: string;
   height?: number;
-  /** Goes back by itself without one. `null` takes the back button away. */
+  /** Without this function the back button leaves the page by itself. `null` removes the button. */
   onBack?: (() => void) | null;
-  /** In place of the back button, such as "取消". */
+  /** Replaces the back button, for example by "取消". */
   left?: ReactNode;
-  /** In place of the title. */
+  /** Replaces the title. */
   center?: ReactNode;
   right?: ReactNode;
 }
@@ -67,7 +67,7 @@ export function NavBar({
   );
 }
 
-/** Keeps the title in the middle, until one of the buttons needs the room. */
+/** Keeps the title centred as long as both buttons leave enough room. */
 const TitleEdge = ({ button }: { button: number }) => (
   <View
     style={[
@@ -80,7 +80,7 @@ const TitleEdge = ({ button }: { button: number }) => (
 interface BackButtonProps {
   onPress: () => void;
   disabled?: boolean;
-  /** How many messages wait there. */
+  /** Number of unread messages on the page that the back button leads to. */
   unread?: number;
 }
 

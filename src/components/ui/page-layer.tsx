@@ -4,15 +4,15 @@ import { useT } from '@/i18n/i18n';
 import { leadReaderTo } from '@/platform/screen-reader';
 
 interface Props extends ComponentPropsWithRef<typeof View> {
-  /** What a phone's screen reader says first: the question, or what kind of menu it is. */
+  /** What a phone's screen reader says first: the question, or the kind of menu. */
   opening: string;
-  /** Without it, it goes by itself. */
+  /** Without this function the layer closes by itself. */
   onClose?: () => void;
 }
 
 /**
- * A menu or question that is drawn above its page, not in a window of its own. Phones' screen readers
- * go there when it appears; in the browser `useCover` leads the keyboard.
+ * A menu or question that is drawn on its page rather than in a window of its own. On phones the
+ * screen reader moves to it when it appears; in browsers `useCover` moves the keyboard focus.
  */
 export const PageLayer = ({ opening, onClose, children, ...layer }: Props) => (
   <View accessibilityViewIsModal onAccessibilityEscape={onClose} {...layer}>

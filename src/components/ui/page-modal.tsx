@@ -2,15 +2,18 @@ import { type ComponentProps, createContext, use } from 'react';
 import { useT } from '@/i18n/i18n';
 import { Modal } from '@/platform/views/modal';
 
-/** Whether a call lies above the pages within. */
+/** Whether a call covers the pages inside this context. */
 export const CoveredPages = createContext(false);
 
 interface Props extends ComponentProps<typeof Modal> {
-  /** What screen readers call it, which is translated. */
+  /** The window's name for screen readers. It is translated. */
   'aria-label': string;
 }
 
-/** What a page opens above everything else. A call would ring unseen below, so it comes first. */
+/**
+ * A window that a page opens above everything else. It hides while a call rings, which would
+ * otherwise be covered by it.
+ */
 export const PageModal = ({ visible = true, 'aria-label': label, ...modal }: Props) => (
   <Modal {...modal} aria-label={useT()(label)} visible={!use(CoveredPages) && visible} />
 );

@@ -1,6 +1,6 @@
 export type PermissionScene = 'camera' | 'video' | 'mic' | 'photos' | 'notifications';
 
-/** What a permission is called, and what it is for. */
+/** The name of each permission, and what the app needs it for. */
 export const PERMISSION_COPY: Record<PermissionScene, { title: string; sub: string }> = {
   camera: { title: '开启相机', sub: '用于拍照和扫码' },
   video: { title: '开启摄像头', sub: '用于视频通话' },

@@ -11,7 +11,7 @@ interface Props {
   onOpenSettings: () => void;
 }
 
-/** In place of a page that can't work without the permission. */
+/** Replaces a page that can't work without the permission. */
 export function PermissionFullPage({ scene, onOpenSettings }: Props) {
   const { bottom } = useSafeAreaInsets();
   const { title, sub } = PERMISSION_COPY[scene];

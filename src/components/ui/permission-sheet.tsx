@@ -13,13 +13,13 @@ interface Props {
   scene: PermissionScene;
   onDismiss: () => void;
   /**
-   * Takes the place of opening the system's settings, and of the `onDismiss` after it. In the browser
-   * it says that the user has read where the permission can be given.
+   * Called instead of opening the system's settings and calling `onDismiss`. In browsers, which
+   * have no such settings, it means that the user has read where to give the permission.
    */
   onOpenSettings?: () => void;
 }
 
-/** Says what a refused permission is for, and leads to the system's settings. */
+/** Explains what a refused permission is needed for, and opens the system's settings. */
 export function PermissionSheet({ visible, scene, onDismiss, onOpenSettings }: Props) {
   const { bottom } = useSafeAreaInsets();
   const { title, sub } = PERMISSION_COPY[scene];

@@ -18,14 +18,17 @@ const CORNER = 28;
 
 interface Props {
   title?: string;
-  /** Below the frame. */
+  /** Text below the frame. */
   hint?: string;
-  /** Gets one code. The next one comes only after `resume`. */
+  /** Receives one code. The next one is reported only after `resume` was called. */
   onCode: (text: string, resume: () => void) => void;
   onBack: () => void;
 }
 
-/** Fills the page with the camera, once it may be used, and reads QR codes. */
+/**
+ * Fills the page with the camera's picture and reads QR codes, once the user has allowed the
+ * camera.
+ */
 export function QrScanner({ title, hint, onCode, onBack }: Props) {
   const { permission, openOrAsk } = useCameraPermission();
   const { isPaused, read } = useOneCode(onCode);
@@ -43,7 +46,7 @@ export function QrScanner({ title, hint, onCode, onBack }: Props) {
   }
   return (
     <View style={styles.page}>
-      {/* A call that comes above it needs the camera. */}
+      {/* The camera stops while a call covers this page, because the call may need it. */}
       {isInFront && (
         <CameraView
           facing="back"
@@ -71,7 +74,10 @@ export function QrScanner({ title, hint, onCode, onBack }: Props) {
   );
 }
 
-/** The camera sees a code many times, and reports it even while the page is drawn anew. */
+/**
+ * Reports a code only once, although the camera sees it many times, even while the page is drawn
+ * anew.
+ */
 function useOneCode(onCode: Props['onCode']) {
   const isBusy = useRef(false);
   const [isPaused, setPaused] = useState(false);
@@ -81,7 +87,7 @@ function useOneCode(onCode: Props['onCode']) {
     setPaused(paused);
   }
 
-  // What a screen hears after it was left must not lead anywhere.
+  // After the user has left the screen, a late code must not open anything.
   useEffect(() => {
     isBusy.current = false;
     return () => {
@@ -165,7 +171,10 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
     pointerEvents: 'none',
   },
-  /** Darkens all around, so that texts can be read before a white wall. */
+  /**
+   * The wide border darkens everything around the frame, so that texts can be read in front of a
+   * white wall.
+   */
   frame: {
     borderRadius: S.md,
     boxShadow: '0px 0px 0px 2000px rgba(0, 0, 0, 0.5)',
@@ -173,7 +182,7 @@ const styles = StyleSheet.create({
     width: FRAME,
   },
   corner: { borderColor: C.white, height: CORNER, position: 'absolute', width: CORNER },
-  /** Without a height, so that the frame stays in the middle. */
+  /** Has no height, so that the frame stays in the middle of the page. */
   hintBox: { height: 0, paddingTop: S.xl, width: '80%' },
   hint: { ...T.body, color: C.white, textAlign: 'center' },
   bar: {

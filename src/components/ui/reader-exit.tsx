@@ -2,8 +2,8 @@ import { Platform, StyleSheet, View } from 'react-native';
 import { useT } from '@/i18n/i18n';
 
 /**
- * The last thing in a window that one leaves by a press beside it: a screen reader can't press there,
- * and iPhones have no back button. Nobody else notices it.
+ * A close button that only screen readers find. Other users close such a window by a press beside
+ * it, which a screen reader can't do, and iPhones have no back button.
  */
 export function ReaderExit({ onPress }: { onPress?: () => void }) {
   const t = useT();

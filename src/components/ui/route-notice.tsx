@@ -5,8 +5,9 @@ import { NOTICE_MS, useToast } from '@/hooks/use-toast';
 import { Toast } from './toast';
 
 /**
- * What the screen that led here has to say. The address forgets it at once: a reload would tell it
- * again, and the same words couldn't come a second time.
+ * Shows the message that the previous screen passed in the address, and removes it from the address
+ * at once. Otherwise a reload would show it again, and the same message couldn't be shown a second
+ * time.
  */
 export function RouteNotice() {
   const { notice } = useRouteParams<'notice'>();

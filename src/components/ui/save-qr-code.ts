@@ -4,7 +4,10 @@ import type { QrCodeHandle } from '@/platform/views/qr-code';
 import { askMediaLibraryPermission } from '@/services/app-lock/system-ui';
 import { b64ToBytes } from '@/services/store/bytes';
 
-/** Puts the drawn code into the photo library. False without permission; a failure is thrown. */
+/**
+ * Saves the drawn code to the photo library. Returns false if the user refuses the permission, and
+ * throws if saving fails.
+ */
 export async function saveQrCode(code: QrCodeHandle, fileName: string): Promise<boolean> {
   const png = await code.toPng();
   if (!png) throw new Error('二维码渲染中');

@@ -19,14 +19,14 @@ type PassedOn =
 interface Props extends Pick<TextInputProps, PassedOn> {
   value: string;
   onChangeText?: (text: string) => void;
-  /** Also names the field for screen readers, unless `accessibilityLabel` does. */
+  /** Also the field's name for screen readers, unless `accessibilityLabel` is given. */
   placeholder: string;
   variant?: keyof typeof VARIANTS;
   style?: StyleProp<ViewStyle>;
-  /** Stands at the end while the field is empty. */
+  /** Shown at the end of the field while it is empty. */
   right?: ReactNode;
   accessibilityLabel?: string;
-  /** In place of emptying the field. */
+  /** Called instead of emptying the field. */
   onClear?: () => void;
 }
 

@@ -4,12 +4,12 @@ import { IconCheck20, IconChevronRight16 } from '@/components/icons';
 import { C, S, T } from '@/theme/tokens';
 import { AppText } from './app-text';
 
-/** Holds rows, whose outer corners it cuts to its own. */
+/** A card of rows. It cuts their outer corners to its own round ones. */
 export function SettingsCard({ children }: { children: ReactNode }) {
   return <View style={styles.card}>{children}</View>;
 }
 
-/** Cards under a heading of their own. */
+/** Cards under a common heading. */
 export function SettingsGroup({ title, children }: { title: string; children: ReactNode }) {
   return (
     <View style={styles.group}>
@@ -21,7 +21,7 @@ export function SettingsGroup({ title, children }: { title: string; children: Re
   );
 }
 
-/** Explains the card above it. */
+/** An explanation below a card. */
 export function SettingsNote({ text }: { text: string }) {
   return <AppText style={styles.note}>{text}</AppText>;
 }
@@ -30,19 +30,22 @@ interface RowProps {
   label: string;
   sub?: string;
   value?: string;
-  /** Given, the row is one of several choices. */
+  /** If this is given, the row is one of several choices. */
   checked?: boolean;
   chevron?: boolean;
-  /** In place of value, check mark and chevron. */
+  /** Replaces value, check mark and chevron. */
   right?: ReactNode;
-  /** Only a look: the row may explain on a press why it can't be used. */
+  /**
+   * Only changes the look. The row can still be pressed, for example to explain why it can't be
+   * used.
+   */
   dim?: boolean;
   mutedLabel?: boolean;
   onPress?: () => void;
-  /** No divider follows. */
+  /** Leaves out the divider below the row. */
   last?: boolean;
   compact?: boolean;
-  /** Smallest height, whether compact or not. */
+  /** Smallest height of the row. It overrides the height that `compact` gives. */
   height?: number;
   dividerInset?: number;
 }
@@ -108,7 +111,7 @@ const styles = StyleSheet.create({
     marginHorizontal: S.xs,
     marginTop: S.sm,
   },
-  // The card would cut off the ring around what has the focus.
+  // Drawn inside the row, because the card would cut off a focus ring around it.
   press: { outlineOffset: -2 },
   pressed: { opacity: 0.6 },
   row: { alignItems: 'center', flexDirection: 'row', gap: S.md, paddingHorizontal: S.lg },
@@ -117,7 +120,7 @@ const styles = StyleSheet.create({
   label: { color: C.ink, fontSize: 15, lineHeight: 18 },
   muted: { color: C.textTertiary },
   sub: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4, marginTop: 2 },
-  // Long values leave the label its place.
+  // Long values shrink, so that the label keeps its room.
   tail: {
     alignItems: 'center',
     flexDirection: 'row',

@@ -17,16 +17,16 @@ interface Props {
   code: RefObject<QrCodeHandle | null>;
   fileName: string;
   savedText: string;
-  /** Leads to where somebody can be picked to send it to. */
+  /** Opens the screen on which the user picks who gets the code. */
   onForward: () => void;
 }
 
-/** Offers to pass on a code: to somebody here, or as a picture. */
+/** Offers to share a QR code: with somebody in the app, or as a picture. */
 export function ShareCode({ isOpen, onClose, code, fileName, savedText, onForward }: Props) {
   const t = useT();
   const [lacksPermission, setLacksPermission] = useState(false);
   const [toast, showToast] = useToast();
-  // A mark of success would stand beside failures, too.
+  // Always the error style: the success style would put a check mark beside failures, too.
   const tell = (text: string) => showToast(text, { kind: 'err' });
 
   function forward(): void {

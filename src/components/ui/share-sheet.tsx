@@ -11,9 +11,9 @@ import { SheetGrabber } from './sheet-grabber';
 interface ShareAction {
   Icon: ComponentType<IconProps>;
   color: string;
-  /** Unlike those of the other actions. */
+  /** Must be unique among the actions. */
   label: string;
-  /** Also closes the sheet, if it is to close. */
+  /** Must also close the sheet, if it is to close. */
   onPress: () => void;
 }
 
@@ -24,7 +24,7 @@ interface Props {
   cancelLabel: string;
 }
 
-/** Ways to pass on what the page shows. */
+/** A sheet with several ways to share what the page shows. */
 export function ShareSheet({ visible, onClose, actions, cancelLabel }: Props) {
   const { bottom } = useSafeAreaInsets();
   return (
@@ -37,7 +37,7 @@ export function ShareSheet({ visible, onClose, actions, cancelLabel }: Props) {
     >
       <Backdrop onPress={onClose} style={styles.backdrop}>
         <View style={[styles.stack, { marginBottom: bottom + S.sm }]}>
-          {/* Swallows the presses between the actions. */}
+          {/* Catches presses between the actions, which would otherwise close the sheet. */}
           <Backdrop style={styles.card}>
             <SheetGrabber />
             <View style={styles.actions}>

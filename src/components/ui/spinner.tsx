@@ -8,14 +8,13 @@ interface Props {
   style?: StyleProp<ViewStyle>;
 }
 
-/** The system's own indicator, in the colour of the app. */
+/** The system's own activity indicator, in the app's colour. */
 export function Spinner({ size = 'small', color = C.inkAccent, style }: Props) {
   return (
     <ActivityIndicator aria-label={useT()('加载中…')} size={size} color={color} style={style} />
   );
 }
 
-/** Alone on its page. */
 export const CentredSpinner = () => (
   <View style={{ flex: 1, justifyContent: 'center' }}>
     <Spinner />

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { announce } from '@/platform/screen-reader';
 
-/** Screen readers say it when it appears and whenever it changes, wherever they are. */
+/** Text that screen readers say when it appears or changes, even if their focus is elsewhere. */
 export function Spoken({ text }: { text: string }) {
   useEffect(() => announce(text), [text]);
   return null;

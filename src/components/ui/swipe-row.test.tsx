@@ -89,7 +89,7 @@ test.each([
 ])('open $open, a swipe of $dx leaves it open: $after', async ({ dx, after, ...row }) => {
   const { events, left, swipe } = await setUp(row);
   await expect.poll(left).toBe(row.open ? -152 : 0);
-  // Slowly, or it would count as a flick.
+  // Slow enough not to count as a flick.
   await swipe(dx, 200);
   expect(events).toContainEqual({ open: after });
   await expect.poll(left).toBe(after ? -152 : 0);

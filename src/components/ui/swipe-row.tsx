@@ -21,7 +21,7 @@ import {
   shouldCaptureConversationSwipe,
 } from './swipe-rules';
 
-/** Points per millisecond above which a swipe opens the row, however short it was. */
+/** Speed, in points per millisecond, above which even a short swipe opens the row. */
 const FLICK = 0.5;
 
 export interface SwipeAction {
@@ -33,25 +33,34 @@ export interface SwipeAction {
 }
 
 interface SwipeRowProps {
-  /** From left to right. */
+  /** Ordered from left to right. */
   actions: readonly SwipeAction[];
   children: ReactNode;
-  /** The row asks for a change through `onOpenChange` and moves when this one changes. */
+  /**
+   * Whether the actions are uncovered. A swipe only calls `onOpenChange`; the row moves when the
+   * owner changes this value.
+   */
   open: boolean;
   onGrab: () => void;
   onOpenChange: (open: boolean) => void;
   onHorizontalSwipeChange?: (swiping: boolean) => void;
-  /** How far a swipe must go to change the row. Without it half the actions' width, or a flick. */
+  /**
+   * How far a swipe must go to open or close the row. Without this value, half the actions' width
+   * or a flick is enough.
+   */
   settleDistance?: number;
-  /** Takes sideways swipes before the content can, and doesn't let the list scroll during one. */
+  /**
+   * Takes sideways swipes before the row's content can, and keeps the list from scrolling during
+   * one.
+   */
   lockVerticalScroll?: boolean;
   buttonWidth?: number;
   labelStyle?: StyleProp<TextStyle>;
 }
 
 /**
- * A swipe to the left uncovers actions behind the end of the row. Until then nothing of them is
- * drawn, since a list moves hundreds of rows at once; the keyboard reaches them all the same.
+ * A row whose actions appear when it is swiped to the left. They are drawn only then, because a
+ * list moves hundreds of rows at once. The keyboard can reach them at any time.
  */
 export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: SwipeRowProps) {
   const t = useT();
@@ -72,7 +81,8 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
         {children}
       </Animated.View>
       <View
-        // Phones' screen readers would find them behind each row, where they can't be pressed.
+        // Hides closed actions from phones' screen readers, which would find them behind each row
+        // but couldn't press them.
         aria-hidden={Platform.OS !== 'web' && !isUncovered}
         style={styles.actions}
       >
@@ -81,12 +91,13 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
             key={key}
             role="button"
             aria-label={t(label)}
-            // Reached by the keyboard, it would lie behind the content.
+            // Opens the row when the keyboard reaches an action, which the content would otherwise
+            // cover.
             onFocus={() => {
               clearTimeout(leaving.current);
               if (!open) onOpenChange(true);
             }}
-            // The focus may only go on to the next action.
+            // Closes the row, unless the focus moves on to another of its actions.
             onBlur={() => {
               leaving.current = setTimeout(() => open && onOpenChange(false));
             }}
@@ -116,10 +127,10 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
 
 type SwipeProps = Omit<SwipeRowProps, 'children' | 'labelStyle' | 'buttonWidth'>;
 
-/** `x` is the place of the content: 0 when closed, `-width` when open. */
+/** Handles the swipe. `x` is the position of the content: 0 when closed, `-width` when open. */
 function useSwipe(props: SwipeProps, width: number) {
   const [x] = useState(() => new Animated.Value(0));
-  // One responder serves the whole life of the row, and reads here what holds now.
+  // The responder is created only once, so it reads the current props from here.
   const latest = useRef({ ...props, width });
   useLayoutEffect(() => {
     latest.current = { ...props, width };
@@ -153,7 +164,7 @@ function useSwipe(props: SwipeProps, width: number) {
 }
 
 interface Move {
-  /** The content leaves its place. */
+  /** The content starts to move. */
   begin(): void;
   springTo(place: number): void;
 }
@@ -166,7 +177,8 @@ function createResponder(
 ) {
   const rest = () => (now().open ? -now().width : 0);
 
-  // From then on the gesture counts anew, but what came before is part of the swipe.
+  // The gesture's distance restarts at 0 when the row takes it over, but the earlier movement is
+  // part of the swipe.
   let movedBeforeGrab = 0;
   function grabs(takes: boolean, dx: number): boolean {
     if (takes) movedBeforeGrab = dx;
@@ -221,19 +233,24 @@ function createResponder(
   });
 }
 
-/** The content doesn't jump to the finger: it catches up while both move twice as far again. */
+/**
+ * How much of the missed distance the content has caught up. It doesn't jump to the finger, but
+ * reaches it once the finger has moved twice that distance.
+ */
 const catchUp = (missed: number, dx: number): number =>
   missed && missed * Math.min(1, Math.abs(dx / missed) / 2);
 
 const styles = StyleSheet.create({
   row: { overflow: 'hidden' },
   content: {
-    // A browser that scrolls by itself delivers the finger's last place late, in the next swipe.
+    // If the browser scrolled by itself, it would deliver the finger's last position late, during
+    // the next swipe.
     touchAction: 'pan-y',
     userSelect: 'none',
     zIndex: 1,
   } as ViewStyle,
-  // A browser takes the end of a swipe for a click on what lies under the mouse.
+  // Browsers turn the end of a swipe into a click on the element under the mouse, so nothing inside
+  // the row takes clicks meanwhile.
   swiping: { pointerEvents: 'box-only' },
   actions: {
     ...StyleSheet.absoluteFill,

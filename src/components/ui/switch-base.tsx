@@ -7,7 +7,7 @@ const MOVE_MS = 160;
 
 export interface SwitchProps {
   value: boolean;
-  /** Asks for the other state. The switch moves when `value` changes. */
+  /** Asks the owner for the other state. The switch moves only when `value` changes. */
   onValueChange: (value: boolean) => void;
   disabled?: boolean;
   accessibilityLabel?: string;
@@ -28,7 +28,7 @@ interface Props extends SwitchProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** What all switches of the app have in common. */
+/** The behaviour that all switches of the app share. */
 export function SwitchBase({ value, onValueChange, disabled, accessibilityLabel, ...rest }: Props) {
   const { width, height, radius, thumb, trackOn, trackOff, disabledOpacity } = rest.look;
   const [progress] = useState(() => new Animated.Value(value ? 1 : 0));
@@ -37,7 +37,7 @@ export function SwitchBase({ value, onValueChange, disabled, accessibilityLabel,
     Animated.timing(progress, {
       toValue: value ? 1 : 0,
       duration: MOVE_MS,
-      // The animation thread can't change colours.
+      // The native animation thread can't animate colours.
       useNativeDriver: false,
     }).start();
   }, [progress, value]);

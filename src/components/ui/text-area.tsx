@@ -8,14 +8,14 @@ interface Props {
   label: string;
   placeholder: string;
   value: string;
-  /** Longest text, in UTF-16 units. */
+  /** Longest allowed text, in UTF-16 units. */
   max: number;
   height?: number;
   editable?: boolean;
   onChangeText: (text: string) => void;
 }
 
-/** Where a text of several lines is written, which the page is there for. */
+/** A field for a text of several lines, on a page that exists only for it. */
 export const TextArea = ({ label, value, max, height = 132, onChangeText, ...input }: Props) => (
   <View style={styles.box}>
     <AppTextInput

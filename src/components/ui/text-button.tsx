@@ -9,7 +9,7 @@ interface Props {
   color?: string;
 }
 
-/** A word in the bar of a page that can be pressed, such as "取消". */
+/** A button in a page's navigation bar that is only a word, such as "取消". */
 export function TextButton({ label, onPress, disabled = false, color = C.inkAccent }: Props) {
   return (
     <Pressable

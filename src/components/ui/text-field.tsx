@@ -8,14 +8,14 @@ type PassedOn = 'autoFocus' | 'editable' | 'maxLength' | 'onSubmitEditing' | 're
 interface Props extends Pick<TextInputProps, PassedOn> {
   value: string;
   onChangeText: (text: string) => void;
-  /** Also names the field for screen readers, unless `accessibilityLabel` does. */
+  /** Also the field's name for screen readers, unless `accessibilityLabel` is given. */
   placeholder: string;
   accessibilityLabel?: string;
-  /** Stands at the end, such as a counter. */
+  /** Shown at the end of the field, for example a counter. */
   right?: ReactNode;
 }
 
-/** One line to type, on a card of its own. */
+/** A text field of one line, on a card of its own. */
 export function TextField({
   placeholder,
   accessibilityLabel = placeholder,

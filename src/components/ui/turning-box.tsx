@@ -4,13 +4,13 @@ import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 interface Props {
   size: number;
-  /** Time of one turn, in milliseconds. It holds as long as the box stands. */
+  /** Time of one turn, in milliseconds. Later changes of this value are ignored. */
   period: number;
   style?: StyleProp<ViewStyle>;
   children: ReactNode;
 }
 
-/** Turns its content clockwise as long as it is on the screen. */
+/** Turns its content clockwise as long as it is mounted. */
 export function TurningBox({ size, period, style, children }: Props) {
   const [turn] = useState(() => new Animated.Value(0));
 

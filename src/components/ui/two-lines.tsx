@@ -5,14 +5,14 @@ import { AppText } from './app-text';
 interface Props {
   title: string;
   sub?: string | null;
-  /** What there is to say may take so many lines. */
+  /** Largest number of lines for the text below the name. */
   subLines?: number;
   titleStyle: StyleProp<TextStyle>;
   subStyle: StyleProp<TextStyle>;
   style?: StyleProp<ViewStyle>;
 }
 
-/** A name, and below it what else there is to say. Both are shown as they are. */
+/** A name with a smaller text below it. Neither is translated. */
 export const TwoLines = ({ title, sub, subLines = 1, titleStyle, subStyle, style }: Props) => (
   <View style={[styles.texts, style]}>
     <AppText raw numberOfLines={1} style={titleStyle}>

@@ -3,7 +3,7 @@ import { logFailure } from '@/lib/errors';
 import { runColdStartCheck } from '@/services/update/update-store';
 import { UpdateOffer } from './update-offer';
 
-/** Looks for a newer version when the app starts, and offers it once. */
+/** Checks for a newer version when the app starts, and offers it once. */
 export function UpdateDialogHost() {
   const [visible, setVisible] = useState(false);
 

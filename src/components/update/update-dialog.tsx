@@ -17,7 +17,7 @@ interface Props {
   onConfirm: () => void;
 }
 
-/** Offers a newer version. What is new in it can be long, and then scrolls. */
+/** Offers a newer version. The list of its changes scrolls if it is long. */
 export function UpdateDialog({
   visible,
   title,

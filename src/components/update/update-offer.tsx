@@ -7,7 +7,6 @@ interface Props {
   onClose: () => void;
 }
 
-/** Offers the newer version, if there is one. */
 export function UpdateOffer({ visible, onClose }: Props) {
   const t = useT();
   const info = useUpdateInfo();

@@ -27,7 +27,7 @@ function Screen() {
 
 interface Props {
   isOnWalletScreen: boolean;
-  /** The screen lies above others. */
+  /** Whether the screen lies above other screens. */
   isAbove?: boolean;
 }
 

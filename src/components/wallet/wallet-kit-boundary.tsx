@@ -12,7 +12,9 @@ type Hosts = typeof import('./wallet-kit-hosts');
 const hosts = createSnapshot<Hosts | null>(null);
 const loads = createSharedRuns<boolean>();
 
-/** Whether the kit is there. After a failure the next one to ask tries again. */
+/**
+ * Loads the wallet kit, and tells whether it is there. After a failure, the next call tries again.
+ */
 const loadHosts = (): Promise<boolean> =>
   loads.run('hosts', async () => {
     if (hosts.get()) return true;
@@ -27,18 +29,18 @@ const loadHosts = (): Promise<boolean> =>
 
 const useHosts = () => useSyncExternalStore(hosts.subscribe, hosts.get);
 
-/** For screens that may soon lead to a wallet. */
+/** Loads the wallet kit early, for screens from which the user may soon open a wallet. */
 export function prefetchWalletKit(): void {
   void loadHosts();
 }
 
 interface Props {
   children: ReactNode;
-  /** Shows until the kit is there. */
+  /** Shown until the wallet kit has loaded. */
   fallback?: ReactNode;
 }
 
-/** Around each screen that may need a wallet. */
+/** Must enclose each screen that may need a wallet. */
 export function WalletKitBoundary({ children, fallback = null }: Props) {
   const loaded = useHosts();
   const [hasFailed, setHasFailed] = useState(false);
@@ -60,7 +62,7 @@ export function WalletKitBoundary({ children, fallback = null }: Props) {
 
 const pageHosts = createSnapshot(0);
 
-/** Once, above all screens. */
+/** The wallet kit's windows. Rendered once, above all screens. */
 export function WalletKitRootHost() {
   const isNeeded = useWalletKitNeeded();
   const loaded = useHosts();
@@ -69,8 +71,8 @@ export function WalletKitRootHost() {
 }
 
 /**
- * Takes its place in whatever lies above the other screens: there an iPhone shows a further window
- * only from within.
+ * Replaces `WalletKitRootHost` on a page that lies above the other screens: an iPhone opens another
+ * window there only from within that page.
  */
 export function WalletKitPageHost() {
   const loaded = useHosts();

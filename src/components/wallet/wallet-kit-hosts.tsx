@@ -4,10 +4,16 @@ import { appKit, type WalletKit } from '@/services/wallet/wallet-kit';
 import { SignatureNotice } from './signature-notice';
 import { WalletSheet } from './wallet-sheet';
 
-/** Loaded only when a wallet is needed: see `wallet-kit-boundary`. */
+/**
+ * The components that need the wallet kit. They are created only when a wallet is needed: see
+ * `wallet-kit-boundary`.
+ */
 export function createAppKitHosts(kit: WalletKit) {
   return {
-    /** Draws the list of wallets, and what is to be done in one. Once, above all screens. */
+    /**
+     * Draws the list of wallets and the instructions for the chosen one. Rendered once, above all
+     * screens.
+     */
     AppKitModalHost: () => (
       <>
         <WalletSheet kit={kit} />
@@ -15,7 +21,7 @@ export function createAppKitHosts(kit: WalletKit) {
       </>
     ),
 
-    /** Around each screen that uses the hooks. */
+    /** Must enclose each screen that uses the wallet kit's hooks. */
     AppKitScreenProvider: ({ children }: { children: ReactNode }) => (
       <WalletKitContext value={kit}>{children}</WalletKitContext>
     ),

@@ -24,7 +24,7 @@ const ICONS: Record<string, ComponentType> = {
   other: IconWalletconnect24,
 };
 
-/** Wallets on this phone, and a code for those on others. */
+/** Lists the wallets on this phone, and shows a code for wallets on other phones. */
 export function WalletSheet({ kit }: { kit: WalletKit }) {
   const { isOpen, wallets, pairingUri, hasFailed } = useSyncExternalStore(
     kit.subscribe,
@@ -83,7 +83,10 @@ export function WalletSheet({ kit }: { kit: WalletKit }) {
   );
 }
 
-/** For a wallet on this phone that takes no addresses from others: it can't read the code from its own screen. */
+/**
+ * Copies the code's address for wallets on this phone that apps can't open directly: such a wallet
+ * can't scan a code on its own screen.
+ */
 function CopyButton({ text }: { text: string }) {
   const [isCopied, setCopied] = useState(false);
   const copy = () =>

@@ -8,9 +8,9 @@ import { CATALOG_LOADERS } from '.';
 import zhHans from './zh-Hans';
 
 const CHINESE = /[\u3400-\u9fff]/;
-/** Parts of log lines that are put together before. */
+/** Matches texts that are only used in log lines. */
 const ONLY_LOGGED = /^\[[a-z-]+\]|^[a-z-]+\(|→|Waku/;
-/** Have only their source texts: nobody else gets there, and everybody would load the translations. */
+/** Pages for developers have no translations, because all users would have to load them. */
 const DEVELOPERS_PAGE = /^(call\/dev|diagnostics)\//;
 const TRANSLATED = APP_LOCALE_CODES.filter((code) => code !== SOURCE_LOCALE);
 const textsOf = async (locale: LocaleCode) => (await CATALOG_LOADERS[locale]?.()) ?? {};
@@ -31,7 +31,7 @@ test.each(TRANSLATED)('%s has a sound text for each source text', async (locale)
     ([text, shown]) =>
       !shown.trim() ||
       (CHINESE.test(shown) && !IN_CHINESE_LETTERS.includes(locale)) ||
-      // Components translate what they show, also what has been translated before.
+      // Components may translate a text twice, so a translation must not be a source text.
       (texts[shown] ?? shown) !== shown ||
       String(placeholders(text)) !== String(placeholders(shown)) ||
       lineBreaks(text) !== lineBreaks(shown),
@@ -67,7 +67,7 @@ function chineseTexts(file: string): string[] {
   return texts;
 }
 
-/** Log lines and errors. */
+/** Log lines and errors aren't translated. */
 const isForDevelopers = (node: ts.Node): boolean =>
   (ts.isCallExpression(node) && /^(console\.|log)/.test(node.expression.getText())) ||
   (ts.isNewExpression(node) && node.expression.getText().endsWith('Error'));

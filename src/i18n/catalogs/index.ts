@@ -2,17 +2,17 @@ import { NOTICES } from '@/i18n/notices';
 import type { Catalog } from '../create-i18n';
 import type { LocaleCode } from '../locales';
 
-/** Said to whoever was removed, where the source text leaves open from what. */
+/** The source text doesn't say from what the user was removed. In Chinese it must. */
 const CHINESE_REMOVED = { 你已被移出: '你已被移出群聊' };
 
-/** What must be at hand in every language, as members write notices in theirs. */
+/** These texts are always loaded in every language, because members write notices in their own. */
 export const CATALOGS = Object.entries({
   ...NOTICES,
   'zh-Hans': { ...NOTICES['zh-Hans'], ...CHINESE_REMOVED },
   'zh-Hant': { ...NOTICES['zh-Hant'], ...CHINESE_REMOVED },
 });
 
-/** Chinese needs none, as each text is its own translation. */
+/** Simplified Chinese needs no catalog, as the texts in the code are Chinese. */
 export const CATALOG_LOADERS: Partial<Record<LocaleCode, () => Promise<Catalog>>> = {
   'zh-Hant': () => together(import('./zh-Hant'), import('../extra-entries/zh-Hant')),
   en: () => together(import('./en'), import('../extra-entries/en')),

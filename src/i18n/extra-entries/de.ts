@@ -1,6 +1,6 @@
 import type { Catalog } from '../create-i18n';
 
-/** Texts that came after the catalogs were closed. */
+/** Translations of texts that are missing in `i18n/catalogs`. New texts are added here. */
 export default {
   '暂时无法读取本机数据，请重新打开应用':
     'Die Daten auf diesem Gerät sind gerade nicht lesbar. Öffne die App neu',

@@ -1,6 +1,6 @@
 import type { Catalog } from '../create-i18n';
 
-/** Texts that came after the catalogs were closed. */
+/** Translations of texts that are missing in `i18n/catalogs`. New texts are added here. */
 export default {
   '暂时无法读取本机数据，请重新打开应用':
     '지금은 이 기기의 데이터를 읽을 수 없습니다. 앱을 다시 열어 주세요',

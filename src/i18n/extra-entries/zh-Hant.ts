@@ -1,6 +1,6 @@
 import type { Catalog } from '../create-i18n';
 
-/** Texts that came after the catalogs were closed. */
+/** Translations of texts that are missing in `i18n/catalogs`. New texts are added here. */
 export default {
   '暂时无法读取本机数据，请重新打开应用': '暫時無法讀取本機資料，請重新開啟應用程式',
   owner: '擁有者',

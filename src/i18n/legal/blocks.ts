@@ -1,4 +1,4 @@
-/** Plain, or in bold. */
+/** A piece of text, either plain or bold (`b`). */
 export type LegalRun = string | { b: string };
 
 /** A heading, a paragraph, or one item of a list. */

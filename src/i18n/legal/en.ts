@@ -1,6 +1,6 @@
 import { b, h, type LegalTexts, li, p } from './blocks';
 
-/** Also for languages without a text of their own: so the titles are left to the catalogs. */
+/** Most languages show this text. The catalogs translate the titles, so these stay Chinese here. */
 const texts: LegalTexts = {
   terms: {
     title: '用户协议',

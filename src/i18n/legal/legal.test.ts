@@ -3,7 +3,7 @@ import { LEGAL, legalDoc } from './index';
 
 const KINDS = ['terms', 'privacy'] as const;
 
-/** What a document is made of, without its words. */
+/** Describes a document's structure without its words, so that the languages can be compared. */
 const shapeOf = (locale: string, kind: (typeof KINDS)[number]) =>
   legalDoc(locale, kind).blocks.map((block) =>
     block.k === 'h'

@@ -6,9 +6,12 @@ import { postSignedRead, postStore, u64BE, utf8, wireProof } from '@/services/st
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 
-/** What the devices of an account share. The store has to know whether it may send pushes. */
+/**
+ * Settings that all devices of an account share. Only `notifyOn` isn't encrypted, because the store
+ * must know whether to send pushes.
+ */
 export interface AccountSettings {
-  /** Sealed for the account's devices, in base64. Empty: nothing. */
+  /** Encrypted for the account's devices, in base64. Empty if there are no settings. */
   settingsEnc: string;
   notifyOn: boolean;
   notifyDm?: boolean;

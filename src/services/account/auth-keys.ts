@@ -1,5 +1,11 @@
-/** The record of the last signed-in identity; it outlives a logout and makes the next login quick. */
+/**
+ * The storage key of the last signed-in identity. The entry is kept after signing out, so that the
+ * next login is quick.
+ */
 export const AUTH_ID_KEY = 'auth.identity.v1';
 
-/** True while somebody is signed in. Push reads both entries while the app sleeps. */
+/**
+ * The storage key of a flag that is true while somebody is signed in. A push reads both entries,
+ * because it can arrive while the app isn't running.
+ */
 export const AUTH_SESSION_KEY = 'auth.session.v1';

@@ -11,7 +11,10 @@ const SEAL_CONTEXT = 'quenda:settings:v1';
 
 const NO_SETTINGS: AccountSettings = { settingsEnc: '', notifyOn: true, version: 0, updatedAt: 0 };
 
-/** What only the account's devices can read. Whoever changes it keeps members that it doesn't know. */
+/**
+ * Settings that only the account's devices can decrypt. Keep unknown fields when changing them,
+ * because newer versions of the app may need them.
+ */
 export type SettingsBlob = Record<string, unknown>;
 
 interface AccountSettingsPorts extends Pick<typeof requests, 'getAppSettings' | 'putAppSettings'> {
@@ -20,9 +23,9 @@ interface AccountSettingsPorts extends Pick<typeof requests, 'getAppSettings' | 
 
 export interface SettingsState {
   wire: AccountSettings;
-  /** Null: there is one, but it can't be opened here. */
+  /** Null if the settings exist but can't be decrypted on this device. */
   blob: SettingsBlob | null;
-  /** Whether a new blob may take the place of the old one. */
+  /** Whether this device can read the settings and encrypt new ones. */
   canEncrypt: boolean;
 }
 
@@ -31,7 +34,7 @@ interface SettingsChange {
   plaintext?: Partial<Omit<AccountSettings, 'settingsEnc' | 'version' | 'updatedAt'>>;
 }
 
-/** Settings that all devices of an account share through its store. */
+/** Reads and changes the settings that all devices of an account share through the store. */
 export function createAccountSettings(ports: AccountSettingsPorts) {
   const inTurn = createKeyedQueue();
 
@@ -77,8 +80,9 @@ export function createAccountSettings(ports: AccountSettingsPorts) {
     },
 
     /**
-     * Changes what the updater is shown; when it gives nothing, nothing is written. It runs again
-     * if another device was quicker.
+     * Passes the current settings to `updater` and saves its result. Saves nothing if the result is
+     * undefined. If another device has changed the settings in the meantime, `updater` is called
+     * again.
      */
     updateAccountSettings(
       did: Did,
@@ -104,7 +108,7 @@ export function createAccountSettings(ports: AccountSettingsPorts) {
 export const sealSettingsBlob = (key: Uint8Array, blob: SettingsBlob): string =>
   hexToB64(sealRemark(key, JSON.stringify(blob), SEAL_CONTEXT));
 
-/** Null for whatever is no blob that was sealed with this key. */
+/** Returns null if the text can't be decrypted with this key. */
 export function openSettingsBlob(key: Uint8Array, sealed: string): SettingsBlob | null {
   try {
     const blob: unknown = JSON.parse(openRemark(key, b64ToHex(sealed), SEAL_CONTEXT));

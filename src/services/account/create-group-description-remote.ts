@@ -9,12 +9,12 @@ import type { ConvPref } from './conv-prefs/conv-pref-requests';
 interface GroupDescriptionPorts extends Pick<typeof requests, 'getConvPref' | 'putConvPref'> {
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
   serverTimeNow(): number;
-  /** Tells the identity's other devices. */
+  /** Tells the user's other devices that the note has changed. */
   notifyPrefCommitted(owner: Did): Promise<unknown>;
 }
 
 /**
- * What an identity notes on a group, at its store: sealed, as a part of the preferences of the
+ * Stores the user's private note about a group. It is encrypted, and part of the settings of the
  * group's conversation.
  */
 export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
@@ -41,7 +41,7 @@ export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
       return openRemark(await keyOf(owner), b64ToHex(sealed), contextOf(owner, sessionAddr));
     },
 
-    /** Leaves everything else as it is. Gives the new version of the record. */
+    /** Changes only the note in the record. Resolves to the record's new version. */
     async write(
       owner: Did,
       sessionId: string,
@@ -73,7 +73,7 @@ export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
   };
 }
 
-/** Ties the text to its place. */
+/** Binds the text to its owner and conversation, so that a server can't move it to others. */
 const contextOf = (owner: Did, sessionId: string): string =>
   `quenda:group-description:v1:${bodyOf(owner)}:${sessionId}`;
 

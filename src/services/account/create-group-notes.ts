@@ -7,7 +7,7 @@ import type { ConvPref } from './conv-prefs/conv-pref-requests';
 import { groupSessionId } from './conv-prefs/conv-session-id';
 import type { createGroupDescriptionRemote } from './create-group-description-remote';
 
-/** UTF-16 code units. */
+/** In UTF-16 code units. */
 export const GROUP_NOTE_MAX = 200;
 
 interface GroupNotesPorts {
@@ -19,30 +19,30 @@ interface GroupNotesPorts {
 
 interface SavedNote {
   text: string;
-  /** Of the store's record that the note matched last. 0: of none. */
+  /** The version of the store's record that contained this note. 0 if there was none. */
   version: number;
-  /** The store is still to learn of it. */
+  /** Whether the note must still be sent to the store. */
   pending: boolean;
 }
 
 interface Note {
   owner: Did;
   groupId: string;
-  /** Undefined until it was read. */
+  /** Undefined until the note was read from storage. */
   saved?: SavedNote;
   shown?: string;
   syncing?: Promise<void>;
   hasFailed?: boolean;
-  /** Somebody waits for a write. */
+  /** Set while a screen waits for the note to be saved. */
   isBusy?: boolean;
   inTurn: ReturnType<typeof createQueue>;
 }
 
-/** What an identity notes on its groups, for its own devices alone. */
+/** The user's private notes about groups. Only the user's own devices can read them. */
 export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }: GroupNotesPorts) {
   const notes = new Map<string, Note>();
   const changes = createSnapshot(0);
-  /** Moves on when all notes go, so that older work ends. */
+  /** Grows when all notes are dropped, so that older work stops. */
   let generation = 0;
 
   const changed = () => changes.set(changes.get() + 1);
@@ -62,7 +62,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
     changed();
   }
 
-  /** After what is under way for the note, and only while somebody has use for it. */
+  /** Runs the task after earlier ones for this note, unless the note was dropped. */
   const enqueue = (note: Note, task: () => Promise<void>): Promise<void> =>
     note.inTurn(async () => {
       if (isCurrent(note)) await task();
@@ -70,7 +70,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
 
   async function load(note: Note): Promise<SavedNote> {
     note.saved ??= savedFrom(await secureGet(`${keyOf(note)}.sync`)) ?? {
-      // As it was kept before other devices got to see it.
+      // Notes from versions of the app that didn't share them with other devices.
       text: (await secureGet(keyOf(note))) ?? '',
       version: 0,
       pending: false,
@@ -102,7 +102,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
     }
   }
 
-  /** Without a record it joins what is under way. */
+  /** With `given`, merges this record. Otherwise joins a running synchronisation, or starts one. */
   function sync(note: Note, given?: ConvPref): Promise<void> {
     if (!given && note.syncing) return note.syncing;
     const syncing = enqueue(note, () => syncNow(note, given));
@@ -128,14 +128,14 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       return isOthers ? '' : (note?.shown ?? '');
     },
 
-    /** Shows the note as it is on this device, then as the store has it. Never fails. */
+    /** Shows the note from this device first, and then the one from the store. Never rejects. */
     async hydrateGroupNote(owner: Did, groupId: string): Promise<void> {
       const note = noteOf(owner, groupId);
       try {
         if (!note.saved) {
           await enqueue(note, async () => {
             const { text } = await load(note);
-            // What was typed meanwhile is newer.
+            // If the user has already edited the note, the stored text is outdated.
             if (note.shown === undefined) show(note, text);
           });
         }
@@ -145,7 +145,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       }
     },
 
-    /** "confirmed" shows the text once it is saved, and fails when it can't be. */
+    /** With "confirmed", shows the text only after it was saved, and rejects if that fails. */
     async setGroupNote(
       owner: Did,
       groupId: string,
@@ -174,7 +174,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       }
     },
 
-    /** For a group that the identity has left. Never fails. */
+    /** Deletes the note after the user has left the group. Never rejects. */
     async clearGroupNote(owner: Did, groupId: string): Promise<void> {
       const note = noteOf(owner, groupId);
       notes.delete(groupId);
@@ -189,7 +189,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       }
     },
 
-    /** Takes what other devices have noted on the groups whose notes were opened here. */
+    /** Merges notes from other devices, but only for groups whose notes were opened here. */
     async applyGroupNotePrefs(owner: Did, prefs: readonly ConvPref[]): Promise<void> {
       const bySession = new Map(prefs.map((pref) => [pref.sessionAddr, pref]));
       const own = [...notes.values()].filter((note) => didHex(note.owner) === didHex(owner));
@@ -200,7 +200,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       await Promise.allSettled(syncs);
     },
 
-    /** Goes on with what the store hadn't learned when the app ended. */
+    /** Sends the notes that the store didn't have yet when the app was closed. */
     async resumePendingGroupNotes(owner: Did, groupIds: readonly string[]): Promise<void> {
       const begun = generation;
       for (const groupId of groupIds) {
@@ -224,7 +224,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
 const keyOf = ({ owner, groupId }: Pick<Note, 'owner' | 'groupId'>): string =>
   `group-note.${didHex(owner)}.${groupId}`;
 
-/** Null for what is damaged or missing. */
+/** Returns null if the record is damaged or missing. */
 function savedFrom(stored: string | null | undefined): SavedNote | null {
   try {
     const { text, version, pending } = Object(JSON.parse(stored ?? 'null'));

@@ -11,8 +11,8 @@ interface RemarkKeyPorts {
 }
 
 /**
- * The account data key seals what an identity keeps about itself on servers. All of its devices have
- * the same.
+ * Stores the account data key, which encrypts the data that an identity keeps on servers for
+ * itself. All devices of the identity have the same key.
  */
 export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
   async function storeRemarkPdk(did: Did, key: string): Promise<void> {
@@ -21,14 +21,14 @@ export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
   }
 
   return {
-    /** For a key that another device has handed over, in hex. */
+    /** Stores a key that another device has sent, in hexadecimal. */
     storeRemarkPdk,
 
-    /** For an identity whose account key is at hand. */
+    /** Derives the key from the account key and stores it. */
     cacheRemarkPdk: (accountIk: KeyPair, did: Did): Promise<void> =>
       storeRemarkPdk(did, bytesToHex(deriveRemarkPdk(accountIk))),
 
-    /** Null on a device that was never given the key. */
+    /** Returns null if this device has never received the key. */
     async loadRemarkPdk(did: Did): Promise<Uint8Array | null> {
       const key = await get(nameOf(did));
       return key && /^([0-9a-f]{2})+$/i.test(key) ? hexToBytes(key) : null;

@@ -19,7 +19,7 @@ interface WalletIdentityPorts extends Pick<typeof settings, 'updateAccountSettin
 
 const SETTINGS_VERSION = 1;
 
-/** Keeps the chain on which a wallet's identity was created: here, and for its other devices. */
+/** Remembers on which chain a wallet's identity was created, also for other devices. */
 export function createWalletIdentity(ports: WalletIdentityPorts) {
   const inTurn = createKeyedQueue();
   const clears = new Map<string, number>();
@@ -35,7 +35,7 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
     return chainOf(await inTurn(key, () => ports.kvGet(key)));
   }
 
-  /** The shared settings win over what this device knows. */
+  /** Loads the chain from the shared settings, which take precedence over this device's. */
   async function syncWalletCreationChain(
     did: Did,
     known: WalletCreationChain | undefined,
@@ -88,7 +88,7 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
       await inTurn(key, () => ports.kvRemove(key));
     },
 
-    /** For an identity that was just created. The other devices learn of it later. */
+    /** Call this after creating an identity. The other devices are told in the background. */
     async recordWalletCreationChain(did: Did, chain: WalletCreationChain): Promise<void> {
       await rememberWalletCreationChain(did, chain);
       syncWalletCreationChain(
@@ -106,7 +106,7 @@ const keyOf = (did: Did) => `wallet.identity.v1.${bodyOf(did)}`;
 const chainOf = (record: unknown): WalletCreationChain | undefined =>
   walletCreationChain((record as { creationChain?: unknown } | null | undefined)?.creationChain);
 
-/** Settings that a newer version has written are left alone. */
+/** Undefined for an unknown format, which a newer version of the app may have written. */
 function sharedChain(blob: SettingsBlob | null): WalletCreationChain | undefined {
   if (!blob) throw new Error('Wallet identity settings cannot be decrypted');
   const { walletIdentity } = blob;

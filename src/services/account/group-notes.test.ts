@@ -12,7 +12,7 @@ const KEY = `group-note.${ME.slice(7)}.${GROUP}`;
 
 type Store = { held?: ConvPref };
 
-/** A phone. Others with the same store are the identity's other devices. */
+/** Creates a phone. Phones with the same `store` are devices of the same identity. */
 function setUp(store: Store = {}, secure = new Map<string, string>()) {
   vi.spyOn(console, 'warn').mockReturnValue();
   const putConvPref = vi.fn(async (next: ConvPref) => {

@@ -18,7 +18,8 @@ export const {
   subscribeGroupNotes,
   clearGroupNotesInMemory,
 } = createGroupNotes({
-  // Looked up when called: `persist` belongs to a load cycle.
+  // These functions are looked up only when they are used, because `persist` is part of an import
+  // cycle.
   secureGet: (key) => secureGet(key),
   secureSet: (key, text) => secureSet(key, text),
   secureRemove: (key) => secureRemove(key),

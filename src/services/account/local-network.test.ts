@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
-// The whole way: stores and tables of the app, its requests, and servers that check them.
+// Tests the app's stores and database with real requests, against servers that check them.
 
 let network: LocalNetwork;
 
@@ -24,14 +24,14 @@ const PNG = Uint8Array.from(
 
 const power = new AsyncLocalStorage<{ isOn: boolean }>();
 
-/** What the task leaves under way, such as a request to repeat, reaches no server and no storage. */
+/** Work that the task leaves running no longer reaches servers or storage. */
 async function switchOffAfter(task: () => Promise<void>): Promise<void> {
   const phone = { isOn: true };
   await power.run(phone, task);
   phone.isOn = false;
 }
 
-/** Begins with an empty phone, or goes on with one that was switched off. */
+/** Starts a new phone, or continues with the data of one that was switched off. */
 async function signIn(folder?: string) {
   const phone = await startPhone(network.config, folder, (work) =>
     power.getStore()?.isOn === false ? new Promise(() => {}) : work(),
@@ -119,7 +119,7 @@ test('what was changed without a connection arrives after a restart', async () =
     await before.restore();
   });
 
-  // Meanwhile another device changes the same records.
+  // Another device changes the same records in the meantime.
   const other = await signIn();
   await other.restore();
   await other.setMyAvatarRef(other.did, 'builtin:mood-01');

@@ -144,7 +144,7 @@ test('nothing of one identity reaches the next', async () => {
   await hydrating;
   expect(shown()).toEqual({});
   expect(profile.pushProfile).not.toHaveBeenCalled();
-  // Its upload has ended only now.
+  // The picture was chosen by ME, but its upload ends after OTHER has signed in.
   await expect(profile.setMyAvatarRef(ME, PHOTO)).rejects.toThrow('头像保存时身份已切换');
   expect(await profile.profileOf(ME)).toMatchObject({ nickname: 'Annie' });
 

@@ -11,14 +11,14 @@ import { logRefusal } from '@/services/http/refusals';
 import type { NameOutcome } from '@/services/name/name-gateway';
 import type * as server from './profile-service';
 
-/** How the identity presents itself to others. */
+/** The public names and picture of the signed-in identity. */
 export interface MyProfile {
   nickname?: string;
   username?: string;
   avatarRef?: string;
-  /** Of the server's record that this one matches. */
+  /** The version of the server's record that matches this profile. */
   version?: number;
-  /** The server hasn't taken the nickname yet, so its own doesn't count. */
+  /** Set until the server has accepted the nickname. Its own nickname is ignored until then. */
   isNicknameUnsent?: true;
 }
 
@@ -37,14 +37,14 @@ interface MyProfilePorts
 
 const NOTHING: MyProfile = {};
 
-/** The profile of the identity whose data is loaded, here and on the servers. */
+/** The profile of the signed-in identity, on this device and on the servers. */
 export function createMyProfile(ports: MyProfilePorts) {
   const profile = createSnapshot(NOTHING);
-  /** Empty while nobody's is loaded. */
+  /** Empty if no profile is loaded. */
   let owner: DidHex = '';
-  /** Moves on with each load, so that older work ends. */
+  /** Grows with each load, so that older work stops. */
   let loads = 0;
-  /** Moves on with each new username, of which an answer that was asked for before knows nothing. */
+  /** Grows with each new username, so that earlier requests can't bring back the old one. */
   let renames = 0;
   let reading: Promise<void> | undefined;
   const storing = createQueue();
@@ -66,7 +66,8 @@ export function createMyProfile(ports: MyProfilePorts) {
         if (!(error instanceof SyntaxError)) logFailure('[my-profile] 读取本地资料失败:')(error);
       });
     if (!isCurrent() || !stored) return;
-    // What was changed meanwhile counts, also where it was removed.
+    // Changes made while the profile was loading are newer than the stored one, even if they
+    // removed a field.
     const changed = profile.get();
     profile.set({ ...stored, ...changed });
     if (changed !== NOTHING) store();
@@ -94,11 +95,11 @@ export function createMyProfile(ports: MyProfilePorts) {
       .clearOwnAvatarDisplay(did, removeFiles)
       .catch(logFailure('[my-profile] 清理头像展示缓存失败:'));
 
-  /** Whatever was seen here last has to be older, also on a device whose clock is behind. */
+  /** Always higher than the last known version, even if the clock of this device is slow. */
   const nextVersion = (): number =>
     Math.max(ports.serverTimeNow(), (profile.get().version ?? 0) + 1);
 
-  /** What a write that carried the nickname means for it. */
+  /** After a write, the nickname counts as sent, unless the user has changed it again. */
   const afterWriting = (nickname: string | undefined): MyProfile =>
     profile.get().nickname === nickname ? { isNicknameUnsent: undefined } : {};
 
@@ -119,13 +120,13 @@ export function createMyProfile(ports: MyProfilePorts) {
     change(merged);
   }
 
-  /** Writes replace the whole record, so a device that has never seen it looks first. */
+  /** Each write replaces the whole record, so a device must load it before the first write. */
   async function beforeWriting(did: DidHex): Promise<void> {
     await reading;
     if (profile.get().version === undefined) await takeServerRecord(did);
   }
 
-  /** Sends what is in memory once it is its turn. */
+  /** Sends the profile as it is when earlier writes have finished, not as it is now. */
   function pushNickname(isStillNeeded: () => boolean): void {
     const did = owner;
     const isCurrent = whileLoaded();
@@ -168,10 +169,10 @@ export function createMyProfile(ports: MyProfilePorts) {
     subscribe: profile.subscribe,
     profileSnapshot: profile.get,
 
-    /** The stored profile comes a little later. An empty text unloads. */
+    /** Returns before the stored profile is loaded. An empty argument unloads the profile. */
     loadMyProfileForDid: load,
 
-    /** Fails at once for a name that is too long. Whether it arrives at the server is seen to here. */
+    /** Throws if the name is too long. Sending it happens in the background. */
     setMyNickname(text?: string): void {
       const nickname = text?.trim() || undefined;
       if (nickname && identityFieldLength(nickname) > NICKNAME_MAX_UNITS) {
@@ -182,8 +183,8 @@ export function createMyProfile(ports: MyProfilePorts) {
     },
 
     /**
-     * Changes the picture once the server has taken it. Only for the identity that chose it: while
-     * it was uploaded, another one may have signed in.
+     * Changes the picture after the server has accepted it. Rejects if `chosenBy` is no longer
+     * signed in, because another identity may have signed in during the upload.
      */
     async setMyAvatarRef(chosenBy: Did, avatarRef?: string): Promise<void> {
       if (!owner) throw new Error('头像保存时未登录');
@@ -193,7 +194,7 @@ export function createMyProfile(ports: MyProfilePorts) {
       await pushing(did, () => pushAvatar(did, avatarRef || undefined, isCurrent));
     },
 
-    /** Changes the name once the name server has taken it. */
+    /** Changes the username after the name server has accepted it. */
     async setMyUsername(text?: string): Promise<NameOutcome> {
       const username = text?.trim().replace(/^@/, '') || undefined;
       const held = profile.get().username;
@@ -209,7 +210,7 @@ export function createMyProfile(ports: MyProfilePorts) {
       return outcome;
     },
 
-    /** Takes what other devices have changed, and sends a nickname again that didn't arrive. */
+    /** Loads other devices' changes, and sends a nickname that the server doesn't have yet. */
     async hydrateMyProfileFromServer(did: Did): Promise<void> {
       const body = didHex(did);
       await takeServerRecord(body);
@@ -217,15 +218,15 @@ export function createMyProfile(ports: MyProfilePorts) {
       if (body === owner && isUnsent()) pushNickname(isUnsent);
     },
 
-    /** Of any identity on this device. */
+    /** Works for every identity on this device, not only the signed-in one. */
     async profileOf(body: DidHex): Promise<MyProfile> {
       const stored = body && (await ports.kvGet(keyOf(body)).catch(() => null));
       return readProfile(stored) ?? NOTHING;
     },
 
-    /** For an identity that leaves this device. */
+    /** For an identity that is removed from this device. */
     clearMyProfileForDid(body: DidHex): void {
-      // After what is still to be written, which would bring the record back.
+      // Waits for running writes, which would otherwise save the record again.
       storing(() => ports.kvRemove(keyOf(body))).catch(() => {});
       void clearAvatarDisplay(body, true);
       if (body === owner) load('');
@@ -236,8 +237,9 @@ export function createMyProfile(ports: MyProfilePorts) {
 const FIELDS = ['nickname', 'username', 'avatarRef', 'version'] as const;
 
 /**
- * The newer record decides, but for the username: the name server always knows best. Versions are times. One
- * from the future comes from a store that lied, and nothing would ever be newer.
+ * The newer record is used, except for the username, which always comes from the name server.
+ * Versions are times. A version in the future is ignored, because otherwise no later record would
+ * ever count as newer.
  */
 export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyProfile {
   const { version = 0 } = local;
@@ -254,7 +256,7 @@ export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyPr
 
 const keyOf = (body: DidHex): string => `my-profile.${body}`;
 
-/** What a server once said is in it. */
+/** Also checks the values, because some of them were received from a server. */
 function readProfile(stored: unknown): MyProfile | null {
   if (typeof stored !== 'object' || !stored) return null;
   const profile: MyProfile = stored;

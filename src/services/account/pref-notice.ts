@@ -9,24 +9,25 @@ type Notifier = (
 
 let notify: Notifier | null = null;
 
-/** Set while there is a relay to send notices over. */
+/** Pass null when there is no connection to a relay. */
 export function setPrefCommittedNotifier(notifier: Notifier | null): void {
   notify = notifier;
 }
 
-/** Tells the identity's other devices that a preference for a conversation has reached the store. */
+/** Tells the user's other devices to load changed conversation settings. */
 export async function notifyPrefCommitted(owner: Did): Promise<void> {
   await notify?.(owner, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS);
 }
 
-/** The same of who may reach the identity, and of what it wants to be notified. */
+/** Tells the user's other devices to load changed privacy and notification settings. */
 export async function notifyAccountPrefs(owner: Did): Promise<void> {
   await notify?.(owner, AccountSyncScope.ACCOUNT_SYNC_SCOPE_PRIVACY_PREFS);
 }
 
 /**
- * Has a device notice at once that `remove` took it out of the identity: the store refuses what the notice
- * asks it to fetch. Nobody can seal for it afterwards, so the notice is made before and leaves after that.
+ * Removes a device with `remove`, and makes it notice this at once: it is told to load data, which
+ * the store then refuses. The message is encrypted before the removal, because afterwards nobody
+ * can encrypt for that device, and is sent after the removal.
  */
 export async function notifyRemoval(owner: Did, remove: () => Promise<void>): Promise<void> {
   await notify?.(owner, AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS, remove);

@@ -6,7 +6,7 @@ import { DEFAULT_PRIVACY_PREFS, type PrivacyPrefs } from './privacy-requests';
 
 const [ME, OTHER] = ['did:zq:me', 'did:zq:other'] as const;
 
-/** The records of the store by their owner. It takes only what is newer than what it has. */
+/** A store with one record for each owner. It only accepts records that are newer than its own. */
 function setUp(records: Record<string, Partial<PrivacyPrefs>> = {}) {
   vi.spyOn(console, 'warn').mockReturnValue();
   const store = new Map(
@@ -52,7 +52,7 @@ test('one identity never has the preferences of another', async () => {
   expect(privacy.privacyPrefsOf(OTHER)).toBe(privacy.shown());
   expect(privacy.privacyPrefsOf(ME)).toEqual(DEFAULT_PRIVACY_PREFS);
 
-  // A refused change makes it load anew, and the identity is switched meanwhile.
+  // A refused change causes a new load. During this load, another identity signs in.
   privacy.putPrivacyPrefs.mockRejectedValueOnce(new CodedError('ERR_STALE'));
   await privacy.updatePrivacyPrefs({ whoCanMsg: 'allowlist' });
   const next = privacy.hydratePrivacyPrefs(ME);
@@ -71,7 +71,7 @@ test('one identity never has the preferences of another', async () => {
 test('a refused change is taken back, and the next one succeeds', async () => {
   const { store, shown, ...privacy } = setUp({ [ME]: { version: 2 } });
   await privacy.hydratePrivacyPrefs(ME);
-  // By another device.
+  // Another device of the identity changes the settings.
   store.set(ME, { ...DEFAULT_PRIVACY_PREFS, whoCanMsg: 'contacts', version: 6 });
 
   const refused = privacy.updatePrivacyPrefs({ hideReadReceipt: true });
@@ -101,7 +101,7 @@ test('what one own device changes holds on the others, however quickly it follow
   await Promise.all([first, second]);
   expect(shown()).toMatchObject({ whoCanMsg: 'allowlist', hideReadReceipt: true, version: 7 });
 
-  // Without a connection, those that are here count again.
+  // If the settings can't be loaded again, the known ones stay valid.
   privacy.getPrivacyPrefs.mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
   const heard = vi.fn(() => privacy.privacyPrefsSettledFor(ME));
   privacy.subscribePrivacyPrefs(heard);

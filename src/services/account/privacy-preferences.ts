@@ -14,30 +14,33 @@ type Change = Partial<Omit<PrivacyPrefs, 'version'>>;
 interface PrivacyPorts {
   getPrivacyPrefs: typeof getPrivacyPrefs;
   putPrivacyPrefs: typeof putPrivacyPrefs;
-  /** Tells the other own devices of a change. */
+  /** Tells the user's other devices that the settings have changed. */
   notifyAccountPrefs(owner: Did): Promise<unknown>;
 }
 
 interface Held {
   owner: Did;
-  /** What the store has. */
+  /** The settings as the store has them. */
   prefs: PrivacyPrefs;
-  /** Until then the defaults hold. */
+  /** While this is false, `prefs` contains the defaults. */
   isLoaded: boolean;
-  /** What was changed here and is on its way. */
+  /** Changes by the user that the store hasn't confirmed yet. */
   changes: readonly Change[];
 }
 
-/** Who may reach the identity, and what it tells of itself. */
+/** Who may contact the identity, and what others can see about it. */
 export function createPrivacyPreferences(ports: PrivacyPorts) {
   const { getPrivacyPrefs, putPrivacyPrefs } = ports;
   const held = createSnapshot<Held>(nothingOf(''));
   const shown = createSnapshot(DEFAULT_PRIVACY_PREFS);
   const inTurn = createKeyedQueue();
-  /** Whose were asked for last. */
+  /** The identity whose settings were requested last. */
   let wanted: Did = '';
   let loading: Promise<void> | null = null;
-  /** Another device has changed them, or may have: the store refused a change. */
+  /**
+   * The settings must be loaded again, because another device has changed them, or the store has
+   * refused a change.
+   */
   let isOutdated = false;
 
   function set(part: Partial<Held>): void {
@@ -57,10 +60,13 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
     );
   }
 
-  /** Loads what was asked for last, even when that changes meanwhile. Never fails. */
+  /**
+   * Loads the settings of the identity that was requested last, even if that changes during the
+   * load. Never rejects.
+   */
   function hydratePrivacyPrefs(did: Did): Promise<void> {
     wanted = did;
-    // At once, even if the record of another identity is still on its way.
+    // The settings of the former identity must not stay visible while the new ones are loading.
     if (held.get().owner !== did) set(nothingOf(did));
     if (held.get().isLoaded && !isOutdated) return Promise.resolve();
     loading ??= loadWanted();
@@ -75,7 +81,7 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
       await load(asked).catch(logFailure('[privacy-prefs] 拉取失败(暂用默认):'));
     }
     loading = null;
-    // Whoever waits for the end of it hears of that, too.
+    // Tells listeners that loading has finished, because `privacyPrefsSettledFor` depends on it.
     set({});
   }
 
@@ -87,7 +93,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
     try {
       const { version } = await putPrivacyPrefs(next, owner);
       ports.notifyAccountPrefs(owner).catch(logFailure('[privacy-prefs] 通知其他设备失败:'));
-      // The store took the whole record, so it is known now, even if it couldn't be loaded before.
+      // The store has accepted the whole record, so it is known now, even if loading it has failed
+      // before.
       if (isCurrent()) {
         set({ prefs: { ...next, version }, isLoaded: true, changes: withoutChange() });
       }
@@ -105,9 +112,12 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
   return {
     hydratePrivacyPrefs,
 
-    /** Another own device may have changed them. Until the answer, those that are here hold. */
+    /**
+     * Loads the settings again, because another device may have changed them. Until then, the known
+     * ones stay valid.
+     */
     async refreshPrivacyPrefs(did: Did): Promise<void> {
-      // What is on its way may be from before the change.
+      // A request that is already running may return the settings from before the change.
       await loading;
       if (held.get().owner !== did) return;
       isOutdated = true;
@@ -123,17 +133,17 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
       return isLoaded && owner === did;
     },
 
-    /** False also while it is asked whether another own device has changed them. */
+    /** Also false while the settings are being loaded again. */
     privacyPrefsSettledFor(did: Did): boolean {
       const { owner, isLoaded } = held.get();
       return isLoaded && owner === did && loading === null;
     },
 
-    /** Another identity may have signed in since they were loaded. The defaults until its own are here. */
+    /** Returns the defaults if the settings of this identity aren't loaded. */
     privacyPrefsOf: (did: Did): PrivacyPrefs =>
       held.get().owner === did ? shown.get() : DEFAULT_PRIVACY_PREFS,
 
-    /** Takes effect at once. False: the store refused, and all is as before. */
+    /** The change is shown at once. Resolves to false if the store refused it and it was undone. */
     updatePrivacyPrefs(change: Change): Promise<boolean> {
       const { owner, changes } = held.get();
       set({ changes: [...changes, change] });

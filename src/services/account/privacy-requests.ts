@@ -5,22 +5,22 @@ import { postSignedRead, postStore, u64BE } from '@/services/store/signed-reques
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 
-// Who may reach an identity, as its store knows it. With an owner, a request fails instead of being
-// made for somebody else who has signed in meanwhile.
+// Requests for the privacy settings of an identity. If `owner` is given, a request fails if
+// somebody else has signed in, instead of changing that person's settings.
 
-/** "allowlist": those whom the list of the same name holds. */
+/** "allowlist" allows only the people in the allowlist that belongs to the setting. */
 export type PrivacyScope = 'anyone' | 'contacts' | 'allowlist';
 
 export interface PrivacyPrefs {
   whoCanMsg: PrivacyScope;
-  /** Whether the identity is online. */
+  /** Who can see whether the identity is online. */
   whoCanSee: PrivacyScope;
   whoCanCall: PrivacyScope;
   msgAllowlist: Did[];
   seeAllowlist: Did[];
   callAllowlist: Did[];
   hideReadReceipt: boolean;
-  /** 0: the store has none yet. */
+  /** 0 if the store has no settings yet. */
   version: number;
 }
 
@@ -108,7 +108,7 @@ const prefsFrom = (prefs: WirePrefs): PrivacyPrefs => ({
   version: Number(prefs.version ?? 0),
 });
 
-/** Rather too strict than too open for what a newer app may have chosen. */
+/** Unknown values from newer versions of the app are treated as "contacts", to be safe. */
 function scopeFrom(wire: string | undefined): PrivacyScope {
   if (wire === WIRE_SCOPES.anyone) return 'anyone';
   return wire === WIRE_SCOPES.allowlist ? 'allowlist' : 'contacts';

@@ -23,7 +23,10 @@ interface ProfileServicePorts
   pause?: (ms: number) => Promise<void>;
 }
 
-/** What the servers know of the own profile: the store nickname and picture, the name server the username. */
+/**
+ * Reads and changes the user's public profile. Nickname and picture are kept by the store, the
+ * username by the name server.
+ */
 export function createProfileService({ pause = realPause, ...server }: ProfileServicePorts) {
   const pushProfile = (did: Did, profile: Presented, version: number): Promise<Written> =>
     server.putProfile(
@@ -43,13 +46,13 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
   return {
     pushProfile,
 
-    /** Leaves the picture as it is. */
+    /** Doesn't change the picture. */
     pushNickname: (did: Did, nickname: string): Promise<Written> =>
       server.putProfile({ did: normalizeDid(did), nickname: nickname.trim() }),
 
     /**
-     * Tries twice. Before a write counts as failed, the store is asked whether it has arrived after
-     * all. An empty `avatarRef` removes the picture.
+     * Tries twice. After a failure, checks whether the store has received the picture anyway. An
+     * empty `avatarRef` removes the picture.
      */
     async pushAvatarProfileWithRetry(
       did: Did,
@@ -79,7 +82,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       }
     },
 
-    /** What neither server tells is missing. A username that was given up is empty. */
+    /** Fields that no server returns are missing. The username is empty if it was given up. */
     async fetchMyProfileFromServer(did: Did): Promise<MyProfile> {
       const [profile, card] = await Promise.all([
         server.getProfile(normalizeDid(did)).catch(() => null),
@@ -93,7 +96,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       };
     },
 
-    /** `held` is the name known here, for when the name server doesn't tell. */
+    /** `held` is the name known on this device, in case the name server returns none. */
     async setUsernameOnNs(
       did: Did,
       held: string | undefined,

@@ -6,8 +6,9 @@ const RETRIES_MS = [200, 1000, 3000];
 const SLOW_RETRY_MS = 5000;
 
 /**
- * Reads what an identity keeps on this device, as often as it takes: an empty list in its place would be
- * filled anew, and all in it would exist twice. Gives nothing once the identity isn't current any more.
+ * Reads data of an identity from this device, and repeats this until it succeeds. An empty result
+ * instead would make the app create everything a second time. Resolves to undefined if the identity
+ * is no longer signed in.
  */
 export async function readAccountData<T>(
   read: () => Promise<T>,

@@ -11,7 +11,8 @@ export const {
   recordWalletCreationChain,
   syncWalletCreationChain,
 } = createWalletIdentity({
-  // `persist` belongs to a load cycle, so its functions may be looked up only when they are called.
+  // These functions are looked up only when they are used, because `persist` is part of an import
+  // cycle.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
   kvRemove: (key) => kvRemove(key),

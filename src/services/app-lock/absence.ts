@@ -1,10 +1,12 @@
-/** How long a trip into the system's own screens may take without locking. */
+/**
+ * How long the user may stay in a system screen, such as the photo picker, before the app locks.
+ */
 const SYSTEM_UI_GRACE_MS = 300_000;
 
-/** Knows since when the app is away, and whether in one of the system's own screens. */
+/** Remembers when the user left the app, and whether for a system screen that the app opened. */
 export function createAbsence() {
   let inForeground = true;
-  /** 0 for none. */
+  /** 0 if the user hasn't left the app. */
   let departedAt = 0;
   let graceUntil = 0;
 
@@ -21,7 +23,7 @@ export function createAbsence() {
       graceUntil = now + SYSTEM_UI_GRACE_MS;
     },
 
-    /** While the app is still away, its return needs the grace. */
+    /** In the background this does nothing yet, because the user's return must not lock the app. */
     finishSystemUI(): void {
       if (inForeground) endSystemUI();
     },
@@ -29,7 +31,7 @@ export function createAbsence() {
     endSystemUI,
     forgetDeparture,
 
-    /** Of several departures before a return the first one counts. */
+    /** If the app is left several times before a return, the first time counts. */
     leave(now: number, counts: boolean): void {
       inForeground = false;
       if (counts && departedAt === 0) departedAt = now;

@@ -14,7 +14,8 @@ export {
 const appLock = createAppLock({
   ...vault,
   cryptoMod,
-  // Who has forgotten the PIN can only install the app anew. On iPhones it would still be asked for.
+  // If users forget the PIN, they can only reinstall the app. iPhones keep the lock's settings
+  // then, so settings from an earlier installation are ignored.
   async secureGet(key) {
     const isLeftover = appInfo.platform === 'ios' && !(await isOfThisInstallation(key));
     return isLeftover ? null : secureGet(key);

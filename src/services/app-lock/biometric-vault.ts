@@ -17,8 +17,8 @@ export const {
   disarmBiometric,
 } = createBiometricVault({
   pinLength: PIN_LENGTH,
-  // Who knows the phone's code can add a finger of their own. That ends the token, and the app
-  // stays closed to them.
+  // The system's own check would accept new fingerprints, which anyone with the phone's code can
+  // add. A protected token becomes unreadable when one is added, so the app stays locked for them.
   useSystemBiometrics: false,
   localAuth,
   secureStore,

@@ -37,7 +37,7 @@ function setUp({ useSystemBiometrics = false, stored = null as string | null } =
   return { ports, start, lock: start() };
 }
 
-/** On, with a PIN, and unlocked. */
+/** Creates a lock with a PIN that is switched on and currently unlocked. */
 async function setUpLocking(options?: Parameters<typeof setUp>[0]) {
   const parts = setUp(options);
   await parts.lock.hydrateAppLock(true);
@@ -80,7 +80,7 @@ describe('at start', () => {
     await lock.hydrateAppLock(true);
     expect(lock.appLockLocked()).toBe(true);
 
-    // A message started the app while the phone itself was locked.
+    // A push may start the app while the phone itself is locked. The settings can't be read then.
     const working = ports.secureGet.getMockImplementation();
     ports.secureGet.mockRejectedValue(refusal);
     const hidden = start();

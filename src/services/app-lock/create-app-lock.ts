@@ -21,11 +21,11 @@ import {
 
 const CONFIG_KEY = 'applock.v1';
 const SALT_BYTES = 16;
-/** Storage that can't be read is often merely not there yet. */
+/** Pauses between attempts to read the settings, as storage may not be ready at the start. */
 const READ_AGAIN_AFTER_MS = [100, 300, 600];
 
 interface StoredConfig extends LockConfig {
-  /** Of the token that only a face or finger releases. Empty when there is none. */
+  /** The hash of the token that a biometric check releases. Empty if there is none. */
   bioHash: string;
 }
 
@@ -48,11 +48,11 @@ interface AppLockPorts
   pause?(ms: number): Promise<void>;
 }
 
-/** The user's own lock of the app. Every `now` is server time. */
+/** The lock that users can set for the app. Every `now` is server time. */
 export function createAppLock(ports: AppLockPorts) {
   const state = createSnapshot({ ready: false, locked: true, config: DEFAULT_LOCK_CONFIG });
   let bioHash = '';
-  /** Then the settings may yet turn up, and with them a lock. */
+  /** Whether the settings could not be read yet. They may still contain a lock. */
   let isUnread = false;
   const { beginSystemUI, finishSystemUI, endSystemUI, ...absence } = createAbsence();
 
@@ -67,7 +67,7 @@ export function createAppLock(ports: AppLockPorts) {
 
   const digest = (text: string) => lockCrypto().sha256(text);
 
-  /** Settings hold once they are stored. */
+  /** New settings only apply once they are stored. */
   async function save(changes: Partial<LockConfig>, nextBioHash = bioHash): Promise<void> {
     const stored: StoredConfig = { ...state.get().config, ...changes, bioHash: nextBioHash };
     await ports.secureSet(CONFIG_KEY, JSON.stringify(stored));
@@ -75,7 +75,7 @@ export function createAppLock(ports: AppLockPorts) {
     change({ config: { ...state.get().config, ...changes } });
   }
 
-  /** Attempts count at once, or a full disk would allow any number of them. */
+  /** Failed attempts count even if a full disk keeps them from being stored. */
   function saveAttempts(attempts: Pick<LockConfig, 'fails' | 'cooldownUntil'>): Promise<void> {
     change({ config: { ...state.get().config, ...attempts } });
     return save({});
@@ -100,8 +100,8 @@ export function createAppLock(ports: AppLockPorts) {
   }
 
   /**
-   * Settings that can't be read count as none, or their owner would never get in again. Where that
-   * may pass, they are read anew whenever the user comes back.
+   * If the settings can't be read, the app stays unlocked, because the owner could never open it
+   * again. If the reason may be temporary, they are read again when the user returns.
    */
   async function hydrateAppLock(signedIn: boolean): Promise<void> {
     let config = DEFAULT_LOCK_CONFIG;
@@ -134,7 +134,9 @@ export function createAppLock(ports: AppLockPorts) {
 
   const setAppLockTiming = (timing: LockTiming): Promise<void> => save({ timing });
 
-  /** The cancel label is unused: the prompt that saves a token has none. */
+  /**
+   * The cancel label is unused, because the system's dialog for storing a token doesn't show one.
+   */
   async function setAppLockBiometric(
     on: boolean,
     prompt: string,
@@ -193,7 +195,7 @@ export function createAppLock(ports: AppLockPorts) {
     const token = await ports.readBiometricToken(prompt);
     if (token === undefined) return false;
     if (token && isSameHash(digest(token), bioHash)) return true;
-    // A token that is gone or isn't ours will never open again.
+    // The token is gone or its hash doesn't match, so it can never unlock the app again.
     await ports.disarmBiometric();
     await save({ biometric: false }, '');
     return false;
@@ -203,7 +205,7 @@ export function createAppLock(ports: AppLockPorts) {
     try {
       await saveAttempts({ fails: 0, cooldownUntil: 0 });
     } finally {
-      // The owner gets in, whatever the storage says.
+      // The owner has passed the check, so the app unlocks even if the attempts can't be stored.
       absence.forgetDeparture();
       console.info('[app-lock] unlocked', { method });
       change({ locked: false });
@@ -251,7 +253,10 @@ export function createAppLock(ports: AppLockPorts) {
   };
 }
 
-/** Damaged text stays damaged, and a phone without secure storage gets none. */
+/**
+ * Whether a read error may be temporary. Damaged text stays damaged, and a phone without secure
+ * storage won't get one.
+ */
 const mayPass = (error: unknown): boolean =>
   !(error instanceof SyntaxError || hasCode(error, SECURE_STORAGE_UNAVAILABLE));
 

@@ -15,14 +15,17 @@ export type BioResult = 'ok' | 'cancelled' | 'unsupported' | 'failed';
 
 interface VaultPorts {
   pinLength: number;
-  /** On, the system's own check is enough. Off, it has to release a token. */
+  /** Whether the system's own check is enough. Otherwise it must also release a stored token. */
   useSystemBiometrics: boolean;
   localAuth: LocalAuth | null;
-  /** Directly, since the app's own secure storage knows no protected entries. */
+  /** The phone's own secure store, because only that can protect entries with biometrics. */
   secureStore: SecureStore | null;
 }
 
-/** Faces and fingers: what the phone offers, its prompt, and a token that it gives out only after one. */
+/**
+ * Checks faces and fingerprints: which kinds the phone offers, the system's dialog, and a token
+ * that the phone only releases after a successful check.
+ */
 export function createBiometricVault(ports: VaultPorts) {
   const { useSystemBiometrics, localAuth, secureStore } = ports;
 
@@ -90,14 +93,17 @@ export function createBiometricVault(ports: VaultPorts) {
     }
   }
 
-  /** `null`: it is gone for good, as after a change of faces or fingers. Nothing: nobody passed. */
+  /**
+   * Null if the token no longer exists, for example because faces or fingerprints were changed.
+   * Undefined if the check failed.
+   */
   async function readBiometricToken(biometricPrompt: string): Promise<string | null | undefined> {
     const reading = secureStore?.getItem(TOKEN_KEY, { service: TOKEN_SERVICE, biometricPrompt });
     return reading?.catch(() => undefined);
   }
 
   async function disarmBiometric(): Promise<void> {
-    // A token that stays behind opens nothing: its hash is gone from the settings.
+    // A token that can't be removed is useless, because its hash is deleted from the settings.
     await secureStore?.removeItem(TOKEN_KEY, { service: TOKEN_SERVICE }).catch(() => {});
   }
 
@@ -127,7 +133,7 @@ const REFUSALS: Partial<Record<string, BioResult>> = {
   not_available: 'unsupported',
 };
 
-/** Key stores tell what went wrong in words alone. */
+/** Derives the result from the error's text, because the phones' key stores give no codes. */
 function armingResult(message: string): BioResult {
   if (/cancel/i.test(message)) return 'cancelled';
   if (/not?.?enrolled|unsupported|not.?available|HW_UNAVAILABLE/i.test(message)) {

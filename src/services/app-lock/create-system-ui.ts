@@ -10,7 +10,7 @@ const ACCESS: Record<MediaPurpose, MediaAccess> = {
   avatar: { writeOnly: false, kinds: ['photo'] },
 };
 
-/** The platform's modules are loaded when they are first needed. */
+/** The platform modules are functions that load them at their first use. */
 interface SystemUiPorts extends Pick<AppLock, 'beginSystemUI' | 'finishSystemUI' | 'endSystemUI'> {
   serverTimeNow(): number;
   isInFront(): boolean;
@@ -29,7 +29,9 @@ interface SystemUiPorts extends Pick<AppLock, 'beginSystemUI' | 'finishSystemUI'
   reselection(): Promise<typeof import('./media-library-capability')>;
 }
 
-/** Trips into the system's own screens, from which the user returns without a lock. */
+/**
+ * Opens system screens, such as the photo picker, without locking the app when the user returns.
+ */
 export function createSystemUi(ports: SystemUiPorts) {
   async function withSystemUI<T>(operation: () => Promise<T>): Promise<T> {
     ports.beginSystemUI(ports.serverTimeNow());
@@ -40,7 +42,7 @@ export function createSystemUi(ports: SystemUiPorts) {
     }
   }
 
-  /** Who answers a call on its notification is asked on the way into the app, and still has to unlock. */
+  /** If a call is answered from its notification, the app isn't open yet and must still lock. */
   const withPermissionDialog = <T>(ask: () => Promise<T>): Promise<T> =>
     ports.isInFront() ? withSystemUI(ask) : ask();
 
@@ -69,7 +71,7 @@ export function createSystemUi(ports: SystemUiPorts) {
   const askMicPermission = (): Promise<Permission> =>
     withPermissionDialog(async () => (await ports.permissions()).requestPermission('microphone'));
 
-  /** Asks at most once. */
+  /** Shows the system's question at most once. */
   async function ensureMicPermission(): Promise<boolean> {
     const current = await getMicPermission();
     if (current.granted || !current.canAskAgain) return current.granted;

@@ -1,7 +1,7 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { primitives } from '@/platform/primitives';
 
-/** Both give lower-case hex. */
+/** Both functions return lower-case hex digits. */
 export interface LockCrypto {
   sha256(text: string): string;
   randomBytes(count: number): string;
@@ -12,5 +12,5 @@ const lockCrypto: LockCrypto = {
   randomBytes: (count) => bytesToHex(primitives.randomBytes(count)),
 };
 
-/** `null` would mean that the module can't be loaded; without this one, though, nothing starts. */
+/** Null would mean that the module can't be loaded, but then the app wouldn't start at all. */
 export const cryptoMod = (): LockCrypto | null => lockCrypto;

@@ -21,14 +21,14 @@ export type LockTiming = keyof typeof LOCK_TIMING_MS;
 /** All times are server time. */
 export interface LockConfig {
   enabled: boolean;
-  /** Hex; both empty without a PIN. */
+  /** The salt and the hash of the PIN, in hex. Both are empty if there is no PIN. */
   salt: string;
   hash: string;
   biometric: boolean;
   timing: LockTiming;
-  /** Wrong PINs since the last right one. */
+  /** The number of wrong PINs since the last correct one. */
   fails: number;
-  /** 0 for none. */
+  /** 0 if there is no waiting time. */
   cooldownUntil: number;
 }
 
@@ -53,11 +53,11 @@ export const hashPin = (pin: string, salt: string, digest: Digest): string =>
 export const verifyPin = (pin: string, { hash, salt }: LockConfig, digest: Digest): boolean =>
   hash !== '' && salt !== '' && isSameHash(hashPin(pin, salt, digest), hash);
 
-/** Takes as long for a near miss as for any other. */
+/** Always takes the same time, so that it doesn't reveal how many characters match. */
 export const isSameHash = (a: string, b: string): boolean =>
   equalBytes(utf8ToBytes(a), utf8ToBytes(b));
 
-/** Milliseconds; doubles with every further failure. */
+/** Returns the waiting time in milliseconds. It doubles with each further wrong PIN. */
 export const cooldownFor = (fails: number): number =>
   fails < FAILS_BEFORE_COOLDOWN
     ? 0
@@ -75,18 +75,18 @@ export function noteFailure(
 export const cooldownLeft = ({ cooldownUntil }: LockConfig, now: number): number =>
   Math.max(0, cooldownUntil - now);
 
-/** Set while the clock was far ahead, it would last for years. */
+/** Shortens a waiting time that was set while the clock was ahead and could last for years. */
 export const limitCooldown = (config: LockConfig, now: number): LockConfig => ({
   ...config,
   cooldownUntil: Math.min(config.cooldownUntil, now + cooldownFor(config.fails)),
 });
 
-/** Covered by a dialog of the system, the app is still in front. */
+/** A system dialog that covers the app doesn't count as leaving it. */
 export const isLeavingForeground = (state: AppState): boolean => state === 'background';
 
 /**
- * Without a departure the app has just started. One that is still to come means that somebody has
- * set the clock back.
+ * `departedAt` is 0 if the app has just started. If it lies in the future, the clock was set back,
+ * and the app locks to be safe.
  */
 export function shouldLock(
   { enabled, timing }: LockConfig,

@@ -5,7 +5,7 @@ import { createAppleAuth } from './create-apple-auth';
 import { createAppleCredentialAdapter } from './credential-adapters';
 
 export const { signInWithApple, parseCallbackParams } = createAppleAuth({
-  // Getters, for settings may change while the app runs.
+  // These are getters, because the settings may change while the app is running.
   get webLogin() {
     return APPLE_WEB_LOGIN;
   },

@@ -2,11 +2,11 @@ import { hasCode, logFailure } from '@/lib/errors';
 import type { AuthBrowserAnswer } from '@/platform/sign-in/auth-browser';
 
 interface AppleAuthPorts {
-  /** Without it nobody signs in with Apple. */
+  /** If this is missing, signing in with Apple isn't possible. */
   readonly webLogin: {
     authorizeUrl: string;
     servicesId: string;
-    /** Apple posts its answer there, and from there it is led on to `returnUrl`. */
+    /** Apple sends its answer to this address, which then redirects to `returnUrl`. */
     redirectUri: string;
   } | null;
   readonly returnUrl: string;
@@ -56,8 +56,8 @@ export function createAppleAuth(ports: AppleAuthPorts) {
     parseCallbackParams,
 
     /**
-     * `null` also when it fails: screens take that for a change of mind, and the log knows more. But
-     * only the user can let the page open.
+     * Returns null if the user cancels or if it fails. Failures are logged, and screens treat both
+     * alike. Throws only if the browser blocks the page, because then the user has to allow it.
      */
     signInWithApple: (nonce: string): Promise<{ idToken: string } | null> =>
       askApple(nonce).catch((error) => {
@@ -68,7 +68,7 @@ export function createAppleAuth(ports: AppleAuthPorts) {
   };
 }
 
-/** A fragment is no part of what comes back, so "#" counts like any other character. */
+/** The callback never contains a fragment, so "#" is treated like any other character. */
 function parseCallbackParams(url: string): Partial<Record<string, string>> {
   const start = url.indexOf('?');
   const pieces = start < 0 ? [] : url.slice(start + 1).split('&');

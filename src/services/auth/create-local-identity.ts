@@ -12,13 +12,13 @@ interface LocalIdentityPorts
   storeGetAccountIK: typeof storeGetAccountIK;
 }
 
-/** Looks after the identities that this phone already has while another one is added. */
+/** Protects the identities that are already on this phone while the user adds another one. */
 export function createLocalIdentity(ports: LocalIdentityPorts) {
   return {
     /**
-     * The living identity that a sign-in has on this phone. Recovering it instead would make a new
-     * device and remove this one, also when the user then thinks better of it. Fails when nobody
-     * can tell whether it lives.
+     * Finds the active identity on this phone that belongs to a sign-in. Restoring that identity
+     * instead would replace this device by a new one, even if the user then cancels. Rejects if it
+     * can't be determined whether the identity is still active.
      */
     async liveLocalIdentity(
       method: AccountEntry['method'],
@@ -34,8 +34,8 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
     },
 
     /**
-     * A new identity's keys became the active ones, but until it signs in another one goes on.
-     * Never fails.
+     * Creating an identity makes its device the active one. Until the user has signed in with it,
+     * this restores the device of the signed-in identity. Never rejects.
      */
     async keepSignedInSession(created: Did): Promise<void> {
       const did = ports.signedInDid();
@@ -49,6 +49,6 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
   };
 }
 
-/** Wallets write the same address in different cases. */
+/** Wallet addresses can differ in upper and lower case. */
 const isSameOwner = (method: AccountEntry['method'], one: string | undefined, other: string) =>
   method === 'wallet' ? one?.toLowerCase() === other.toLowerCase() : one === other;

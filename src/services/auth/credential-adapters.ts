@@ -1,4 +1,4 @@
-/** What a sign-in with Google or Apple gives to the flows that make or find an identity. */
+/** The result of a sign-in with Google or Apple, from which an identity is found or created. */
 export interface OidcCredential {
   kind: 'apple' | 'google';
   idToken: string;

@@ -1,8 +1,9 @@
 import type { AccountEntry } from '@/services/account/account-list';
 
 /**
- * Whether somebody who shows that they own this Google account may go on with the keys that are
- * still on the phone. Never for the identity that is signed in: its keys may be what is broken.
+ * Whether the user can continue with the keys that are still on this phone, after signing in with
+ * the same Google account. Not allowed for the identity that is signed in, because its keys may be
+ * damaged.
  */
 export const canFastLocalLogin = (
   local: Pick<AccountEntry, 'did' | 'method' | 'owner'> | null | undefined,

@@ -1,10 +1,9 @@
 import type { GoogleAnswer } from '@/platform/sign-in/google-sign-in';
 
-/** Who makes the id tokens. */
 export const GOOGLE_ISSUER = 'https://accounts.google.com';
 export const APPLE_ISSUER = 'https://appleid.apple.com';
 
-/** Null when the user changed their mind. */
+/** Returns null if the user has canceled. */
 export function googleIdToken(answer: GoogleAnswer): string | null {
   if (answer.type === 'error') throw answer.error;
   if (answer.type !== 'success') return null;

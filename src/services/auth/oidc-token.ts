@@ -1,22 +1,25 @@
 import { decodeJwtClaims, decodeJwtPayload } from '@/lib/jwt-payload';
 import type { OidcKind } from '@/services/identity/account-seed';
 
-/** An id token that was just given for a sign-in here. */
+/** An id token that was just issued for a sign-in on this device. */
 export interface OidcToken {
   idToken: string;
   kind: OidcKind;
-  /** Whose token it has to be. */
+  /** The issuer that the token must have. */
   iss: string;
 }
 
 interface Inspected {
-  /** "" when the token names none. */
+  /** Empty if the token contains no address. */
   email: string;
-  /** Whether the token was made for this sign-in. */
+  /** Whether the token was issued for this sign-in. */
   isOwn: boolean;
 }
 
-/** Reads what the screens need. The log learns whether the token fits, but never whose it is. */
+/**
+ * Reads the values that the screens need. The log only says whether the token is valid, and
+ * contains no personal data.
+ */
 export function inspectToken({ idToken, kind, iss }: OidcToken, nonce: string): Inspected {
   const { aud = '', iss: issuer = '', sub, email = '' } = decodeJwtClaims(idToken);
   const isOwn = decodeJwtPayload(idToken)?.nonce === nonce;
@@ -28,7 +31,7 @@ export function inspectToken({ idToken, kind, iss }: OidcToken, nonce: string): 
   return { email, isOwn };
 }
 
-/** For the log: what a server's refusal says. */
+/** Describes a server's refusal for the log. */
 export function refusalOf(error: unknown): string {
   const { code = '', status = '', message = '' } = Object(error);
   return `code=${code} status=${status} msg=${message}`;

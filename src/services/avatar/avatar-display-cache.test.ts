@@ -20,7 +20,7 @@ const BEN = { kind: 'user', id: 'b'.repeat(32) } as const;
 const key = ({ kind, id }: typeof ANN | typeof BEN) => `${kind}:${id}`;
 const db = {} as AccountDb;
 
-/** Pictures are at hand unless a test holds them back. */
+/** Downloads succeed at once, unless the test delays them. */
 function setUp(stored: AvatarDisplay[] = [], filesThere: string[] = []) {
   vi.spyOn(console, 'warn').mockReturnValue();
   const rows = new Map(stored.map((row) => [`${row.kind}:${row.id}`, row]));

@@ -14,8 +14,8 @@ const cache = createAvatarDisplayCache({ ...files, rows, watchReturn });
 export const { loadAvatarDisplayCache, resetAvatarDisplayCache } = cache;
 
 /**
- * What to draw for a person or a group: the given picture, until it is ready the one that was drawn
- * last. An owner is given for one's own picture.
+ * The address of the picture to show for a person or a group. Until the given picture is ready, the
+ * one shown before is used. Pass `ownerDid` only for the user's own picture.
  */
 export function useCachedAvatarUri(
   avatarRef: AvatarRef | null | undefined,
@@ -38,7 +38,7 @@ export function useCachedAvatarUri(
   return displayed ?? fallback;
 }
 
-/** The picture of which `useCachedAvatarUri` gives the address. */
+/** The reference of the picture whose address `useCachedAvatarUri` returns. */
 export function useDisplayedAvatarRef(
   kind: AvatarTarget['kind'],
   targetId: Did | string,

@@ -3,7 +3,8 @@ import { createAvatarDisplayDao } from './create-avatar-display-dao';
 
 export const { loadAvatarDisplays, saveAvatarDisplay, avatarDisplayUsesRef } =
   createAvatarDisplayDao({
-    // Looked up when called: the database belongs to a load cycle.
+    // These functions are looked up only when they are used, because the database module is part of
+    // an import cycle.
     dbWrite: (task) => dbWrite(task),
     getAccountDb: () => getAccountDb(),
   });

@@ -5,7 +5,7 @@ import { newPicture } from './avatar-fixture';
 import { ownAvatarFolder, seenAvatarFolder } from './avatar-places';
 import { createAvatarFiles } from './create-avatar-files';
 
-/** 30,000 pixels on each side. */
+/** The header of a picture with 30,000 × 30,000 pixels. */
 const HUGE_PNG = `data:;base64,${btoa('\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0u0\0\0u0')}`;
 
 let accounts = 0;

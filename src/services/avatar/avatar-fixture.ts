@@ -8,7 +8,7 @@ const PNG =
 
 let pictures = 0;
 
-/** A picture unlike any other, as a file and as an address from which it can be downloaded. */
+/** Creates a unique picture, both as a file and as an address for downloading it. */
 export function newPicture() {
   pictures += 1;
   const bytes = Uint8Array.of(...b64ToBytes(PNG), pictures);

@@ -10,7 +10,8 @@ export const {
   forgetLastOwnAvatar,
   removeOwnAvatarCache,
 } = createAvatarLocalCache({
-  // Looked up when called: `persist` belongs to a load cycle.
+  // These functions are looked up only when they are used, because `persist` is part of an import
+  // cycle.
   getString: (key) => preferences.getString(key),
   setString: (key, text) => preferences.setString(key, text),
   remove: (key) => preferences.remove(key),

@@ -20,7 +20,10 @@ const media = createAvatarMedia({
 
 export const { uploadAvatar, peekAvatarUri, clearOwnAvatarDisplay } = media;
 
-/** What to draw. With an owner, the picture that this identity showed last stands in for a new one. */
+/**
+ * The address of the picture to show. With `ownerDid`, the last picture of this identity is used
+ * until the new one is ready.
+ */
 export function useAvatarUri(
   avatarRef: AvatarRef | null | undefined,
   ownerDid?: Did,

@@ -1,6 +1,6 @@
 /**
- * How to draw a person or a group: "avatar/" and the SHA-256 of a picture in 64 lower-case hex digits,
- * or a built-in picture ("builtin:…").
+ * Refers to the picture of a person or a group: either "avatar/" and the SHA-256 hash of the
+ * picture in 64 lower-case hexadecimal digits, or a built-in picture ("builtin:…").
  */
 export type AvatarRef = string;
 
@@ -9,27 +9,31 @@ type MaybeRef = AvatarRef | null | undefined;
 
 export const BUILTIN_AVATAR_URI_PREFIX = 'builtin:';
 
-/** Names a picture that every app has. Stands wherever the address of an avatar can stand. */
+/** Refers to a picture that is part of the app. Can be used instead of the address of a picture. */
 type BuiltinAvatarUri = `${typeof BUILTIN_AVATAR_URI_PREFIX}${string}`;
 
-/** True for ids that this app lacks, too. */
+/** Also true for built-in pictures that this version of the app doesn't have. */
 export const isBuiltinAvatarUri = (uri: MaybeRef): uri is BuiltinAvatarUri =>
   uri?.startsWith(BUILTIN_AVATAR_URI_PREFIX) ?? false;
 
 export const avatarKey = (sha256: string): AvatarKey => `avatar/${sha256}`;
 
-/** Whether the picture has to be fetched from the media server. */
+/** Whether the picture must be downloaded from the media server. */
 export const isAvatarKey = (ref: MaybeRef): ref is AvatarKey => avatarHash(ref) !== null;
 
-/** The name under which the picture is stored. Null for whatever never is. */
+/**
+ * The name under which the picture is stored on the media server. Null for built-in pictures and
+ * invalid values.
+ */
 export function avatarHash(ref: MaybeRef): string | null {
   const [, hash] = /^avatar\/([0-9a-fA-F]{64})$/.exec(ref ?? '') ?? [];
   return hash?.toLowerCase() ?? null;
 }
 
 /**
- * People write what they like into their profiles and groups, and all who see them would draw it: a picture
- * on the web tells who looks at it, from where and when, and a few drawn lines can take minutes.
+ * Accepts only picture references. People can write anything into their profiles and groups, and
+ * every viewer's device would load it: a picture on the web would reveal who looks at it, from
+ * where and when, and a small SVG can take minutes to draw.
  */
 export const receivedAvatar = (value: unknown): AvatarRef | undefined =>
   typeof value === 'string' && (isAvatarKey(value) || /^builtin:[\w-]{1,64}$/.test(value))

@@ -24,15 +24,15 @@ interface AvatarDisplayCachePorts extends Files {
   watchReturn: typeof watchReturn;
 }
 
-/** Somebody who is on screen, perhaps at several places. */
+/** A person or group whose picture is on the screen, possibly in several places. */
 interface Watched {
   target: AvatarTarget;
-  /** The newest that any place asked for. */
+  /** The picture that was requested last by any of the places. */
   wanted: AvatarRef;
   places: Set<{ ref: AvatarRef }>;
 }
 
-/** All that ends with the identity. */
+/** State that belongs to one identity, and is dropped when another one signs in. */
 interface Context {
   account: DidHex;
   db: AccountDb;
@@ -44,14 +44,14 @@ interface Context {
 }
 
 /**
- * Remembers what was drawn last for each person and group, so that it is there at once after a start.
- * A new picture takes the place of the old one only when its file is ready.
+ * Remembers the last picture shown for each person and group, so that it appears at once after a
+ * restart. A new picture replaces the old one only when its file is ready.
  */
 export function createAvatarDisplayCache({ rows, watchReturn, ...files }: AvatarDisplayCachePorts) {
   const changes = createSnapshot(0);
   let context: Context | null = null;
 
-  // A file may not be deleted while it is prepared or recorded.
+  // Runs one task at a time for each file, so that a file can't be deleted while it is being used.
   const fileInTurn = createKeyedQueue();
   const fileWork = new Map<Promise<unknown>, DidHex>();
 
@@ -83,7 +83,8 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
     const refs = stored.map(({ ref }) => ref);
     const here = new Set(files.pruneAvatarFiles(account, refs, isCurrent));
     for (const row of stored) {
-      // The stored address may be that of an earlier installation.
+      // The stored address may belong to an earlier installation of the app, so it is determined
+      // again.
       const file = here.has(row.ref) ? files.avatarFileUri(account, row.ref) : null;
       const uri = isAvatarKey(row.ref) ? file : receivedAvatar(row.ref);
       if (uri) displayed.set(keyOf(row), { ...row, uri });
@@ -152,14 +153,14 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
   return {
     subscribe: changes.subscribe,
 
-    /** Another one with each identity, null without. */
+    /** An object that is different for each signed-in identity. Null if nobody is signed in. */
     contextToken: (): object | null => context,
     displayedRef: (key: string): AvatarRef | null => context?.displayed.get(key)?.ref ?? null,
     displayedUri: (key: string): string | null => context?.displayed.get(key)?.uri ?? null,
 
     resetAvatarDisplayCache: reset,
 
-    /** Resolves when the pictures of the last time are there. Never fails. */
+    /** Resolves when the pictures from the last run of the app are loaded. Never rejects. */
     async loadAvatarDisplayCache(did: Did, db: AccountDb): Promise<void> {
       reset();
       const account = avatarId(did);
@@ -187,7 +188,7 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
       updateAll(own);
     },
 
-    /** Shows the picture as soon as it is ready, and until the returned function is called. */
+    /** Shows the picture when it is ready. Call the returned function when it leaves the screen. */
     watch(target: AvatarTarget, ref: AvatarRef, token: object): (() => void) | undefined {
       const own = context;
       if (!own || token !== own || !avatarId(target.id) || !ref) return undefined;

@@ -2,13 +2,13 @@ import { CodedError, hasCode } from '@/lib/errors';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { AvatarRef } from './avatar-ref';
 
-/** Whom a picture shows, by 32 lower-case hex digits. */
+/** The person or group that a picture belongs to. `id` has 32 lower-case hexadecimal digits. */
 export interface AvatarTarget {
   kind: 'user' | 'group';
   id: string;
 }
 
-/** What was drawn for somebody last. For a built-in picture the address is the reference. */
+/** The picture last shown for somebody. For a built-in picture, `uri` is the same as `ref`. */
 export interface AvatarDisplay extends AvatarTarget {
   ref: AvatarRef;
   uri: string;
@@ -21,7 +21,7 @@ interface AvatarDisplayDaoPorts {
 
 const OBSOLETE = 'ERR_AVATAR_OBSOLETE';
 
-/** Another identity's database may have taken the place of the given one. It is then left alone. */
+/** These functions do nothing if another identity's database has been opened. */
 export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayDaoPorts) {
   return {
     loadAvatarDisplays: (db: AccountDb): Promise<AvatarDisplay[]> =>
@@ -41,7 +41,7 @@ export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayD
         }));
       }),
 
-    /** Whether it is written, and still wanted. */
+    /** Resolves to false if the picture was no longer wanted and nothing was saved. */
     saveAvatarDisplay: (
       db: AccountDb,
       { kind, id, ref, uri }: AvatarDisplay,
@@ -70,7 +70,7 @@ export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayD
         }
       }),
 
-    /** True also when nobody can tell, as a picture would be deleted otherwise. */
+    /** Also true if the database is closed, because the picture would be deleted otherwise. */
     avatarDisplayUsesRef: (db: AccountDb, ref: AvatarRef): Promise<boolean> =>
       dbWrite(async () => {
         if (getAccountDb() !== db) return true;

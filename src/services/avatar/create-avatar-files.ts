@@ -13,23 +13,23 @@ import {
 } from './avatar-places';
 import { type AvatarRef, avatarHash } from './avatar-ref';
 
-/** Of one attempt, with the question for its address. */
+/** The timeout for one attempt, including the request for the download address. */
 export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
-/** After the first, second and third failure. The fourth is the last. */
+/** The pauses between the four attempts. */
 export const AVATAR_RETRY_DELAYS_MS = [1000, 3000, 8000];
-/** Nobody may have all who see them fetch something huge. */
+/** Prevents a large picture from using up the data plan of everybody who sees it. */
 const MOST_BYTES = 10 * 1024 * 1024;
-/** A small file can hold more than a phone's memory, and would end the app of all who see it. */
+/** Even a small file can contain more pixels than fit into memory, which crashes the app. */
 const MOST_PIXELS = 25_000_000;
 
 interface AvatarFilesPorts {
-  /** Fails for what is no picture. */
+  /** Rejects if the file isn't a picture. */
   imageSize(uri: string): Promise<{ width: number; height: number }>;
   peekAvatarUri(key: AvatarRef): string | undefined;
   presignMedia(key: AvatarRef, method: 'get'): Promise<string>;
 }
 
-/** The pictures that an identity sees, one file for each. A file is there only if it can be drawn. */
+/** Downloads and stores the pictures that an identity sees. Only valid pictures are stored. */
 export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: AvatarFilesPorts) {
   const preparations = new Map<string, { file: Promise<string>; controller: AbortController }>();
   let temporaryFiles = 0;
@@ -74,7 +74,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     }
   }
 
-  /** Whether the picture lay elsewhere on this device. */
+  /** Copies the picture from another folder on this device. Resolves to false if it isn't there. */
   async function adopt(
     file: string,
     account: DidHex,
@@ -126,7 +126,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
       try {
         await withinTime(work, signal);
       } catch (error) {
-        // Afterwards nothing is written any more, so the temporary file stays away.
+        // After canceling, nothing is written any more, so the temporary file can be deleted.
         await transfer?.cancel().catch(logFailure('[avatar-files] cancel failed', { ref: key }));
         throw error;
       }
@@ -146,7 +146,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     readAvatarFile,
     cancelAvatarDownloads,
 
-    /** Fetches the picture unless it is here. Whoever asks meanwhile waits for the same. */
+    /** Downloads the picture unless it is stored. Simultaneous calls share one download. */
     prepareAvatarFile(account: DidHex, key: AvatarRef): Promise<string> {
       const id = `${account.toLowerCase()}:${key}`;
       const running = preparations.get(id);
@@ -166,8 +166,8 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     },
 
     /**
-     * Removes every picture but these, and what was left behind half done. Gives those of them that are
-     * here: asking for each file by itself holds up the start.
+     * Deletes all pictures that aren't in `kept`, and incomplete downloads. Returns which of `kept`
+     * exist, because checking each file separately would slow down the start.
      */
     pruneAvatarFiles(
       account: DidHex,
@@ -187,7 +187,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
       return kept.filter((ref) => here.has(avatarHash(ref) ?? ''));
     },
 
-    /** For an identity that leaves this device. */
+    /** For an identity that is removed from this device. */
     async removeAvatarAccountFiles(account: DidHex): Promise<void> {
       const owner = avatarId(account);
       if (!owner) return;
@@ -201,7 +201,7 @@ function checkWanted(signal: AbortSignal): void {
   if (signal.aborted) throw new CodedError('ERR_AVATAR_CANCELLED');
 }
 
-/** Gives up the task when the time is over or the signal aborts. */
+/** Rejects when the time is over or the signal aborts. */
 async function withinTime(
   task: (isOver: () => boolean) => Promise<void>,
   signal: AbortSignal,

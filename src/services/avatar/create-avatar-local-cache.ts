@@ -11,8 +11,8 @@ interface AvatarLocalCachePorts extends Pick<StringStore, 'getString' | 'setStri
 }
 
 /**
- * Keeps an identity's own pictures, and which of them was good last: it is drawn while a newer one
- * isn't there yet.
+ * Stores the identity's own pictures, and remembers the last one that could be shown. It is used
+ * while a newer one is still loading.
  */
 export function createAvatarLocalCache({
   getString,
@@ -21,7 +21,10 @@ export function createAvatarLocalCache({
   serverTimeNow,
 }: AvatarLocalCachePorts) {
   const inTurn = createKeyedQueue();
-  /** How often the last good picture of an owner was forgotten, so that a late note ends. */
+  /**
+   * A counter for each owner. It grows when the last picture is forgotten, so that an earlier save
+   * can't bring it back.
+   */
   const forgotten = new Map<DidHex, number>();
 
   function fileOf(did: Did, key: AvatarRef): string | null {
@@ -45,13 +48,13 @@ export function createAvatarLocalCache({
     readOwnAvatar,
     forgetLastOwnAvatar,
 
-    /** Gives the copy. Null for what is no picture of an identity. */
+    /** Returns the address of the copy. Null if the DID or the key is invalid. */
     async saveOwnAvatar(did: Did, key: AvatarRef, source: string): Promise<string | null> {
       const [owner, file] = [avatarId(did), fileOf(did, key)];
       if (!owner || !file) return null;
-      // Several places may show the picture at once, and each of them keeps it.
+      // If several places show the picture at the same time, each of them calls this.
       return inTurn(owner, async () => {
-        // Named after its content, so an existing file is the same.
+        // The file is named after its content, so an existing one is the same picture.
         if (isUsableFile(file)) return file;
 
         fileSystem.makeFolder(ownAvatarFolder(owner));
@@ -80,7 +83,7 @@ export function createAvatarLocalCache({
       return uri ? { key, uri } : null;
     },
 
-    /** For an identity that leaves this device. */
+    /** For an identity that is removed from this device. */
     async removeOwnAvatarCache(did: Did): Promise<void> {
       const owner = avatarId(did);
       if (!owner) return;

@@ -13,7 +13,10 @@ import type * as localCache from './avatar-local-cache';
 import { avatarId, looseAvatarFile, ownAvatarFolder } from './avatar-places';
 import { type AvatarRef, avatarKey, isBuiltinAvatarUri } from './avatar-ref';
 
-/** For one's own picture. Those of others are tried again when they are shown again. */
+/**
+ * Pauses between attempts to load the user's own picture. Other pictures are tried again the next
+ * time they are shown.
+ */
 const RETRY_DELAYS_MS = [1000, 3000, 8000];
 
 interface AvatarMediaPorts {
@@ -24,7 +27,10 @@ interface AvatarMediaPorts {
   ownAvatars: typeof localCache;
 }
 
-/** Uploads pictures, and finds them while no display cache is in charge. */
+/**
+ * Uploads pictures. Also loads pictures for places that don't use the display cache, such as the
+ * screens before signing in.
+ */
 export function createAvatarMedia({
   drawAvatar,
   presignMedia,
@@ -33,12 +39,15 @@ export function createAvatarMedia({
   ownAvatars,
 }: AvatarMediaPorts) {
   const files = new Map<AvatarRef, string>();
-  /** The last good own picture. */
+  /** The last own picture that could be shown, for each identity. */
   const fallbacks = new Map<DidHex, string>();
   const changes = createSnapshot(0);
   const searches = createSharedRuns<boolean>();
   const readings = createSharedRuns<void>();
-  /** How often an owner's picture was cleared, so that what began before doesn't bring it back. */
+  /**
+   * A counter for each owner. It grows when the picture is cleared, so that work that began earlier
+   * can't bring it back.
+   */
   const clearings = new Map<DidHex, number>();
 
   const changed = () => changes.set(changes.get() + 1);
@@ -58,7 +67,7 @@ export function createAvatarMedia({
     return () => clearings.get(owner) === begun;
   }
 
-  /** Whether there is a file now. */
+  /** Resolves to whether the picture could be loaded. */
   const find = (key: AvatarRef, owner: DidHex): Promise<boolean> =>
     searches.run(key, async () => {
       try {
@@ -82,7 +91,10 @@ export function createAvatarMedia({
 
     peekAvatarUri: (key: AvatarRef): string | undefined => files.get(key),
 
-    /** For everybody to see, unless all have it. With an owner the picture is kept here too. */
+    /**
+     * Uploads a picture that everybody can see. Built-in pictures aren't uploaded. With `owner`,
+     * the picture is also stored on this device.
+     */
     async uploadAvatar(picture: string, owner?: Did): Promise<AvatarRef> {
       if (isBuiltinAvatarUri(picture)) return picture;
       const file = await drawAvatar(picture);
@@ -107,7 +119,7 @@ export function createAvatarMedia({
         if (last && isCurrent() && !fallbacks.has(owner)) setFallback(owner, last.uri);
       }),
 
-    /** Looks for the picture until the signal aborts. */
+    /** Tries to load the picture, until it succeeds or the signal aborts. */
     async scheduleAvatarResolution(
       key: AvatarRef,
       owner: DidHex,
@@ -120,7 +132,7 @@ export function createAvatarMedia({
       }
     },
 
-    /** An own picture that could be shown is the one to fall back to from now on. */
+    /** Stores an own picture that could be shown. It is used later while a newer one is loading. */
     async persistDisplayedAvatar(
       key: AvatarRef,
       owner: DidHex,
@@ -140,7 +152,10 @@ export function createAvatarMedia({
       }
     },
 
-    /** For an identity that shows no picture any more, or leaves this device with its files. */
+    /**
+     * Call this when the user removes their picture. Set `removeFiles` when the identity is removed
+     * from this device.
+     */
     async clearOwnAvatarDisplay(did: Did, removeFiles = false): Promise<void> {
       const owner = avatarId(did);
       if (!owner) return;

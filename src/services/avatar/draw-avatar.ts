@@ -1,9 +1,9 @@
 import { loadAvatarImage } from '@/platform/media/avatar-loaders';
 
-/** Enough for the whole width of a screen. */
+/** Enough pixels for the full width of a screen. */
 const SIDE_MAX = 1280;
 
-/** Gives a copy that holds nothing but its pixels: a photo also says where it was taken. */
+/** Returns a copy without metadata, because a photo also says where it was taken. */
 export async function drawAvatar(file: string): Promise<string> {
   const { imageSize, saveJpeg } = await loadAvatarImage();
   const { width, height } = await imageSize(file);

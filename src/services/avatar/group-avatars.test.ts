@@ -13,7 +13,7 @@ test('picks belong to their identity, and outlive the app', async () => {
   });
   groups.loadGroupAvatarsForDid('me');
   await vi.waitFor(() => expect(groups.getLocalAvatar(GROUP)).toBe('builtin:1'));
-  // The phone has cleared that away.
+  // The picked photo was in a temporary folder, which the phone has emptied.
   expect(groups.getLocalAvatar(NEW_GROUP)).toBeNull();
   groups.setGroupAvatar(NEW_GROUP, 'new');
   groups.setGroupAvatar(GROUP, null);

@@ -11,24 +11,27 @@ interface GroupAvatarsPorts {
 }
 
 /**
- * By group id: a picture, or null where there is none any more. Never a plain object: strangers name groups,
- * and every object has a "toString".
+ * Pictures by group id. Null means that the picture was removed. A Map, because strangers choose
+ * group ids, and a plain object has inherited keys such as "toString".
  */
 type Pictures = ReadonlyMap<string, AvatarRef | null>;
 
 interface GroupPictures {
-  /** What the groups' records say. */
+  /** The pictures from the groups' records. */
   refs: Pictures;
-  /** What was picked on this device: a photo's file, or a built-in picture. */
+  /** Pictures that the user has picked on this device: a photo's file, or a built-in picture. */
   picked: Pictures;
-  /** What the record said at that time. The pick counts until something newer is shown. */
+  /**
+   * The picture in the group's record when the user picked a new one. The picked one is shown until
+   * the record contains a newer picture.
+   */
   pickedOver: Pictures;
 }
 
 const NONE: Pictures = new Map();
 const NOTHING: GroupPictures = { refs: NONE, picked: NONE, pickedOver: NONE };
 
-/** Which picture a group shows. One that is picked here shows at once. */
+/** Decides which picture a group shows. One that the user picks here is shown at once. */
 export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts) {
   const groups = createSnapshot(NOTHING);
   const storing = createQueue();
@@ -39,9 +42,10 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
   async function restore(body: DidHex): Promise<void> {
     const stored = await kvGet(keyOf(body)).catch(logFailure('[group-avatars] 读取群头像失败:'));
     if (body !== owner || typeof stored !== 'object' || !stored) return;
-    // What was picked meanwhile counts.
+    // Pictures that were picked while this was loading are newer.
     const { picked } = groups.get();
-    // The phone clears away what its camera and its pickers made. Without a picture the record counts.
+    // Photos from the camera or the picker were temporary files, which the phone deletes. Those
+    // groups show the picture from their record.
     const lasting = Object.entries(stored).filter(([, picture]) => receivedAvatar(picture));
     change({ picked: new Map([...lasting, ...picked]) });
     if (picked !== NONE) store();
@@ -71,7 +75,7 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
     getAvatarRef,
     getLocalAvatar,
 
-    /** Stored pictures come a little later. An empty text unloads. */
+    /** Returns before the stored pictures are loaded. An empty argument unloads them. */
     loadGroupAvatarsForDid,
 
     setGroupAvatarRef(group: string, ref?: AvatarRef | null): void {
@@ -89,7 +93,7 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
       store();
     },
 
-    /** Whether the pick is still newer than what is displayed for the group's record. */
+    /** Whether the picked picture is newer than `displayed`, which is from the group's record. */
     isPickNewest(group: string, displayed: AvatarRef | null): boolean {
       const over = groups.get().pickedOver.get(group);
       const ref = getAvatarRef(group);
@@ -97,13 +101,13 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
       return over !== undefined && getLocalAvatar(group) !== null && !isOutdated;
     },
 
-    /** From now on the group's record counts. */
+    /** From now on, the picture from the group's record is shown. */
     settlePick(group: string): void {
       const pickedOver = new Map(groups.get().pickedOver);
       if (pickedOver.delete(group)) change({ pickedOver });
     },
 
-    /** For an identity that leaves this device. */
+    /** For an identity that is removed from this device. */
     clearGroupAvatarsForDid(body: DidHex): void {
       storing(() => kvRemove(keyOf(body))).catch(() => {});
       if (body === owner) loadGroupAvatarsForDid('');

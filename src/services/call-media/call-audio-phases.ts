@@ -7,10 +7,7 @@ export const CALLEE_STANDBY: boolean = true;
 /** The callee's microphone starts at the answer, before the room lets it publish. */
 export const CALLEE_MIC_WARMUP: boolean = true;
 
-/**
- * Waits for the call audio of platforms that manage it themselves. Resolves with a word for the
- * log.
- */
+/** Waits for the platform's own call audio, if it has one. Returns a word for the log. */
 export const awaitSystemAudio:
   | ((meetingId: string, signal: AbortSignal, limitMs: number) => Promise<string>)
   | undefined = undefined;

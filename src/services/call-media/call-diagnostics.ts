@@ -61,9 +61,7 @@ export function createCallDiagnostics(ports: DiagnosticsPorts) {
 
     hasKeyProvider: (): boolean => keyProvider !== undefined,
 
-    /**
-     * Without keys, the others should see only noise. That tests whether the media are encrypted.
-     */
+    /** Without keys the others should see only noise, which proves the encryption. */
     async connect(room: TestRoom, withKeys: boolean, log: Log): Promise<SfuConnection> {
       if (!session) throw new Error('Device session unavailable');
       const { did } = session;

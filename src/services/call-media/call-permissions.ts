@@ -7,9 +7,7 @@ import type { Permission } from '@/platform/permissions';
 import type { SystemUi } from '@/services/app-lock/create-system-ui';
 import * as systemUi from '@/services/app-lock/system-ui';
 
-/**
- * A call isn't possible without a microphone. Without a camera, it only lacks this user's video.
- */
+/** A call needs a microphone. Without a camera, it only lacks this user's video. */
 export type CallPermissionResult =
   | { ok: false; blocked: 'microphone'; needsSettings: boolean; isMissing: boolean }
   | {
@@ -30,10 +28,7 @@ interface CallPermissionsPorts {
   hasCamera(): Promise<boolean>;
 }
 
-/**
- * Checks whether a call may use the microphone and camera. Only the system's own dialogs ask the
- * user, and at most once.
- */
+/** Checks the rights to microphone and camera. Only the system asks the user, at most once. */
 export function createCallPermissions({
   systemUi,
   permissions,
@@ -47,10 +42,7 @@ export function createCallPermissions({
   const askCamera = () =>
     systemUi.withPermissionDialog(async () => (await permissions()).requestPermission('camera'));
 
-  /**
-   * The request to use Bluetooth headsets, which is made once while the app runs. If the user
-   * refuses, calls use the phone's own sound.
-   */
+  /** The one request for Bluetooth headsets. After a refusal, calls use the phone's own sound. */
   let headsets: Promise<unknown> | undefined;
   function askForHeadsets(): Promise<unknown> {
     headsets ??= systemUi
@@ -92,9 +84,7 @@ export function createCallPermissions({
 
     cameraPermissionGranted: async (): Promise<boolean> => (await read('camera')).granted,
 
-    /**
-     * A device that was refused before isn't asked for again, even if the system would allow it.
-     */
+    /** Never asks again for a device that was refused, even if the system allows it. */
     async ensureCallPermissions(
       mediaType: 'audio' | 'video',
       skipMicrophone = false,

@@ -17,9 +17,7 @@ export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPo
   let spans = 0;
   let last: { step: string; status: string; at: number } | undefined;
 
-  /**
-   * Returns the function that ends the step with a status, such as "done", "failed" or "canceled".
-   */
+  /** Returns the function that ends the step, for example with "done" or "failed". */
   function beginCallStep(callId: string, step: string, extra: Fields = {}) {
     spans += 1;
     const context = { ...extra, mid: callTag(callId), callId, step, span: spans };
@@ -68,7 +66,6 @@ export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPo
 
 export const { beginCallStep, measureCallStep, getLastCallStep } = createCallStepTiming({
   nowMonotonic,
-  // Called through a function because that module is part of an import cycle and may not be loaded
-  // yet.
+  // Wrapped in a function, because an import cycle may load that module later.
   pushLog: (...entry) => pushLog(...entry),
 });

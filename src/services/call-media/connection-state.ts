@@ -14,10 +14,7 @@ const STATES: Record<string, MediaConnState> = {
 
 export const mapState = (roomState: string): MediaConnState => STATES[roomState] ?? 'idle';
 
-/**
- * Whether no media arrive any more. The room itself reports that much later, because it first tries
- * to restore the signalling.
- */
+/** Whether no media arrive any more. The room itself reports that much later. */
 export function isCutOff(room: SfuRoom): boolean {
   const connection = sfuTransports(room).publisher?.states().connection;
   return connection === 'disconnected' || connection === 'failed';

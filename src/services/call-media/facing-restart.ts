@@ -1,9 +1,6 @@
 export type CameraFacing = 'front' | 'back';
 
-/**
- * Whether the camera has to be restarted to change its side. A running camera keeps its side when
- * it is enabled again.
- */
+/** A running camera has to be restarted to change its side. Enabling it again isn't enough. */
 export const needsFacingRestart = (
   hadCamera: boolean,
   requested: CameraFacing | undefined,

@@ -28,19 +28,12 @@ export interface MediaStats {
 }
 
 const SIDES = { front: 'user', back: 'environment' } as const;
-/**
- * The resolution with which a camera starts. It has to be given again when the camera is turned, or
- * browsers choose a lower one.
- */
+/** The resolution of a newly started camera. Without it, browsers lower it when turning. */
 const RESOLUTION = { width: 1280, height: 720, frameRate: 30 };
 
-/** Publishes this device's microphone and camera in the room. */
 export function createLocalPublishing(ports: LocalPublishingPorts) {
   const { state, events, media, measureCallStep, pushLog, serverTimeNow } = ports;
-  /**
-   * Changes of the same device run one after the other. Otherwise a camera that is turned off while
-   * it starts could stay on.
-   */
+  /** Changes of one device run in turn. Otherwise one turned off while starting could stay on. */
   const turnsIn = oncePer((_room: SfuRoom) => createKeyedQueue());
 
   /**

@@ -168,10 +168,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     /** Loads the code that `prepare` needs. Call this early if a call is likely. */
     load: media.loadSfuMedia,
 
-    /**
-     * Creates a room, and returns the provider that accepts its media keys. A former room has to be
-     * left first.
-     */
+    /** Returns the provider that accepts the room's media keys. Leave a former room first. */
     async prepare({ failureTolerance = 5 } = {}): Promise<SfuKeyProvider> {
       requireMedia();
       making.abort();
@@ -192,10 +189,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       return keyProvider;
     },
 
-    /**
-     * On standby, the audio session starts only after the answer. With `isLoud`, the sound begins
-     * on the loudspeaker, or on the user's headphones.
-     */
+    /** On standby, the audio session starts later. `isLoud` starts it on the loudspeaker. */
     async connect(
       wsUrl: string,
       token: string,
@@ -252,9 +246,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
 
     hasHeadset: async (): Promise<boolean> => (await loadAudioSession()).hasHeadset(),
 
-    /**
-     * `identity` is the participant's full identity, which may contain a device besides the DID.
-     */
+    /** `identity` may contain a device besides the DID. */
     setVideoSubscription(
       identity: string,
       subscribed: boolean,
@@ -302,8 +294,7 @@ export const liveKitClient = createLiveKitClient({
   measureCallStep,
   observeLiveKitConnect,
   hangupTrace,
-  // Called through a function because that module is part of an import cycle and may not be loaded
-  // yet.
+  // Wrapped in a function, because an import cycle may load that module later.
   pushLog: (...entry) => pushLog(...entry),
   serverTimeNow,
 });

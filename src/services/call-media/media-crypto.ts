@@ -37,14 +37,9 @@ export const meetingIdBytes = (meetingId: string): Uint8Array => decodeMeetingId
 
 export type MediaCrypto = ReturnType<typeof createMediaCrypto>;
 
-/**
- * Holds the media keys of one call or meeting. It may overwrite the secrets that are passed to it,
- * so pass copies if you still need them.
- */
+/** The media keys of one call or meeting. Overwrites the secrets it gets, so pass copies. */
 export function createMediaCrypto() {
-  /**
-   * The secrets of the last generations, the oldest first. The keys are the generations' numbers.
-   */
+  /** The secrets of the last generations by number, the oldest first. */
   const secrets = new Map<number, Uint8Array>();
 
   function remember(generation: number, mms: Uint8Array): void {

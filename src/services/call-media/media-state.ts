@@ -5,10 +5,7 @@ import type { CameraFacing } from './facing-restart';
 export interface MediaState {
   room: SfuRoom | null;
   keyProvider: SfuKeyProvider | null;
-  /**
-   * While this is set, no sound is sent or played. `isMuted` tells whether the user wants to be
-   * muted afterwards.
-   */
+  /** While this is set, both sides are silent. `isMuted` is the user's choice for afterwards. */
   audioGate: { meetingId: string; room: SfuRoom; isMuted: boolean } | null;
   /** Until this is released, no media of the others are received. */
   remoteHold: { meetingId: string; room: SfuRoom; isReleased: boolean } | null;

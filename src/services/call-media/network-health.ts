@@ -20,10 +20,7 @@ export const HEALTHY_CALL: CallNetworkHealth = {
 
 export type CallNetworkHealthFilter = ReturnType<typeof createCallNetworkHealthFilter>;
 
-/**
- * Judges the connections of both sides of a call. `now` comes from a monotonic clock, in
- * milliseconds.
- */
+/** Judges the connections of both sides. `now` is in milliseconds of a monotonic clock. */
 export function createCallNetworkHealthFilter() {
   const self = createQualityHold();
   const peer = createQualityHold();
@@ -43,10 +40,7 @@ export function createCallNetworkHealthFilter() {
       };
     },
 
-    /**
-     * The milliseconds after which `update` will give another result without new data. Undefined if
-     * it won't.
-     */
+    /** When `update` will change its result without new data, in milliseconds from now. */
     nextDelay(now: number): number | undefined {
       const next = Math.min(self.deadline(), peer.deadline());
       return next === Number.POSITIVE_INFINITY ? undefined : Math.max(1, Math.ceil(next - now));
@@ -54,10 +48,7 @@ export function createCallNetworkHealthFilter() {
   };
 }
 
-/**
- * Judges the connection of one side. "lost" counts at once. An unknown quality cancels a change
- * that hasn't lasted long enough yet.
- */
+/** Judges one side. "lost" counts at once. An unknown quality restarts the wait for a change. */
 function createQualityHold() {
   let weak = false;
   let candidate: { weak: boolean; dueAt: number } | null = null;

@@ -1,10 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 
-/**
- * The identity of a participant in a media room is either the DID alone or "did#device", with the
- * device's id in hex.
- */
+/** Participants in a media room are named "did#device", with the device's id in hex, or "did". */
 const SEPARATOR = '#';
 
 /** From this client version on, the server of a 1:1 meeting gives each device its own identity. */

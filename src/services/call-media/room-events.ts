@@ -22,10 +22,7 @@ interface RoomEventPorts {
   hangupTrace: typeof hangupTrace;
 }
 
-/**
- * Follows the events of a room. Call this once for each room. Events of a former room can't change
- * the state of the current one.
- */
+/** Call this once for each room. Events of a former room don't change the state. */
 export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
   const { state, events, silence, gate, pushLog, hangupTrace } = ports;
   const isCurrent = () => state.room === room;

@@ -12,10 +12,7 @@ export interface RoomSilencePorts {
   hangupTrace: typeof hangupTrace;
 }
 
-/**
- * Silences a call at the moment it ends. Leaving its room takes longer, and until then nothing may
- * be heard or sent.
- */
+/** Silences a call as soon as it ends, because leaving its room takes longer. */
 export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: RoomSilencePorts) {
   function silenceTrack(track: SfuTrack, isRemote: boolean): void {
     if (track.kind !== Track.Kind.Audio) return;

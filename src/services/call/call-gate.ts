@@ -25,8 +25,9 @@ export interface CallGatePorts {
 }
 
 /**
- * Whether an invite may ring. If the rules can't be read, it rings. Relays apply the same rules to
- * calls, but not to invitations to meetings: `state/may-call` covers those.
+ * Whether an invite may ring. It also rings if the contacts or the privacy settings aren't loaded
+ * yet. Relays apply the same rules to calls, but not to invitations to meetings: `state/may-call`
+ * covers those.
  */
 export function mayRing(
   { contacts, privacyPrefs }: CallGatePorts,

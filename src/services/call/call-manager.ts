@@ -43,10 +43,7 @@ export interface CallManagerPorts {
   isInMeeting(): boolean;
   /** Whether this device has joined that group meeting, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
-  /**
-   * Whether the user has already accepted a call from somebody else, whose invite hasn't arrived
-   * yet.
-   */
+  /** Whether the user has accepted another person's call whose invite hasn't arrived yet. */
   hasAcceptedAnother(caller: Did): boolean;
 }
 

@@ -63,9 +63,7 @@ type PreviewCase = keyof typeof CASES;
 
 export const CALL_PREVIEW_CASES = Object.keys(CASES) as PreviewCase[];
 
-/**
- * The state of the call store in a situation that is hard to reproduce. Show it with `showCall`.
- */
+/** The state of the call store in a situation that is hard to reproduce, for `showCall`. */
 export const previewOf = (name: PreviewCase): Partial<CallStoreView> => ({
   call: noCall(),
   devices: { ...INITIAL_DEVICES, micOn: true },

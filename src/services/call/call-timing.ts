@@ -30,7 +30,7 @@ export function createCallTiming({ pushLog, now }: CallTimingPorts) {
 }
 
 export const { hangupTrace, inviteTrace } = createCallTiming({
-  // `pushLog` is looked up at each call, because its module is part of an import cycle.
+  // `pushLog` is looked up only when it is used, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
   now: serverTimeNow,
 });

@@ -8,10 +8,7 @@ interface PrewarmPorts {
   loadNetwork(): Promise<Pick<typeof import('./call-network'), 'observeCallNetwork'>>;
 }
 
-/**
- * Keeps the connection to the media server warm while a conversation is open, so that a call starts
- * faster.
- */
+/** Keeps the media server connected while a conversation is open, so that calls start faster. */
 export function createChatCallPrewarm({ loadConnection, loadNetwork }: PrewarmPorts) {
   /** Kept between conversations, because the network may change while none is open. */
   let lastNetwork: string | undefined;

@@ -3,9 +3,7 @@ import { createListeners } from '@/lib/listeners';
 import type { CameraFacing } from '@/services/call-media/facing-restart';
 import type { CallMediaType } from './manager/call-manager-types';
 
-/**
- * The camera turns off after this many poor reports in a row. Only the user can turn it on again.
- */
+/** After this many poor reports in a row, the camera turns off. Only the user turns it on again. */
 export const DEGRADE_AFTER_POOR = 2;
 
 export type AudioOutput = 'earpiece' | 'speaker';
@@ -54,14 +52,9 @@ export const INITIAL_DEVICES: CallDeviceState = {
 export function createDeviceController({ media, permissions, notify }: DeviceControllerPorts) {
   let state = INITIAL_DEVICES;
   const listeners = createListeners<[state: CallDeviceState]>('[device] 状态订阅者抛错:');
-  /**
-   * Replaced at each start and stop, so that steps still running for an earlier call change
-   * nothing.
-   */
+  /** Replaced at each start and stop, so that steps of an earlier call change nothing. */
   let run = {};
-  /**
-   * Replaced whenever the microphone is to change, so that only the latest request takes effect.
-   */
+  /** Replaced at each change of the microphone, so that only the latest one takes effect. */
   let micWish = {};
   let poorReports = 0;
 
@@ -189,10 +182,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
       if (run === inRun && mediaType === 'video' && !deferCamera) await setCamera(true);
     },
 
-    /**
-     * Also resets the state for the next call. Devices are turned off even if the call never used
-     * them.
-     */
+    /** Also resets the state for the next call. Works even if the devices were never used. */
     async stop(): Promise<void> {
       run = {};
       micWish = {};

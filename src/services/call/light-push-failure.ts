@@ -11,7 +11,6 @@ const CLASSES = [
 
 export type LightPushFailure = (typeof CLASSES)[number][1] | 'unknown';
 
-/** Why a relay refused a message. */
 export function classifyLightPushFailure(error: unknown): LightPushFailure {
   const message = messageOf(error);
   return CLASSES.find(([code]) => message.includes(code))?.[1] ?? 'unknown';

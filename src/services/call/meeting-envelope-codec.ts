@@ -100,10 +100,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
     isSame(opened.deviceId, from.deviceId);
 
   return {
-    /**
-     * Repeating a request returns the same envelope. `device` is the recipient's device id, 16
-     * bytes.
-     */
+    /** Repeating a request returns the same envelope. `device` is the recipient's id, 16 bytes. */
     async seal(
       recipient: Did,
       operation: Operation,

@@ -42,7 +42,7 @@ test('pins come first, the latest on top, and a draft counts as activity', () =>
       draft: { draft: { text: 'x', updatedAt: 50 } },
     }).map(([id, fields]) => [id, { ...defaultPref(id), ...fields }]),
   );
-  // An own film that goes up stands behind what has come since.
+  // The newest message isn't the last one: a video that is still uploading stays below it.
   const messages = [message({ ts: 45 }), message({ ts: 20, fromMe: true, status: 'sending' })];
   const all = [at('old', 10), at('new', 40), at('draft', 5), at('oldPin', 99), at('newPin', 1)];
   const rows = listConversations([...all, conversation({ messages })], prefs, (id) => id);

@@ -11,13 +11,13 @@ import { MADE_HERE, newestMessage } from '@/services/chat/message-order';
 type Listed = Pick<Conversation, 'kind' | 'messages' | 'hasMore'>;
 
 interface ListingFacts {
-  /** Neither hidden nor deleted. */
+  /** Whether the user has neither hidden nor deleted the conversation. */
   visible: boolean;
   draftText?: string;
   localDeviceId?: string;
 }
 
-/** A group in which only other devices have left notices isn't a conversation yet. */
+/** A group whose only messages are notices from other devices isn't listed yet. */
 export function isListedInConversationList(
   { kind, messages, hasMore }: Listed,
   { visible, draftText, localDeviceId }: ListingFacts,
@@ -33,7 +33,7 @@ export function isListedInConversationList(
   );
 }
 
-/** The rows of the chat list, in their order. */
+/** Returns the rows of the chat list in the order in which they are shown. */
 export function listConversations(
   conversations: readonly Conversation[],
   prefs: ReadonlyMap<string, ConversationPref>,

@@ -2,7 +2,7 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import type { ConversationDraft } from '@/services/chat/conversation-draft';
 
 export const DRAFT_PREFIX = '草稿：';
-/** Its last blank parts it from the message. */
+/** The space at the end separates the badge from the message. */
 export const MENTION_BADGE_TEXT = '[有人@我] ';
 export const MENTION_BADGE_COLOR = '#EF4444';
 
@@ -16,7 +16,7 @@ export interface Preview {
 
 export function createDraftPreview(texts: { draftPrefix: string; mentionBadgeText: string }) {
   return {
-    /** The second line of a row: what was begun comes before a mention, and that before the rest. */
+    /** Returns the second line of a row: the draft if there is one, otherwise the last message. */
     previewFor(draft: ConversationDraft | undefined, text: string, mentionedMe = false): Preview {
       if (draft?.text.trim()) {
         return { prefix: texts.draftPrefix, text: draft.text, prefixKind: 'draft' };
@@ -33,7 +33,7 @@ export const { previewFor } = createDraftPreview({
   mentionBadgeText: MENTION_BADGE_TEXT,
 });
 
-/** Only what others wrote can mention somebody. */
+/** Only messages from other people count as mentions. */
 export const isMention = (
   { fromMe, system, undecryptable, text }: ChatMessage,
   mentionsMe: (text: string) => boolean,

@@ -4,15 +4,15 @@ import { NOTICES } from '@/i18n/notices';
 interface Matcher {
   notice: string;
   pattern: RegExp;
-  /** The placeholders, in the order of this language. */
+  /** The names of the placeholders, in the order in which this language uses them. */
   names: string[];
 }
 
 let matchers: Matcher[] | undefined;
 
 /**
- * Notices are kept as they were written, in the language of the device that wrote them. Gives one in
- * the language of this device, and any other text as it is.
+ * Translates a notice into the language of this device. Notices are stored in the language of the
+ * device that wrote them. Any other text is returned unchanged.
  */
 export function retranslateSystem(text: string): string {
   if (!text) return text;
@@ -30,11 +30,14 @@ export function __resetRetranslateForTest(): void {
   matchers = undefined;
 }
 
-/** Whole texts first, then the longest pattern: "You joined the group" names nobody called "You". */
+/**
+ * Creates the patterns. Texts without placeholders come first, then the longest pattern. Otherwise
+ * "You joined the group" could match a pattern in which "You" is a name.
+ */
 const createMatchers = (): Matcher[] =>
   Object.keys(NOTICES['zh-Hans'])
     .flatMap((notice) => {
-      // The source text counts too, whether or not a catalog repeats it.
+      // The source text is included because a catalog may not contain it.
       const texts = new Set([notice, ...allCatalogs().map((catalog) => catalog[notice])]);
       return [...texts].flatMap((text) => (text ? matcherOf(notice, text) : []));
     })
@@ -45,10 +48,10 @@ const createMatchers = (): Matcher[] =>
     );
 
 function matcherOf(notice: string, translated: string): Matcher {
-  // With the group, every second part is the name of a placeholder.
+  // The pattern has a group, so every second part is the name of a placeholder.
   const parts = translated.split(/\{(\w+)\}/);
   const source = parts
-    // Names may contain line breaks, which a dot wouldn't take.
+    // Names may contain line breaks, which `.` doesn't match.
     .map((part, index) => (index % 2 === 0 ? escaped(part) : String.raw`([\s\S]+?)`))
     .join('');
   return {

@@ -6,19 +6,19 @@ import { MEDIA_LABEL } from '@/services/chat/view/message-labels';
 import { messagePreview, messagePreviewIcon } from '@/services/chat/view/message-preview';
 import { isMention } from './draft-preview';
 
-/** A prefix takes the place of the last message, and so of its ticks. */
+/** With a prefix the row doesn't show the last message, so it doesn't show its ticks either. */
 export const showRowReadReceipt = (last: ChatMessage | undefined, hasPrefix: boolean): boolean =>
   !hasPrefix && !!last?.fromMe && !last.system && last.status === 'read';
 
-/** Later ones may have gone out: a picture is given up long after the text that was written to it. */
+/** Checks all messages, because a picture may fail long after a later text was sent. */
 export const hasUnsent = ({ messages }: Pick<Conversation, 'messages'>): boolean =>
   messages.some(
     ({ fromMe, status }) => fromMe && (status === 'failed' || status === 'translateFailed'),
   );
 
 /**
- * The newest unread message that mentions this member: by their DID, or in a private group by their
- * signing key. Null as long as that isn't known.
+ * Finds the newest unread message that mentions this member. `me` is the member's DID, or the
+ * signing key in a private group. Null while `me` isn't known.
  */
 export function mentionTargetOf(
   {
@@ -40,13 +40,15 @@ export function mentionTargetOf(
   return (messages.findLast(isWanted) ?? before.findLast(isWanted))?.id ?? null;
 }
 
-/** The last message in one line. Labels of media are ours, and translated; captions are not. */
+/**
+ * Returns the last message as one line. The app's labels for media are translated, captions aren't.
+ */
 export function lastMessageText(last: ChatMessage | undefined, translate: Translator): string {
   if (!last) return '';
   const text = messagePreview(last);
   const kind = messagePreviewIcon(last);
   const label = kind && MEDIA_LABEL[kind];
-  // Behind that of a voice note stands how long it is.
+  // The label of a voice message is followed by its length.
   const isLabel = label && (text === label || (kind === 'voice' && text.startsWith(label)));
   return isLabel ? translate(label) + text.slice(label.length) : text;
 }

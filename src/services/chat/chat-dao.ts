@@ -23,7 +23,7 @@ export { decodeBody, encodeBody } from '@/state/db/body-codec';
 /** The number of messages in a page. */
 export const PAGE = 30;
 
-/** The position of the oldest message in memory. The page before it is loaded from there. */
+/** To load older messages, pass the position of the oldest one in memory. */
 export const cursorOf = orderOf;
 
 /**

@@ -17,7 +17,6 @@ export interface ConversationTimelinePorts
 
 export type ConversationTimeline = ReturnType<typeof createConversationTimeline>;
 
-/** Creates, changes and removes conversations. */
 export function createConversationTimeline(state: MessageState, ports: ConversationTimelinePorts) {
   const sessionIdOf = rememberSessionIds(state, ports.sessionIdOf);
   const removal = createConversationRemoval(state, ports, sessionIdOf);

@@ -8,7 +8,6 @@ export const FETCH_TIMEOUT_MS = 5000;
  * The part of a page that is read, in characters. The tags for a preview stand at its beginning.
  */
 export const FETCH_MAX_BYTES = 65_536;
-/** The longest address that is accepted. */
 const URL_MAX = 8000;
 export const TITLE_MAX = 100;
 export const DESC_MAX = 200;
@@ -73,7 +72,6 @@ export function parseOgTags(html: string, url: string): LinkPreview {
 /** Gives an empty text if the page's character encoding couldn't be decoded. */
 const readable = (text: string): string => (text.includes('\ufffd') ? '' : text);
 
-/** The address of the page's picture. */
 export function ogImageUrl(html: string, pageUrl: string): string | null {
   const image = readMetaTags(html)('og:image');
   return image ? webAddress(decodeEntities(image), pageUrl) : null;

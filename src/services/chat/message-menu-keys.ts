@@ -4,7 +4,6 @@ import { isMediaPayload } from './codecs/media-frame';
 import { ambiguousPrivacyAnchor, anchorFromLocalId, canonicalIdOf } from './messages/message-ids';
 import { isForwardable } from './view/is-forwardable';
 
-/** The actions in a message's menu. */
 export type MessageMenuKey = 'reply' | 'copy' | 'fwd' | 'translate' | 'edit' | 'del' | 'sel';
 
 /** The actions that the menu offers for a message, in the order shown. */

@@ -312,7 +312,6 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       ticker = undefined;
     },
 
-    /** Increases with every stop. */
     get generation(): number {
       return generation;
     },

@@ -16,7 +16,6 @@ interface PickedMedia {
   /** The width of a picture, in pixels. */
   width?: number;
   height?: number;
-  /** The name and size of a document. */
   meta?: { kind: 'file'; name: string; size: number };
 }
 

@@ -7,7 +7,6 @@ export { REACTION_EMOJIS } from './reaction-emojis';
 export interface ReactionSummary {
   emoji: string;
   count: number;
-  /** Whether the user's own reaction is among them. */
   mine: boolean;
   /** The other people: DIDs, or signing keys in a private group. */
   reactors: string[];

@@ -6,10 +6,7 @@ import { pause } from '@/lib/wait';
 const API_TIMEOUT_MS = 2000;
 const POLLS = 20;
 const POLL_PAUSE_MS = 100;
-/**
- * A switch needs this many equal readings, because the platform may report the new route and then
- * fall back.
- */
+/** The platform may report the new route and then fall back, so several readings must agree. */
 const POLLS_TO_CONFIRM = 2;
 
 export interface AudioRouteSnapshot {
@@ -120,10 +117,7 @@ export function createAudioRouteController({ sleep = pause } = {}) {
       refresh(next, own).catch((error) => next.log('read-failed', { error: messageOf(error) }));
     },
 
-    /**
-     * Resolves to whether the sound has moved to the wanted output. Returns false at once while
-     * another switch is in progress.
-     */
+    /** Resolves to whether the sound has moved. Returns false at once during another switch. */
     async select(speakerOn: boolean): Promise<boolean> {
       const { busy, ready } = snapshot.get();
       if (!port || busy || !ready) return false;

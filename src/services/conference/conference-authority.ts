@@ -14,10 +14,7 @@ import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
 const INTERRUPTED = '通话已中断';
 
-/**
- * Texts for those ends of a meeting that the user can't explain otherwise. If the user or the host
- * has left, none is needed.
- */
+/** Reasons that the user is told. If the user or the host has left, no reason is needed. */
 const END_TEXTS: { [Reason in EndReason]?: string } = {
   [EndReason.END_REASON_HOST_DISCONNECTED]: '主持人已离线，会议已结束',
   [EndReason.END_REASON_FAILED]: INTERRUPTED,
@@ -52,10 +49,7 @@ interface ConferenceAuthorityPorts {
  */
 export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   let current: Session | null = null;
-  /**
-   * Members who have been in the room. Only they can be reconnecting; the others are still on their
-   * way in.
-   */
+  /** Members who have been in the room. The others are on their way in, not reconnecting. */
   const arrived = new Set<Did>();
 
   function tellMembers({ mediaMembers }: Snapshot, binding: Binding): void {

@@ -51,9 +51,7 @@ export function createConferenceControl() {
       await task;
     },
 
-    /**
-     * Resolves once the leaving was sent. Until then the meeting's runtime must not be disposed.
-     */
+    /** Resolves once the leaving was sent. The meeting's runtime is needed until then. */
     conferenceLeaveSettled: (): Promise<void> => leaving ?? Promise.resolve(),
   };
 }

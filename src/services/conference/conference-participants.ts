@@ -7,10 +7,7 @@ import type { ConferenceNotice } from './conference-store';
 
 const NOTICE_MS = 3000;
 
-/**
- * When the host mutes a member, the camera may end this long before the meeting's channel reports
- * the mute.
- */
+/** After a mute by the host, the camera may end this long before the channel reports it. */
 const CAMERA_TAKEN_MS = 3000;
 
 interface ConferenceParticipantsPorts {

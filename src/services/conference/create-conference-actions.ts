@@ -54,10 +54,7 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
       return meetingId;
     },
 
-    /**
-     * Resolves once the media are free for another meeting. Never fails. `source` appears in the
-     * log.
-     */
+    /** Resolves once the media are free for another meeting. Never fails. `source` is logged. */
     async leave(source = 'leave-action'): Promise<void> {
       const { meetingId } = store.conferenceState();
       void control.sendConferenceLeave();

@@ -27,10 +27,7 @@ interface ConferenceHostPorts {
   conferenceState: typeof conferenceState;
 }
 
-/**
- * The host's actions on other members. They change nothing in the store: the media server decides,
- * and its next snapshot shows the result.
- */
+/** The host's actions on members. The store changes only with the media server's next snapshot. */
 export function createConferenceHost(ports: ConferenceHostPorts) {
   let controls: HostControls | null = null;
 

@@ -34,7 +34,7 @@ export interface ConferenceLifecyclePorts {
 /**
  * Reacts to changes of the meeting in the store, even while no screen shows it:
  *
- *   joined ───────────► a ringing 1:1 call gets the answer "busy"; the own other devices hear of the meeting
+ *   joined ───────────► a ringing 1:1 call is told "busy", the own other devices of the meeting
  *   media connected ──► the foreground service starts, so that the phone doesn't stop the app
  *   device turned on ─► the service may now use the microphone or camera
  *   media gone ───────► the service ends, unless a 1:1 call needs it
@@ -149,10 +149,7 @@ const ownDevices = ({ members }: ConferenceState) => members.find(({ isSelf }) =
 
 const isFilming = (state: ConferenceState): boolean => ownDevices(state)?.videoOn ?? false;
 
-/**
- * Whether this user's microphone or camera is on now and was off before. The phone's permission may
- * be new, too.
- */
+/** Whether this user has just turned on the microphone or camera. */
 function hasTurnedOn(before: ConferenceState, state: ConferenceState): boolean {
   const [was, is] = [ownDevices(before), ownDevices(state)];
   return (is?.micOn && !was?.micOn) || (is?.videoOn && !was?.videoOn) || false;

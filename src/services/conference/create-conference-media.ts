@@ -28,10 +28,7 @@ const UNKNOWN_HOST = '-';
 const CAMERA_BACK_MS = 3000;
 
 export type ConferenceConnectResult = 'ok' | 'failed' | 'room-full';
-/**
- * `denied`: the system doesn't allow the app to use the device, so the user has to change the
- * system's settings.
- */
+/** `denied`: only a change of the system's settings lets the app use the device. */
 export type ConferenceDeviceResult = { ok: true } | { ok: false; denied: boolean };
 
 export interface ConferenceMediaPorts {
@@ -54,7 +51,7 @@ export interface ConferenceMediaPorts {
 /**
  * Connects the sound and video of the meeting in the store:
  *
- *   unbound ── connectConference ──► bound: the room's events go into the store, and the store's members
+ *   unbound ── connectConference ──► bound: the room's events go into the store, and its members
  *      ▲                               │    decide what is received
  *      └──── release, disconnect ──────┘
  */
@@ -121,10 +118,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     };
   }
 
-  /**
-   * Sets the keys of all members, even before they enter the room, so that their first sounds and
-   * images can be decrypted.
-   */
+  /** Sets all members' keys even before they enter, so that their first frames can be decrypted. */
   function shareKeys({ session, distributor }: ConferenceRuntime): void {
     const members = session.channel.getSnapshot()?.mediaMembers ?? [];
     const present = [...members.map(({ device }) => device), ...media.participantsSnapshot()];

@@ -62,8 +62,8 @@ interface ConferenceRuntimePorts {
 /**
  * Holds the runtime of this device's group meeting, and listens for invitations to others:
  *
- *   start or join ── build ──► current ── detach ──► (the meeting is being left) ── finaliser ──► disposed
- *                                 └────── discard ───────────────────────────────────────────────────┘
+ *   start or join ── build ──► current ── detach ──► (being left) ── finaliser ──► disposed
+ *                                 └────── discard ────────────────────────────────────┘
  */
 export function createConferenceRuntimes({ relay, media, nowMonotonic }: ConferenceRuntimePorts) {
   let current: ConferenceRuntime | null = null;
@@ -154,9 +154,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
   return {
     conferenceRuntime: (): ConferenceRuntime | null => current,
 
-    /**
-     * Replaces the present runtime without disposing it. That is up to the code that has built it.
-     */
+    /** Replaces the present runtime. The code that has built the old one has to dispose it. */
     buildConferenceRuntime(input: ConferenceRuntimeInput): ConferenceRuntime | null {
       if (input.isCurrent?.() === false) return null;
       current = build(input);

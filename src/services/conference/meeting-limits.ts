@@ -1,4 +1,3 @@
-/** The most people in one meeting. */
 export const MEETING_CAPACITY = 20;
 
 /** How many videos the list view plans for at the same time. */

@@ -21,19 +21,13 @@ import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invite
 /** How often the time of the running meeting is saved. */
 const NOTED_EVERY_MS = 30_000;
 
-/**
- * How often the end of a meeting is sent to the group. Right after a start, the app may not be
- * connected yet.
- */
+/** Right after a start the app may not be connected yet, so the group is told in several tries. */
 const TELL_ATTEMPTS = 10;
 const TELL_PAUSE_MS = 3000;
 
 interface Meeting extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostDid' | 'mediaType'> {
   startedAt: number;
-  /**
-   * The most people who were in the meeting at the same time. At the end, often only the host is
-   * left.
-   */
+  /** The most people at the same time. At the end, often only the host is left. */
   participants: number;
   /** When this device was last known to be in the meeting. */
   seenAt: number;
@@ -88,10 +82,7 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     return text ? JSON.parse(text) : null;
   }
 
-  /**
-   * A laptop may have slept through the end of the meeting. In that case, the time of the server's
-   * last answer counts.
-   */
+  /** If a laptop has slept through the end, the time of the server's last answer counts. */
   function lastSeenAt(): number {
     const now = ports.serverTimeNow();
     const heardAt = ports.conferenceRuntime()?.session.channel.lastHeardAt() ?? now;
@@ -124,10 +115,7 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     return false;
   }
 
-  /**
-   * If the group can't be told now, the saved meeting stays and the next start of the app tries
-   * again.
-   */
+  /** If the group can't be told now, the next start of the app tries again. */
   async function finish(owner: Did, meeting: Meeting): Promise<void> {
     const isTold = await tell(owner, meeting);
     // A new meeting may have been saved under the same key meanwhile.

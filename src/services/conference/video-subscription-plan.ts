@@ -22,10 +22,7 @@ interface PlanInput extends ConferenceView {
   current: readonly Did[];
 }
 
-/**
- * Chooses which videos of other members to receive. Videos that are already shown come first, then
- * those of members who speak.
- */
+/** Chooses which videos to receive: first those already shown, then those of speakers. */
 export function planVideoSubscriptions({
   members,
   mode,

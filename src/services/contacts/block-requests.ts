@@ -6,8 +6,8 @@ import { resolveStoreForDid } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 import { proofOf, sessionOf, timedProofOf } from './request-parts';
 
-// Whom an identity has blocked, as its store knows it. With an owner, a request fails instead of
-// being made for somebody else who has signed in meanwhile.
+// Requests for the list of people whom an identity has blocked. If `owner` is given, a request
+// fails if somebody else has signed in, instead of changing that person's list.
 
 export async function putBlock(blocked: Did, owner?: Did): Promise<{ createdAt: number }> {
   const session = await sessionOf(owner);
@@ -34,7 +34,7 @@ export async function removeBlock(blocked: Did, owner?: Did): Promise<{ ok: true
   return { ok: true };
 }
 
-/** One page. An empty cursor begins, and ends. */
+/** Returns one page. An empty cursor requests the first page, and is returned with the last one. */
 export async function listBlocks(
   cursor = '',
   limit = 100,

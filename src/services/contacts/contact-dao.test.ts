@@ -31,7 +31,7 @@ test('contacts come back as they were written, the newest first', async () => {
     remark: undefined,
   });
 
-  // As an earlier version took it from their profile.
+  // An earlier version of the app copied this invalid value from the profile.
   await upsertContact(db, { ...ANN, avatarRef: 'file:///%' });
   expect(await getContactByDid(db, ANN.did.toLowerCase())).toEqual({ ...ANN, remarkAt: 0 });
   await deleteContact(db, ANN.did.toLowerCase());

@@ -3,5 +3,5 @@ import { storeExists } from '@/services/store/account-calls';
 
 export { sortByLastSeen } from '@/lib/last-seen-order';
 
-/** Whether anybody has this identity. Fails when the store can't be asked. */
+/** Whether an identity with this DID exists. Rejects if the store can't be reached. */
 export const contactExists = async (did: Did): Promise<boolean> => (await storeExists(did)).exists;

@@ -10,7 +10,7 @@ const REFRESH_MS = 300_000;
 
 export type IdentityPorts = Pick<PeerCards, 'fetchPeerCard' | 'fetchPeerCardsMany'>;
 
-/** Keeps the names and pictures of contacts as these have chosen them. */
+/** Updates the nicknames, usernames and pictures of contacts from their profiles. */
 export function createContactIdentities(list: ContactList, ports: IdentityPorts) {
   const refreshedAt = new Map<DidHex, number>();
 
@@ -18,7 +18,7 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     serverTimeNow() - (refreshedAt.get(bodyOf(did)) ?? Number.NEGATIVE_INFINITY) >= REFRESH_MS;
 
   async function refresh(isWanted: (contact: Contact) => boolean): Promise<void> {
-    // A quick user is there before the contacts are.
+    // The user may open a screen before the contacts are loaded.
     await list.loaded();
     const now = serverTimeNow();
     const due = list.get().filter(isWanted);
@@ -31,7 +31,7 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     }
     await whileCurrent(list.generation, async (step) => {
       const dids = due.map(({ did }) => did);
-      // Offline there are no cards at all. Then the next call asks again.
+      // Null if there is no connection. The next call tries again.
       const cards = await step(ports.fetchPeerCardsMany(dids, take).catch(() => null));
       if (!cards?.size || list.get().length === 0) return;
       for (const did of dids) refreshedAt.set(bodyOf(did), now);
@@ -42,7 +42,7 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
   return {
     resetIdRefreshMarks: (): void => refreshedAt.clear(),
 
-    /** Empty when nobody can be asked. */
+    /** Resolves to an empty card if the servers can't be reached. */
     resolvePeerCard: (did: Did): Promise<PeerCard> =>
       ports.fetchPeerCard(normalizeDid(did)).catch(() => ({})),
 
@@ -51,17 +51,20 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
       if (contact) list.put(withCard(contact, card));
     },
 
-    /** Screens may call this as often as they like. */
+    /** Only contacts that are due are loaded, so screens may call this often. */
     hydrateContactIdentities: (): Promise<void> => refresh(isDue),
 
-    /** Whom another own device has added or blocked comes without names, and would be shown as a DID. */
+    /**
+     * Loads the names of contacts that another device of this user has added or blocked. Without
+     * them, the app would show a DID.
+     */
     nameNewContacts(isNew: (contact: Contact) => boolean): void {
       refresh(isNew).catch(logFailure('[contacts] 联系人资料刷新失败:'));
     },
   };
 }
 
-/** The same object when the card brings nothing new. */
+/** Returns the same object if the card changes nothing. */
 function withCard(contact: Contact, card: PeerCard): Contact {
   const nickname = card.nickname ?? contact.nickname;
   const username = card.username ?? contact.username;

@@ -8,10 +8,10 @@ import type { Contact } from './contact-types';
 
 export interface ContactTable {
   openAccountDb(did: Did): Promise<AccountDb>;
-  /** Null unless the database of that identity is open; without a DID, any will do. */
+  /** Null if that identity's database isn't open. Without a DID, returns whichever is open. */
   getAccountDb(did?: Did): AccountDb | null;
   accountDbDidHex(): DidHex | null;
-  /** The newest first. */
+  /** Newest first. */
   listContacts(db: AccountDb): Promise<Contact[]>;
   getContactByDid(db: AccountDb, did: Did): Promise<Contact | null>;
   upsertContact(db: AccountDb, contact: Contact): Promise<void>;
@@ -20,7 +20,7 @@ export interface ContactTable {
 
 export type ContactList = ReturnType<typeof createContactList>;
 
-/** The contacts of one identity at a time, in memory and in its database. */
+/** The contacts of the signed-in identity, in memory and in its database. */
 export function createContactList(table: ContactTable) {
   const contacts = createSnapshot<readonly Contact[]>([]);
   let owner: Did | null = null;
@@ -48,7 +48,7 @@ export function createContactList(table: ContactTable) {
 
   const find = (did: Did): Contact | undefined => contactIndex(contacts.get()).get(didHex(did));
 
-  /** Memory leads: screens see a change at once, the database follows. */
+  /** Changes memory first, so that screens update at once. The database is written afterwards. */
   function change(next: readonly Contact[]): void {
     const before = contacts.get();
     if (next.length === before.length && next.every((each, place) => each === before[place])) {
@@ -74,10 +74,10 @@ export function createContactList(table: ContactTable) {
     subscribe: contacts.subscribe,
     get: contacts.get,
     owner: () => owner,
-    /** Rises whenever another list begins. */
+    /** Grows whenever another list is loaded. */
     generation: () => loads,
     loaded: () => loaded,
-    /** Resolves when the contact that changed last is in the database, or can't be. */
+    /** Resolves when the last change was written to the database, or has failed. */
     saved: () => saved,
     isLoadedFor: (did: Did): boolean => owner === did && !isLoading,
     find,
@@ -93,8 +93,8 @@ export function createContactList(table: ContactTable) {
     },
 
     /**
-     * Runs a change once the list is there. Before that every contact looks like a stranger, and a
-     * change would take its place.
+     * Runs the change after the contacts are loaded. Earlier, an existing contact would look new
+     * and would be overwritten.
      */
     whenLoaded(task: () => void): void {
       const load = loads;
@@ -104,7 +104,7 @@ export function createContactList(table: ContactTable) {
 
     change,
 
-    /** Takes the place of the same contact, or comes first. */
+    /** Replaces the contact with the same DID, or adds a new one at the top. */
     put(contact: Contact): void {
       const before = find(contact.did);
       const list = contacts.get();
@@ -115,7 +115,7 @@ export function createContactList(table: ContactTable) {
   };
 }
 
-/** By the body of the DID. */
+/** Contacts by the hexadecimal part of their DIDs. */
 export const contactIndex = oncePer(
   (contacts: readonly Contact[]): ReadonlyMap<DidHex, Contact> =>
     new Map(contacts.map((contact) => [didHex(contact.did), contact])),

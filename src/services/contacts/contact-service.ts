@@ -24,10 +24,10 @@ interface ContactServicePorts extends Requests, PeerCardPorts {
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
 }
 
-/** Tells the identity's other devices that something has changed. */
+/** Tells the user's other devices that the contacts have changed. */
 type Notifier = (owner: Did) => Promise<unknown>;
 
-/** What contacts are to the servers: changes go out, lists and names come back. */
+/** Exchanges contacts, blocks and names with the servers. */
 export function createContactService(ports: ContactServicePorts) {
   let notifyContacts: Notifier | null = null;
   let notifyBlocks: Notifier | null = null;
@@ -56,7 +56,7 @@ export function createContactService(ports: ContactServicePorts) {
     ...createPeerCards(ports),
     searchIdentity: (query: string): Promise<NameCard[]> => ports.searchIdentity(query),
 
-    /** Takes what people type: a DID or a username. */
+    /** Accepts a DID or a username, as the user has typed it. */
     async resolveToDid(text: string): Promise<{ did: Did } | { error: 'not-found' }> {
       const typed = text.trim();
       if (isValidDid(typed)) return { did: normalizeDid(typed) };
@@ -64,14 +64,14 @@ export function createContactService(ports: ContactServicePorts) {
       return card ? { did: normalizeDid(card.did) } : { error: 'not-found' };
     },
 
-    /** A device without the account data key can still add somebody, only without a remark. */
+    /** A device without the account data key can't encrypt the remark, and adds none. */
     async pushAddContact(owner: Did, peer: Did, remark = '') {
       const text = remark.trim();
       const key = text ? await ports.loadRemarkPdk(owner) : null;
       return putContact(owner, peer, seal(key, text, peer));
     },
 
-    /** Without a remark it clears the one that the store has. */
+    /** Without a remark, the store deletes the one that it has. */
     async pushRemark(owner: Did, peer: Did, remark = '') {
       const key = await ports.loadRemarkPdk(owner);
       if (!key) throw new CodedError('ERR_REMARK_KEY_UNAVAILABLE');
@@ -98,7 +98,7 @@ export function createContactService(ports: ContactServicePorts) {
       return { ok: true };
     },
 
-    /** The whole list, or a failure: whoever is missing in it would be unblocked here. */
+    /** Rejects if a page is missing, because people missing in the list would be unblocked. */
     async pullBlocks(owner?: Did): Promise<Did[]> {
       const blocked: Did[] = [];
       const seen = new Set<string>();

@@ -2,28 +2,28 @@ import type { Did } from '@/lib/did';
 
 export type ContactState = 'single' | 'blocked';
 
-/** Whom the identity has added or blocked. Everybody else is a stranger. */
+/** A person whom the user has added or blocked. There is no record of anyone else. */
 export interface Contact {
   did: Did;
   state: ContactState;
-  /** What a blocked one becomes again. */
+  /** The state that a blocked contact returns to when unblocked. */
   prevState?: 'single' | 'stranger';
-  /** How the identity itself calls the contact. */
+  /** The name that the user has given to the contact. */
   remark?: string;
-  /** When the store confirmed the remark; 0 or missing when nobody knows. */
+  /** When the store confirmed the remark. 0 or missing if unknown. */
   remarkAt?: number;
   nickname?: string;
   username?: string;
   avatarRef?: string;
-  /** When it came to this device. */
+  /** When the contact was added on this device. */
   addedAt: number;
 }
 
-/** A contact as the store gives it. What is missing stays as it is here. */
+/** A contact as the store returns it. Missing fields keep their local values. */
 export interface RemoteContact {
   did: Did;
   state?: ContactState;
-  /** Counts only with `remarkAt`; the later one wins. */
+  /** Ignored without `remarkAt`. Of two remarks, the later one is kept. */
   remark?: string;
   remarkAt?: number;
   nickname?: string;
@@ -31,25 +31,24 @@ export interface RemoteContact {
   avatarRef?: string;
 }
 
-/** How somebody presents themselves to everybody. */
+/** The public names and picture of a person. */
 export interface PeerCard {
-  /** Empty when the profile has none, missing when there is no profile. */
+  /** Empty if the profile has no nickname. Missing if there is no profile. */
   nickname?: string;
   username?: string;
   avatarRef?: string;
 }
 
-/** A contact as the store keeps it. */
+/** The record that the store keeps for a contact. */
 export interface RelationEdge {
   ownerDid: Did;
   peerDid: Did;
   state: ContactState;
-  /** Base64, and only the identity's own devices can open it. */
+  /** The encrypted remark in base64. Only the user's own devices can decrypt it. */
   remarkEnc?: string;
   updatedAt: number;
 }
 
-/** A public profile as the store keeps it. */
 export interface StoreProfile {
   did: Did;
   exists: boolean;

@@ -24,7 +24,7 @@ interface Neighbours {
 
 const stale = () => new CodedError('ERR_STALE_SESSION');
 
-/** Changes that somebody waits for. The store comes first; if it refuses, nothing changes here. */
+/** Changes that a screen waits for. They apply here only after the store has accepted them. */
 export function createContactWrites(
   list: ContactList,
   ports: ContactWritePorts,
@@ -73,7 +73,7 @@ export function createContactWrites(
         },
       ),
 
-    /** An empty text takes the remark away. */
+    /** An empty text removes the remark. */
     async setContactRemark(did: Did, text: string): Promise<void> {
       const remark = remarkFrom(text);
       await write(
@@ -83,7 +83,7 @@ export function createContactWrites(
           const current = list.find(did);
           if (!current) throw new CodedError('ERR_CONTACT_NOT_FOUND');
           const remarkAt = updatedAt ?? serverTimeNow();
-          // Another device may have written a later one meanwhile.
+          // Another device may have saved a later remark in the meantime.
           const isOutdone =
             current.remarkAt !== before.remarkAt && (current.remarkAt ?? 0) > remarkAt;
           if (!isOutdone) list.put({ ...current, remark, remarkAt });

@@ -10,16 +10,15 @@ const RETRY_MS = 3000;
 
 interface ReconcilePorts {
   pullBlocks(owner: Did): Promise<Did[]>;
-  /** Tells the store first what it doesn't know yet. */
   sendUnsentChanges(owner: Did): Promise<void>;
   withUnsentBlocks(owner: Did, blocked: readonly Did[]): Did[];
-  /** Rises with every change that the store has confirmed. */
+  /** Grows with every change that the store has confirmed. */
   writeRevision(): number;
-  /** The store knows no names. */
+  /** Loads the names of new contacts, because the store's lists contain only DIDs. */
   nameNewContacts(isNew: (contact: Contact) => boolean): void;
 }
 
-/** Brings the contacts here in line with what the store holds. Nothing is sent back. */
+/** Replaces the local contacts with the lists from the store. Nothing is sent back. */
 export function createContactsReconcile(list: ContactList, ports: ReconcilePorts) {
   const refreshes = createSharedRuns<Did[]>();
   let awaitedFor: Did | null = null;
@@ -30,7 +29,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     ports.nameNewContacts(({ did }) => !before.has(didHex(did)));
   }
 
-  /** Gives the number of contacts that are gone. */
+  /** Returns how many contacts were removed. */
   function replace(next: readonly Contact[]): number {
     const kept = contactIndex(next);
     const gone = list.get().filter(({ did }) => !kept.has(didHex(did)));
@@ -80,7 +79,8 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       const revision = ports.writeRevision();
       const pulled = await ports.pullBlocks(did);
       if (!list.isLoadedFor(did)) throw new Error('拉取屏蔽名单期间身份已切换');
-      // Somebody may have been blocked since the store made the list.
+      // The user has blocked or unblocked somebody while the list was loading, so it is loaded
+      // again.
       if (ports.writeRevision() !== revision) continue;
 
       const blocked = ports.withUnsentBlocks(did, pulled);
@@ -93,7 +93,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
 
   return {
     reconcileRemoteSocial,
-    /** Gives the number of contacts that changed. */
+    /** Returns how many contacts have changed. */
     reconcileRemoteBlocks,
 
     importContacts(remote: readonly RemoteContact[]): void {
@@ -107,7 +107,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       if (remote.length > 0) list.change([...merged.values()]);
     },
 
-    /** Drops everybody else. */
+    /** Removes all contacts that aren't in `keep`. */
     reconcileRemovedContacts(keep: readonly Did[]): number {
       const kept = new Set(keep.map(didHex));
       return replace(list.get().filter(({ did }) => kept.has(didHex(did))));
@@ -115,7 +115,10 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
 
     refreshBlocksFromStore,
 
-    /** Tries until it succeeds. Until then nobody's messages can be let through. */
+    /**
+     * Repeats the request until it succeeds. No messages may be accepted before, because their
+     * senders could be blocked.
+     */
     async waitForFreshBlocks(did: Did, onFresh?: () => unknown): Promise<Did[]> {
       awaitedFor = did;
       for (;;) {
@@ -139,8 +142,9 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
 }
 
 /**
- * What the store doesn't say stays as it is here, and of two remarks the later one counts. One that is missing
- * here comes back whatever its time: the store may have left it out by mistake.
+ * Fields that the store doesn't send keep their local values, and the later of two remarks is kept.
+ * A remark that is missing here is restored whatever its time, because the store may have left it
+ * out by mistake.
  */
 export function mergeRemoteContact(remote: RemoteContact, local: Contact | undefined): Contact {
   const base = local ?? newContact(normalizeDid(remote.did));
@@ -171,7 +175,7 @@ const asBlocked = (contact: Contact, prevState: 'single' | 'stranger'): Contact 
   prevState,
 });
 
-/** The same object means that nothing has changed. */
+/** Returns the same object if nothing has changed. */
 function keepIfSame(local: Contact | undefined, next: Contact): Contact {
   const isSame = local && COMPARED.every((field) => local[field] === next[field]);
   return isSame ? local : next;

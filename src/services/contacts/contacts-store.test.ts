@@ -27,7 +27,7 @@ afterEach(() => {
 
 interface Phone {
   contacts?: Contact[];
-  /** What the phone has kept between two starts. */
+  /** The phone's key-value storage, if the test continues with an earlier one. */
   kv?: Map<string, unknown>;
 }
 
@@ -275,7 +275,7 @@ test('whom another own device has added or blocked has a name here, too', async 
   const { store, server } = await setUp();
   server.fetchPeerCardsMany.mockImplementation((dids, onProfiles) => {
     onProfiles?.(new Map(dids.map((did) => [did.slice(7), { nickname: `is ${did[7]}` }])));
-    // Asking for hundreds of usernames takes long.
+    // Loading hundreds of usernames takes long, so the answer never comes in this test.
     return new Promise(() => {});
   });
   store.reconcileRemoteSocial([{ did: ANN }], []);

@@ -26,7 +26,7 @@ interface ContactServer extends IdentityPorts, ContactWritePorts {
   searchIdentity(query: string): Promise<NameCard[]>;
 }
 
-/** Whom the signed-in identity knows, and whom it has blocked. */
+/** The contacts and blocked people of the signed-in identity. */
 export function createContactsStore(repository: Repository, server: ContactServer) {
   const list = createContactList(repository);
   const outboxes = new Map<DidHex, Outbox>();
@@ -54,13 +54,15 @@ export function createContactsStore(repository: Repository, server: ContactServe
     if (change === 'block' || change === 'unblock') {
       return server.pushBlock(did, change === 'block', owner);
     }
-    // After a sudden end the next start would tell the store that there is no remark.
+    // The remark must be in the database first. If the app were killed before, the next start would
+    // delete the remark in the store.
     await list.saved();
-    // Only the list of the right identity knows the remark.
+    // The remark is only in the list of `owner`, which may have signed out in the meantime.
     if (!list.isLoadedFor(owner)) throw new CodedError('ERR_STALE_SESSION');
     const remark = list.find(did)?.remark;
     if (change === 'add') {
-      // The list here may lack somebody, and would clear the remark that they have on all own devices.
+      // The local list may be incomplete. Adding an existing contact without a remark would delete
+      // their remark on all devices.
       if (!remark && (await hasContact(owner, did))) return undefined;
       return server.pushAddContact(owner, did, remark);
     }
@@ -90,7 +92,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
     nameNewContacts: identities.nameNewContacts,
   });
 
-  /** Null for a stranger, nothing while the list of that owner isn't there. */
+  /** Null if `peer` isn't a contact. Undefined if the contacts of `owner` aren't loaded. */
   const findLoadedContact = (owner: Did, peer: Did): Contact | null | undefined =>
     list.isLoadedFor(owner) ? (list.find(peer) ?? null) : undefined;
 
@@ -112,20 +114,20 @@ export function createContactsStore(repository: Repository, server: ContactServe
     clearContactsForDid(did: Did): void {
       if (didHex(did) === didHex(list.owner() ?? '')) list.clear();
     },
-    /** Resolves when the load that began last has ended. */
+    /** Resolves when the latest load has finished. */
     contactsReady: list.loaded,
     contactsLoadedFor: list.isLoadedFor,
-    /** Rises with every change that the store has confirmed, so a list read before it is old. */
+    /** Grows with every change that the store has confirmed, which makes older lists outdated. */
     getContactWriteRevision: () => writeRevision,
 
     getContacts: list.get,
     getContact: list.find,
-    /** Blocked ones too. */
+    /** Also true for blocked contacts. */
     isContact: (did: Did): boolean => list.find(did) !== undefined,
     isBlocked: (did: Did): boolean => list.find(did)?.state === 'blocked',
     findLoadedContact,
 
-    /** Also answers for an identity whose list isn't loaded yet, from its database. */
+    /** If the contacts of `owner` aren't loaded, searches the database. */
     async findContactByDid(owner: Did, peer: Did): Promise<Contact | null> {
       const loaded = findLoadedContact(owner, peer);
       if (loaded !== undefined) return loaded;
@@ -135,7 +137,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
 
     searchGlobal: (query: string): Promise<NameCard[]> => server.searchIdentity(query),
 
-    /** Gives the DID as the contact has it. */
+    /** Returns the DID in the form in which it was saved. */
     addContact(input: Did, text = '', addedAt = serverTimeNow()): Did {
       const did = normalizeDid(input);
       const remark = remarkFrom(text);
@@ -176,13 +178,13 @@ export function createContactsStore(repository: Repository, server: ContactServe
       });
     },
 
-    /** Before the lists of the store are read: what it doesn't know yet is missing in them. */
+    /** Call this before loading the lists of the store, which otherwise lack the unsent changes. */
     sendUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).flush(),
 
-    /** For an identity that leaves this device for good; signing out keeps them. */
+    /** For an identity that is removed from this device. Signing out keeps the changes. */
     discardUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).discard(),
 
-    /** The lists of the store, as they will be once it knows everything. */
+    /** Applies the unsent changes to the lists from the store. */
     withUnsentChanges: (
       owner: Did,
       contacts: readonly RemoteContact[],
@@ -194,7 +196,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
   };
 }
 
-/** In the order in which they were added. */
+/** In the order in which the contacts were added. */
 const sorted = (contacts: readonly Contact[]): Contact[] =>
   [...contacts].sort((a, b) => a.addedAt - b.addedAt);
 

@@ -20,10 +20,13 @@ interface ContactDaoPorts {
   serverTimeNow(): number;
 }
 
-/** The contacts in the identity's database. Reads take their turn too, so they see every write. */
+/**
+ * Reads and writes the contacts in the identity's database. Reads wait in the same queue as writes,
+ * so they see all earlier changes.
+ */
 export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
   return {
-    /** The newest first. */
+    /** Newest first. */
     listContacts: (db: AccountDb): Promise<Contact[]> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<ContactRow>(
@@ -41,7 +44,7 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
         return row && contactOf(row);
       }),
 
-    /** A contact that is there already keeps its first `addedAt`. */
+    /** An existing contact keeps its `addedAt`. */
     upsertContact: (db: AccountDb, contact: Contact): Promise<void> =>
       dbWrite(async () => {
         await db.runAsync(
@@ -72,7 +75,7 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
         );
       }),
 
-    /** Takes the DID as the record spells it. */
+    /** `did` must be spelled as in the record. */
     deleteContact: (db: AccountDb, did: Did): Promise<void> =>
       dbWrite(async () => {
         await db.runAsync('DELETE FROM contact WHERE peer_did = ?', [did]);

@@ -76,7 +76,7 @@ test.each([
   ['contacts may call', rules('anyone', 'contacts'), 1],
 ] as const)('before %s, what it takes is read', async (_, loaded, reads) => {
   const { ports, loadWhoMayWrite } = setUp();
-  // Until then it says "anyone".
+  // Before the preferences are loaded, everybody may write.
   ports.hydratePrivacyPrefs.mockImplementation(async () => {
     ports.privacyPrefsOf.mockReturnValue(loaded);
   });
@@ -154,7 +154,7 @@ test('before somebody is refused it is asked who may write, once a minute where 
 
 test('whoever joins a restore gets the contacts, also when the one who began it has left', async () => {
   const { ports, restoreContactsFromStore } = setUp();
-  // A new device saves its keys while it starts, and so starts twice.
+  // A new device starts twice, because it restarts after saving its keys.
   const first = restoreContactsFromStore(ME, [], async () => false);
   await Promise.all([first, restoreContactsFromStore(ME, [])]);
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();

@@ -6,15 +6,18 @@ import type { PrivacyPrefs } from '@/services/account/privacy-requests';
 import { openContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
 
-/** Whoever may not write can do so as often as they like. */
+/**
+ * How long a refusal counts before the lists are loaded again. People who may not write can send
+ * any number of messages.
+ */
 const REFUSALS_MS = 60_000;
-/** Or each message of a page would wait for an answer that doesn't come. */
+/** How long a failed request counts. Otherwise each message would wait for its own timeout. */
 const UNANSWERED_MS = 1000;
 
 interface ContactsSyncPorts {
   contactsReady(): Promise<void>;
   contactsLoadedFor(did: Did): boolean;
-  /** Rises with every change that the store has confirmed. */
+  /** Grows with every change that the store has confirmed. */
   getContactWriteRevision(): number;
   sendUnsentChanges(did: Did): Promise<void>;
   withUnsentChanges(
@@ -22,21 +25,24 @@ interface ContactsSyncPorts {
     contacts: readonly RemoteContact[],
     blocked: readonly Did[],
   ): { contacts: RemoteContact[]; blocked: Did[] };
-  /** Gives the number of contacts that are gone. */
+  /** Returns how many contacts were removed. */
   reconcileRemoteSocial(contacts: readonly RemoteContact[], blocked: readonly Did[]): number;
   pullContacts(did: Did): Promise<{ edges: readonly RelationEdge[] }>;
   pullBlocks(did: Did): Promise<Did[]>;
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
-  /** Never fails. */
+  /** Never rejects. */
   hydratePrivacyPrefs(did: Did): Promise<void>;
   refreshPrivacyPrefs(did: Did): Promise<void>;
   privacyPrefsLoadedFor(did: Did): boolean;
   privacyPrefsOf(did: Did): Pick<PrivacyPrefs, 'whoCanMsg' | 'whoCanCall'>;
 }
 
-/** Makes the contacts on this device those that the store has. */
+/** Replaces the contacts on this device with those in the store. */
 export function createContactsSync(ports: ContactsSyncPorts) {
-  /** They end early with whoever began them, which is what they tell those who joined. */
+  /**
+   * Each run resolves to whether its caller was still current at the end. If not, callers that
+   * joined it start again.
+   */
   const restores = createSharedRuns<boolean>();
   let asked = { did: '', until: 0, answer: Promise.resolve() };
 
@@ -60,7 +66,7 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       const key = await ports.loadRemarkPdk(did).catch(() => null);
       const remote = contactsFrom(edges, key);
       if (!(await isCurrent())) return;
-      // Something was changed after the store had made its lists.
+      // The user has changed a contact while the lists were loading, so they are loaded again.
       if (ports.getContactWriteRevision() !== revision) continue;
 
       const lists = ports.withUnsentChanges(did, remote, blockedDids);
@@ -72,7 +78,7 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     }
   }
 
-  /** The list of blocked DIDs may be on its way already. Whoever calls while one runs joins it. */
+  /** `blocked` can be a running request. If a restore is already running, this call joins it. */
   async function restoreContactsFromStore(
     did: Did,
     blocked?: BlockedDids,
@@ -86,7 +92,7 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     await restoreContactsFromStore(did, blocked, isStillCurrent);
   }
 
-  /** Another own device may have just let in whoever is about to be refused. */
+  /** Call this before refusing somebody whom another device may have just allowed. */
   async function refreshWhoMayReach(did: Did): Promise<void> {
     await Promise.all([restoreContactsFromStore(did), ports.refreshPrivacyPrefs(did)]);
   }
@@ -97,8 +103,9 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     refreshContactsFromStore: (did: Did): Promise<void> => restoreContactsFromStore(did),
 
     /**
-     * Before messages and calls are read, or strangers get in and contacts stay out. Fails only with the
-     * list of blocked people, which is asked for until there is a connection.
+     * Call this before processing messages and calls. Otherwise strangers could get through, and
+     * contacts could be refused. Rejects only if `blocked` does, which is repeated until there is a
+     * connection.
      */
     async loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void> {
       await ports.hydratePrivacyPrefs(did);
@@ -108,13 +115,13 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       }
       const { whoCanMsg, whoCanCall } = ports.privacyPrefsOf(did);
       if (whoCanMsg !== 'contacts' && whoCanCall !== 'contacts') return;
-      // Another own device may have added somebody.
+      // Another device of this user may have added a contact.
       await restoreContactsFromStore(did).catch(
         logFailure('[restore] 联系人/屏蔽恢复失败(保留本地):'),
       );
     },
 
-    /** The same for messages, of which many may come at once. */
+    /** Like `refreshWhoMayReach`, but reuses recent results, as many messages may come at once. */
     refreshBeforeRefusal(did: Did): Promise<void> {
       if (asked.did === did && serverTimeNow() < asked.until) return asked.answer;
       const asking = { did, until: Number.POSITIVE_INFINITY, answer: refreshWhoMayReach(did) };
@@ -126,7 +133,7 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       return asking.answer;
     },
 
-    /** What runs already may have read its lists before the change, so another one follows. */
+    /** A running restore may have loaded its lists before the change, so another one follows. */
     async refreshAfterContactChange(did: Did): Promise<void> {
       await restores.get(did)?.catch(logFailure('[restore] prior contact refresh failed:'));
       await restoreContactsFromStore(did);
@@ -147,7 +154,7 @@ function contactsFrom(edges: readonly RelationEdge[], key: Uint8Array | null): R
   }));
 }
 
-/** Nothing for a remark that doesn't open: then the one that is here stays. */
+/** Returns nothing if the remark can't be decrypted. The local remark is kept then. */
 function remarkOf(
   { peerDid, remarkEnc, updatedAt }: RelationEdge,
   key: Uint8Array,

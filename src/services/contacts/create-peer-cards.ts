@@ -8,7 +8,7 @@ import { storesOf } from '@/services/store/stores-of';
 import type { PeerCard, StoreProfile } from './contact-types';
 import { BATCH_PROFILE_LIMIT } from './profile-requests';
 
-/** Names rarely change, and the name service is asked for one at a time. */
+/** How long a username is cached. Usernames rarely change, and each one needs its own request. */
 const NAME_MS = 24 * 60 * 60 * 1000;
 const AT_ONCE = 6;
 
@@ -21,11 +21,14 @@ export interface PeerCardPorts {
 
 export type PeerCards = ReturnType<typeof createPeerCards>;
 
-/** Puts together how people present themselves, from their profile and from the name service. */
+/** Combines the public profile of a person with their username from the name service. */
 export function createPeerCards(ports: PeerCardPorts) {
   const names = new Map<Did, { name: NameCard; at: number }>();
 
-  /** Gives those whose store has to be asked for them one by one. */
+  /**
+   * Returns the people whose profiles must be requested one by one, because their store is unknown
+   * or doesn't support requests for many profiles.
+   */
   async function readFrom(
     store: string,
     dids: readonly Did[],
@@ -39,7 +42,7 @@ export function createPeerCards(ports: PeerCardPorts) {
         const answered = await ports.batchGetProfiles(store, slice);
         for (const [body, profile] of answered) profiles.set(body, profile);
       } catch (error) {
-        // After any other failure these cards do without a profile.
+        // After any other error, the cards are created without profiles.
         if (hasCode(error, 'ERR_BATCH_PROFILE_UNAVAILABLE')) unanswered.push(...slice);
       }
     }
@@ -64,7 +67,8 @@ export function createPeerCards(ports: PeerCardPorts) {
   async function nameOf(did: Did, maxAgeMs = 0): Promise<NameCard | null> {
     const known = names.get(did);
     if (known && serverTimeNow() - known.at < maxAgeMs) return known.name;
-    // Null also when the service can't be asked. It has a card of everybody, with a username or without.
+    // Null also means that the name service couldn't be reached. It returns a card for everyone,
+    // even without a username.
     const name = await ports.resolveIdentity(did).catch(() => null);
     if (name) names.set(did, { name, at: serverTimeNow() });
     return name;
@@ -81,9 +85,10 @@ export function createPeerCards(ports: PeerCardPorts) {
     },
 
     /**
-     * By the lower-case body of the DID. Those of whom nobody knows anything are left out. The name service
-     * takes long over hundreds of people: `onProfiles` hears before of all whom their profile names. Of the
-     * others, half a card would count as all there is.
+     * Returns the cards by lower-case hexadecimal DID, without people about whom nothing is known.
+     * Requesting hundreds of usernames takes long, so `onProfiles` first gets the cards of everyone
+     * whose profile contains a name. The others are left out there, because an incomplete card
+     * would be taken for a complete one.
      */
     async fetchPeerCardsMany(
       dids: readonly Did[],
@@ -97,7 +102,8 @@ export function createPeerCards(ports: PeerCardPorts) {
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(AT_ONCE, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
-        // Without a profile there may be no connection, and then half a card would count as fresh.
+        // A missing profile may mean that there is no connection. The name isn't taken from the
+        // cache then, because the incomplete card would count as up to date.
         const name = await nameOf(did, profile?.exists ? NAME_MS : 0);
         if (profile?.exists || name) cards.set(body, cardOf(profile, name));
       });
@@ -106,10 +112,10 @@ export function createPeerCards(ports: PeerCardPorts) {
   };
 }
 
-/** Names are the name service's to give, the rest is kept with the profile. */
+/** The username comes from the name service, everything else from the profile. */
 const cardOf = (profile: StoreProfile | undefined, name: NameCard | null): PeerCard => ({
   nickname: profile?.exists ? chosenName(profile.nickname ?? '') : undefined,
-  // Empty when it was given up: it may be somebody else's by now.
+  // An empty username means that the person has given it up. Somebody else may have it now.
   username: name?.username ?? profile?.username ?? (name && profile?.exists ? '' : undefined),
   avatarRef: profile?.avatarRef ?? name?.avatarRef,
 });

@@ -57,7 +57,7 @@ test('people have their nicknames while the name service is asked for hundreds o
   for (const did of [ANN, BEN]) personDisplayName(did);
   await vi.runAllTimersAsync();
   expect(personDisplayName(ANN)).toBe('Ann');
-  // Whoever has to name him for good still asks for his username.
+  // Ben's incomplete card isn't kept, so that his username is still requested later.
   expect(getPeerCard(BEN)).toBeUndefined();
 });
 

@@ -13,21 +13,24 @@ interface PeerProfilePorts {
   resolvePeerCard(did: Did): Promise<PeerCard>;
   fetchPeerCardsMany: PeerCards['fetchPeerCardsMany'];
   serverTimeNow(): number;
-  /** For the next start of the app, which may be offline. */
+  /** Saves the card for the next start of the app, which may be offline. */
   saveCard(did: Did, card: PeerCard): void;
 }
 
-/** How everybody presents themselves, contacts or not. Each is asked for once in a while at most. */
+/**
+ * Names and pictures of all people, whether contacts or not. Each person's card is requested only
+ * once in a while.
+ */
 export function createPeerProfiles(ports: PeerProfilePorts) {
   const version = createSnapshot(0);
   const cards = new Map<DidHex, PeerCard>();
-  /** When the last attempt began, whether it succeeded or not. */
+  /** When each card was last requested, successfully or not. */
   const askedAt = new Map<DidHex, number>();
   const underWay = new Set<DidHex>();
   const missing = new Set<Did>();
-  /** Who is signed in. Others have met other people, and have a database of their own. */
+  /** The signed-in identity. Each identity saves the cards in its own database. */
   let owner: Did | undefined;
-  /** Moves on when somebody else signs in, so that answers for the former one are dropped. */
+  /** Grows when another identity signs in, so that answers for the former one are dropped. */
   let generation = 0;
 
   const cardOf = (did: Did) => cards.get(bodyOf(did));
@@ -43,7 +46,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     askedAt.set(body, ports.serverTimeNow());
   }
 
-  /** Says whether the card brought anything new. */
+  /** Returns whether the card has changed anything. */
   function keep(did: Did, fetched: PeerCard = {}): boolean {
     const { nickname, username, avatarRef } = fetched;
     if (nickname === undefined && username === undefined && avatarRef === undefined) return false;
@@ -62,14 +65,14 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
 
   const redraw = () => version.set(version.get() + 1);
 
-  /** Somebody unknown is asked for, and has a name the next time. */
+  /** If the person is unknown, their card is requested, so that the next call finds it. */
   function findPerson(did: Did): Contact | PeerCard | undefined {
     const person = ports.getContact(did) ?? cardOf(did);
     if (!person) notePeerCardMiss(did);
     return person;
   }
 
-  /** For whatever leaves the device. Remarks are between the user and their own devices. */
+  /** The name for everything that leaves the device. It never contains the private remark. */
   const nameForOthers = (did: Did): string =>
     personName({ ...findPerson(did), remark: undefined }, shortDid(did));
 
@@ -101,7 +104,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
       });
   }
 
-  /** Those who are missed while a list is drawn are asked for together. */
+  /** Collects people whose names are missing in a list, and requests them together. */
   function notePeerCardMiss(did: Did): void {
     if (!isDue(bodyOf(did))) return;
     if (missing.size === 0) {
@@ -124,16 +127,16 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   }
 
   return {
-    /** The version rises with every change. */
+    /** The version grows with every change. */
     subscribe: version.subscribe,
     getVersion: version.get,
     cardSnapshot: (body: DidHex): PeerCard | undefined => cards.get(body),
-    /** What is known already. */
+    /** Returns only what is already known, without a request. */
     getPeerCard: (did: Did): PeerCard | undefined => (did ? cardOf(did) : undefined),
     notePeerCardMiss,
     warmPeerCards,
 
-    /** Takes over what the identity has saved, where nobody has told anything newer. */
+    /** Loads the cards that the identity has saved. Newer ones in memory are kept. */
     async recall(
       did: Did,
       load: () => Promise<readonly (readonly [Did, PeerCard])[]>,
@@ -158,12 +161,15 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
         .finally(() => underWay.delete(body));
     },
 
-    /** For the screen only: it may be what the user privately calls the person. */
+    /** Only for display, because it may be the user's private remark for the person. */
     personDisplayName: (did: Did): string => personName(findPerson(did), shortDid(did)),
 
     nameForOthers,
 
-    /** The same for a line that stays as it is sent: somebody unknown is looked up first. */
+    /**
+     * Like `nameForOthers`, but for texts that can't change after sending: unknown people are
+     * looked up first.
+     */
     async lookUpNameForOthers(did: Did): Promise<string> {
       if (isUnknown(did)) {
         await fetchMany([normalizeDid(did)]).catch(logFailure('[peer-profiles] 资料查询失败:'));

@@ -4,7 +4,8 @@ import { didHex } from '@/lib/did';
 import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
-// The whole way: the store of contacts, its database and the requests that real servers would check.
+// Tests the contacts store with its database, against servers that check the requests like the real
+// ones.
 
 let network: LocalNetwork;
 
@@ -21,7 +22,7 @@ const [BEN, CAT, DAN, EVE] = ['b', 'c', 'd', 'e'].map((digit) => `did:zq:${digit
   Did,
 ];
 
-/** Begins with an empty phone, or goes on with one that was switched off. */
+/** Starts a new phone, or continues with the data of an earlier one. */
 async function signIn(folder?: string) {
   const phone = await startPhone(network.config, folder);
   const did = await phone.enter('ann@example.com');
@@ -113,7 +114,7 @@ test('profiles and long lists', async () => {
   await expect(putProfile({ did: BEN })).rejects.toThrow('设备会话与目标身份不一致');
   await expect(putProfile({ did }, 0)).rejects.toThrow('版本号无效');
 
-  // More than fit on one page of either list.
+  // More entries than one page of either list contains.
   const many = Array.from({ length: 250 }, (_, n) => `did:zq:${`${1000 + n}`.repeat(8)}`);
   const { putRelationEdge, listRelations, batchRemoveRelationEdges } = requests;
   await Promise.all(

@@ -3,7 +3,7 @@ import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { RemoteContact } from './contact-types';
 
-/** The remark isn't kept here, but in the database, where nobody else can read it. */
+/** The remark isn't part of this record, but only in the database, where nobody else reads it. */
 export interface UnsentChange {
   did: Did;
   change: 'add' | 'remark' | 'block' | 'unblock';
@@ -19,13 +19,13 @@ interface OutboxPorts {
 export type Outbox = ReturnType<typeof createOutbox>;
 
 /**
- * Changes that an identity has made and its store hasn't confirmed. The store's lists decide who is a
- * contact and who is blocked, so without this a change made offline would be undone at the next start.
+ * Changes that the store hasn't confirmed yet. The store's lists decide who is a contact and who is
+ * blocked, so without this record the next start would undo a change made offline.
  */
 export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: OutboxPorts) {
   const key = `contacts.unsent.v1.${didHex(owner)}`;
   const unsent = new Map<string, UnsentChange>();
-  /** What storage says of these is out of date. */
+  /** Peers whose changes in memory are newer than those in storage. */
   const changedHere = new Set<string>();
   let isRead = false;
 
@@ -41,7 +41,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     isRead = true;
   }
 
-  /** What could not be read is never overwritten. */
+  /** Never overwrites stored changes that couldn't be read. */
   async function save(): Promise<void> {
     await read();
     await kvSet(key, [...unsent.values()]);
@@ -54,7 +54,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     storing(save).catch(logFailure('[contacts] 待回写变更保存失败:'));
   }
 
-  /** The store hears of one peer's changes in the order in which they were made. */
+  /** Sends the changes for the same peer one after another, in their order. */
   function inTurn<T>(slot: string, task: () => Promise<T>): Promise<T> {
     const turn = turns.get(slot) ?? createQueue();
     turns.set(slot, turn);
@@ -70,16 +70,19 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     });
 
   return {
-    /** Fails when the change could not be sent now. It is kept all the same. */
+    /** Rejects if the change couldn't be sent now. It is kept anyway, and sent later. */
     add({ did, change }: UnsentChange): Promise<void> {
       const slot = slotOf({ did, change });
-      // The store has yet to hear of the contact, and adding it brings the remark along.
+      // The store doesn't know the contact yet. Adding the contact also sends the remark.
       const isNew = change === 'remark' && unsent.get(slot)?.change === 'add';
       note(slot, { did, change: isNew ? 'add' : change });
       return sendNewest(slot);
     },
 
-    /** A write of the contact that its caller waits for. It settles what was unsent before. */
+    /**
+     * Runs a request that its caller waits for. If it succeeds, earlier unsent changes for this
+     * peer are dropped.
+     */
     async write<T>(did: Did, task: () => Promise<T>): Promise<T> {
       const slot = slotOf({ did, change: 'add' });
       return inTurn(slot, async () => {
@@ -89,7 +92,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
       });
     },
 
-    /** Waits for what is under way, and sends again what has failed. */
+    /** Waits for running requests, and repeats those that have failed. */
     async flush(): Promise<void> {
       await storing(read);
       const sends = [...unsent.keys()].map((slot) =>
@@ -98,24 +101,24 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
       await Promise.all(sends);
     },
 
-    /** For an identity that leaves this device for good. */
+    /** For an identity that is removed from this device. */
     discard(): Promise<void> {
       unsent.clear();
       isRead = true;
       return storing(() => kvRemove(key));
     },
 
-    /** The store's list of contacts, as it will be once everything is sent. */
+    /** Applies the unsent changes to the store's list of contacts. */
     withUnsentContacts(contacts: readonly RemoteContact[]): RemoteContact[] {
       const all = new Map(contacts.map((contact) => [bodyOf(contact.did), contact]));
       for (const { did, change } of unsent.values()) {
-        // Nothing but the DID: names and remark stay as they are here.
+        // Only the DID is added, so that names and remark keep their local values.
         if (change === 'add' || change === 'remark') all.set(bodyOf(did), { did });
       }
       return [...all.values()];
     },
 
-    /** The same for the list of those who are blocked. */
+    /** Applies the unsent changes to the store's list of blocked people. */
     withUnsentBlocks(blocked: readonly Did[]): Did[] {
       const all = new Map(blocked.map((did) => [bodyOf(did), did]));
       for (const { did, change } of unsent.values()) {
@@ -127,7 +130,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
   };
 }
 
-/** Of changes in one slot only the last one counts. */
+/** Two changes with the same slot replace each other: only the last one is sent. */
 const slotOf = ({ did, change }: UnsentChange): string =>
   `${change === 'block' || change === 'unblock' ? 'block' : 'contact'}.${bodyOf(did)}`;
 

@@ -11,7 +11,7 @@ interface PeerCardRow {
   avatar_ref: string | null;
 }
 
-// How people were called when they were last asked for: offline nobody can be asked.
+// Saved names and pictures of people, for use without a connection.
 
 export const listPeerCards = (db: AccountDb): Promise<[Did, PeerCard][]> =>
   dbWrite(async () => {

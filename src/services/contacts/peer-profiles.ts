@@ -19,7 +19,7 @@ const profiles = createPeerProfiles({
   },
 });
 
-/** Whom the identity has met before has a name at once, also while nobody can be asked. */
+/** Loads the saved names, so that known people have a name at once, even offline. */
 export const recallPeerCards = (owner: Did): Promise<void> =>
   profiles.recall(owner, async () => listPeerCards(await openAccountDb(owner)));
 
@@ -32,11 +32,11 @@ export const {
   getPeerCard,
 } = profiles;
 
-/** For screens that read `getPeerCard` for many people. */
+/** Causes a screen to render again when any card changes. Use it with `getPeerCard` in lists. */
 export const usePeerCardsVersion = (): number =>
   useSyncExternalStore(profiles.subscribe, profiles.getVersion);
 
-/** The names of somebody, once they are known. */
+/** The card of one person. Undefined until it is known. */
 export function usePeerCard(
   did: Did | undefined,
   enabled = true,
@@ -48,7 +48,7 @@ export function usePeerCard(
   return nickname || username ? { nickname, username } : undefined;
 }
 
-/** Without `refresh` nobody is asked. */
+/** Without `refresh`, the card isn't requested from the servers. */
 export function usePeerAvatarRef(
   did: Did | undefined,
   enabled = true,
@@ -67,7 +67,7 @@ const bodyOf = (did: Did | undefined, enabled: boolean): DidHex =>
 const useCardField = (body: DidHex, field: keyof PeerCard): string | undefined =>
   useSyncExternalStore(profiles.subscribe, () => profiles.cardSnapshot(body)?.[field]);
 
-/** Nobody is asked about people who only pass by while a list is scrolled. */
+/** Waits a moment before the request, so that scrolling past people doesn't cause any. */
 function useFreshCard(body: DidHex, did: Did | undefined): void {
   useEffect(() => {
     if (!body || !did) return;

@@ -12,7 +12,7 @@ import { wireDid } from '@/services/store/wire-did';
 import type { StoreProfile } from './contact-types';
 import { proofOf, relationSession } from './request-parts';
 
-// The public profiles that stores keep.
+// Requests for the public profiles that stores keep.
 
 export const BATCH_PROFILE_LIMIT = 500;
 
@@ -31,7 +31,7 @@ export class BatchProfileUnavailable extends CodedError {
   }
 }
 
-/** Fails when the store can't be asked. */
+/** Rejects if the store can't be reached. */
 export async function getProfileStrict(did: Did, timeoutMs = 5000): Promise<StoreProfile> {
   const store = await resolveStoreForDid(did);
   const body = { did: wireDid(did) };
@@ -41,11 +41,14 @@ export async function getProfileStrict(did: Did, timeoutMs = 5000): Promise<Stor
   );
 }
 
-/** Whoever can't be asked for has no profile. */
+/** If the store can't be reached, the person counts as having no profile. */
 export const getProfile = (did: Did): Promise<StoreProfile> =>
   getProfileStrict(did, PATIENT_MS).catch(() => ({ did, exists: false }));
 
-/** Without `avatarRef` the picture stays, with an empty one it goes. An old version changes nothing. */
+/**
+ * Without `avatarRef`, the picture stays. An empty `avatarRef` removes it. The store ignores
+ * outdated versions.
+ */
 export async function putProfile(
   { did, nickname = '', avatarRef }: { did: Did; nickname?: string; avatarRef?: string },
   version = serverTimeNow(),
@@ -61,7 +64,7 @@ export async function putProfile(
   return { ok: true, version };
 }
 
-/** Asks one store for those that it serves. The answers come by the lower-case body of the DID. */
+/** Asks one store for the profiles that it keeps. Returns them by lower-case hexadecimal DID. */
 export async function batchGetProfiles(
   baseUrl: string,
   dids: readonly Did[],

@@ -12,7 +12,7 @@ import { didFrom, wireDid } from '@/services/store/wire-did';
 import type { ContactState, RelationEdge } from './contact-types';
 import { checkOwner, proofOf, relationSession, timedProofOf } from './request-parts';
 
-// The contacts of an identity, as its store knows them.
+// Requests for the contacts of an identity, which its store keeps.
 
 export * from './profile-requests';
 
@@ -30,7 +30,7 @@ interface WireEdge {
   updatedAt?: string;
 }
 
-/** Without a remark, the store forgets the one that it has. */
+/** Without a remark, the store deletes the one that it has. */
 export async function putRelationEdge({
   ownerDid,
   peerDid,
@@ -69,7 +69,7 @@ export async function setBlock(peer: Did, blocked: boolean) {
   return putRelationEdge({ ownerDid: did, peerDid: peer, state });
 }
 
-/** All of them, or a failure: whoever is missing in the list would be deleted here. */
+/** Rejects if a page is missing, because contacts missing in the list would be deleted. */
 export async function listRelations(
   owner: Did,
 ): Promise<{ edges: RelationEdge[]; cursor: number }> {
@@ -101,7 +101,7 @@ const edgeFrom = ({ ownerDid, peerDid, state, remarkEnc, updatedAt }: WireEdge):
   peerDid: canonicalDid(b64ToHex(peerDid ?? '')),
   state: state === BLOCKED ? 'blocked' : 'single',
   remarkEnc: remarkEnc || undefined,
-  // Behind one from the future, no later remark would count.
+  // A time in the future would make every later remark look outdated.
   updatedAt: Math.min(receivedInteger(updatedAt) ?? 0, latestTime()),
 });
 
@@ -136,7 +136,7 @@ export async function batchRemoveRelationEdges(
   return { removed: Number(removedCount ?? 0), requested: Number(requestedCount ?? bodies.length) };
 }
 
-/** The store keeps no record of removed contacts: whoever is missing in the list is removed. */
+/** Always empty: contacts that were removed are simply missing in the store's list. */
 export const listRelationTombstones = async (
   _since?: number,
 ): Promise<{ dids: Did[]; cursor: number }> => ({ dids: [], cursor: 0 });

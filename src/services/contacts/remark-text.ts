@@ -1,7 +1,7 @@
 import { CodedError } from '@/lib/errors';
 import { CONTACT_REMARK_MAX_UNITS, identityFieldLength } from '@/lib/identity-field';
 
-/** What people typed, as it is kept. Nothing when they typed nothing. */
+/** Cleans up the text that the user has typed. Undefined if nothing is left. */
 export function remarkFrom(text: string): string | undefined {
   const remark = text.trim();
   if (identityFieldLength(remark) > CONTACT_REMARK_MAX_UNITS) {

@@ -13,15 +13,15 @@ import {
   wireProof,
 } from '@/services/store/signed-request';
 
-// What requests about other people have in common.
+// Helpers for requests about contacts, blocks and profiles.
 
-/** Signs what may be repeated at any time. */
+/** Signs a request that stays valid. Use it only if repeating the request does no harm. */
 export const proofOf = (session: DeviceSession, tag: string, ...fields: Uint8Array[]) => ({
   grant: wireGrant(session),
   sigSigner: sign(session, concat(utf8(tag), ...fields)),
 });
 
-/** Signs what holds only now. */
+/** Signs a request together with the current time, so that it can't be repeated later. */
 export function timedProofOf(session: DeviceSession, tag: string, ...fields: Uint8Array[]) {
   const now = serverTimeNow();
   return wireProof(session, now, utf8(tag), ...fields, u64BE(now));
@@ -33,7 +33,7 @@ export async function relationSession(): Promise<DeviceSession> {
   return session;
 }
 
-/** Somebody else may have signed in meanwhile, whose contacts are none of this identity's. */
+/** Throws if another identity has signed in, because the request would then use its session. */
 export function checkOwner(
   session: DeviceSession,
   owner: Did | undefined,
@@ -45,7 +45,7 @@ export function checkOwner(
   }
 }
 
-/** Of whoever is signed in, who has to be the owner if one is named. */
+/** The session of the signed-in identity. Rejects if `owner` is given and is another one. */
 export async function sessionOf(
   owner: Did | undefined,
   ...stale: [code?: string, message?: string]

@@ -9,17 +9,17 @@ import { utf8Decode } from './utf8';
 const IDENTITY_KEY_LENGTH = 32;
 const BACKUP_CONTEXT = utf8ToBytes('backup:v1');
 
-/** What brings an identity back on a new device. Both are hex. */
+/** The encrypted data that restores an identity on a new device. Both fields are hexadecimal. */
 export interface SealedBackup {
-  /** The account key. */
+  /** The encrypted account key. */
   encBlob: string;
-  /** The salt from which the account seed was made. */
+  /** The encrypted salt from which the account seed was calculated. */
   encSalt: string;
 }
 
 export const generateWrapKey = (): Uint8Array => randomBytes(WRAP_KEY_LENGTH);
 
-/** The label is the two-step password exactly as it was typed, or empty without one. */
+/** `label` is the two-step password exactly as the user has typed it, or empty if there is none. */
 export const deriveContentKey = (wrapKey: Uint8Array, label: string): Uint8Array =>
   deriveKey(wrapKey, { salt: utf8ToBytes(label), info: 'content-key:v1', length: WRAP_KEY_LENGTH });
 
@@ -28,7 +28,7 @@ export const sealBackup = (ik: KeyPair, salt: string, contentKey: Uint8Array): S
   encSalt: bytesToHex(sealWithNonce(contentKey, utf8ToBytes(salt), BACKUP_CONTEXT)),
 });
 
-/** DECRYPT_FAILED means: another password, or none where there should be one. */
+/** The error DECRYPT_FAILED means that the password is wrong or missing. */
 export function openBackup(
   { encBlob, encSalt }: SealedBackup,
   contentKey: Uint8Array,
@@ -47,11 +47,11 @@ const openPart = (sealed: string, contentKey: Uint8Array): Uint8Array =>
     tooShort: 'backup 密文长度非法。',
   });
 
-/** Doesn't depend on the password, or the hint couldn't be read by who has forgotten it. */
+/** Doesn't depend on the password, so that users who have forgotten it can still read the hint. */
 export const deriveHintKey = (wrapKey: Uint8Array): Uint8Array =>
   deriveKey(wrapKey, { info: 'hint-key:v1' });
 
-/** The last argument ties the hint to its backup. */
+/** `associatedText` binds the hint to its backup. */
 export const sealHint = (hintKey: Uint8Array, hint: string, associatedText: string): string =>
   sealText(hintKey, hint, associatedText);
 

@@ -5,7 +5,7 @@ const ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789
 
 export const base64UrlEncode = (bytes: Uint8Array): string => encodeBits(bytes, ALPHABET);
 
-/** Refuses padding and the two other characters of standard base64. */
+/** Throws if the text contains padding, or the characters "+" or "/". */
 export function base64UrlDecode(text: string): Uint8Array {
   if (text.length % 4 === 1) {
     throw new CryptoError('INVALID_INPUT', `base64url 长度非法（len % 4 === 1）：${text.length}。`);

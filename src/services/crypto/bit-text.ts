@@ -1,6 +1,6 @@
 /**
- * Writes bytes with an alphabet of 2^n characters, n bits a character, the highest first. Zeros
- * fill the last character; there is no padding.
+ * Encodes bytes with an alphabet of 2^n characters. Each character stands for n bits, highest bits
+ * first. The last character is filled up with zeros, without padding.
  */
 export function encodeBits(bytes: Uint8Array, alphabet: string): string {
   const width = Math.log2(alphabet.length);

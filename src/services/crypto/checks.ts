@@ -1,7 +1,7 @@
 import { hasCode, messageOf } from '@/lib/errors';
 import { CryptoError, type CryptoErrorCode } from './errors';
 
-/** For epochs, generations and other numbers that only count up. */
+/** For epochs, generations and other counters. */
 export function requireNatural(name: string, value: number): void {
   if (!Number.isInteger(value) || value < 0) {
     throw new CryptoError('INVALID_INPUT', `${name} 必须为非负整数，收到 ${value}。`);
@@ -9,8 +9,8 @@ export function requireNatural(name: string, value: number): void {
 }
 
 /**
- * Runs a step whose failure gets a code of its own, with what went wrong behind the message. Only
- * INVALID_INPUT passes through: it tells of the arguments, not of the step.
+ * Runs a step, and replaces the code of any error. The original message is appended. INVALID_INPUT
+ * errors aren't changed, because they are about the arguments, not about the step.
  */
 export function failingAs<T>(code: CryptoErrorCode, message: string, step: () => T): T {
   try {

@@ -4,18 +4,18 @@ export { BN254_FIELD_PRIME } from '@/platform/primitives/poseidon';
 
 export const DID_METHOD = 'zq';
 export const DID_ID_HEX_LENGTH = 32;
-/** Leading digits of an account seed that its DID leaves out. */
+/** How many leading hexadecimal digits of the account seed are left out of the DID. */
 export const DID_SEED_SKIP_HEX = 2;
 
 export const DEFAULT_OPK_COUNT = 4;
-/** The most message keys that one ratchet step may skip. */
+/** How many message keys a single ratchet step may skip. */
 export const MAX_SKIP = 1000;
-/** For the own other devices, which may have written for weeks while this one was off. */
+/** For the user's other devices, which may have sent messages for weeks while this one was off. */
 export const OWN_MAX_SKIP = 10 * MAX_SKIP;
 
 export const PAIR_OFFER_VERSION = '1';
 export const WRAP_KEY_LENGTH = 32;
-/** The largest plaintext that is sealed in one piece. */
+/** The largest file that can be encrypted in one piece. */
 export const MEDIA_MAX_BYTES = 104_857_600;
 
 export const MEETING_ID_LENGTH = 16;

@@ -7,15 +7,15 @@ const DEVICE_ID_LENGTH = 16;
 
 export interface DeviceKeys {
   deviceId: string;
-  /** The identity key, Ed25519. The prekeys are X25519. */
+  /** The identity key (Ed25519). The prekeys are X25519 keys. */
   ik: KeyPair;
   spk: KeyPair;
-  /** By the identity key, over the bare 32 bytes of the signed prekey. */
+  /** The signature of the identity key for the 32 bytes of the signed prekey. */
   spkSig: Uint8Array;
   opks: KeyPair[];
 }
 
-/** The account key's word that an identity key is a device of the DID. */
+/** Signed by the account key: confirms that an identity key belongs to a device of the DID. */
 export interface DeviceCert {
   deviceId: string;
   ikPub: string;
@@ -23,7 +23,7 @@ export interface DeviceCert {
   sigAcctIK: string;
 }
 
-/** What a peer needs to begin a session with a device. Keys and signatures are hex. */
+/** What a peer needs to start a session with a device. Keys and signatures are hexadecimal. */
 export interface PreKeyBundle {
   deviceId: string;
   ikPub: string;

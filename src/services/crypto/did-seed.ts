@@ -15,6 +15,6 @@ export function didFromSeed(seed: string): string {
   return PREFIX + digits.slice(DID_SEED_SKIP_HEX, SEED_HEX_LENGTH);
 }
 
-/** The written form and no other. For what people type, `lib/did` is more lenient. */
+/** Accepts only the exact written form. For text that users type, use `lib/did`. */
 export const isValidDid = (text: string): boolean =>
   text.startsWith(PREFIX) && /^[0-9a-f]{32}$/.test(text.slice(PREFIX.length));

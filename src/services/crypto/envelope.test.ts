@@ -18,7 +18,7 @@ const seal = (text: string, ...sessions: RatchetSession[]) =>
 const open = (envelope: SealedEnvelope, session: RatchetSession) =>
   new TextDecoder().decode(openEnvelope(envelope, session, accountPub));
 
-/** Two devices, the first of which has fetched the other's keys. */
+/** Two devices. The first one has fetched the keys of the second. */
 function setUp(): { sender: RatchetSession; receiver: RatchetSession } {
   const keys = generateDeviceKeys(1);
   const bundle = buildPreKeyBundle(keys, signDeviceCert(account, keys, DID));

@@ -12,13 +12,13 @@ import {
 const CONTENT_KEY_LENGTH = 32;
 const NONCE_LENGTH = 24;
 
-/** One message for many devices: the body sealed once, its key once for each of them. */
+/** A message for several devices: the body encrypted once, and its key for each device. */
 export interface SealedEnvelope {
   senderId: string;
   body: Uint8Array;
   bodyNonce: Uint8Array;
   wraps: RatchetMessage[];
-  /** By the sender's device, over the body. */
+  /** The signature of the sender's device for the body. */
   sigSigner: Uint8Array;
   grant: Grant;
 }
@@ -35,7 +35,7 @@ export function sealEnvelope(
   }
   const contentKey = randomBytes(CONTENT_KEY_LENGTH);
   const body = aeadEncrypt(contentKey, bodyNonce, plaintext, bodyContext(grant.did));
-  // Before any session advances, as a bad signer ends it here.
+  // Signs before any session is changed, because an invalid signing key throws here.
   const sigSigner = signPayload(signer, body);
   return {
     senderId: grant.did,
@@ -47,7 +47,7 @@ export function sealEnvelope(
   };
 }
 
-/** The session stays the same record; it advances when a wrap opens, even if the body then doesn't. */
+/** Changes `session` as soon as the key can be decrypted, even if the body then can't. */
 export function openEnvelope(
   envelope: SealedEnvelope,
   session: RatchetSession,
@@ -69,7 +69,7 @@ export function openEnvelope(
   throw new CryptoError('INVALID_INPUT', '本设备在该 bundle 中无可解的 wrap。');
 }
 
-/** Null for a wrap that is meant for another device; the session then stays as it was. */
+/** Returns null if the key was encrypted for another device. The session is then unchanged. */
 function openWrap(
   { header, ct }: RatchetMessage,
   session: RatchetSession,
@@ -85,7 +85,7 @@ function openWrap(
   }
 }
 
-/** Null when nonce or sender were altered, which the signature doesn't cover. */
+/** Returns null if the nonce or the sender was changed. The signature doesn't cover them. */
 function openBody(
   { senderId, body, bodyNonce }: SealedEnvelope,
   contentKey: Uint8Array,

@@ -11,7 +11,10 @@ export type CryptoErrorCode =
   | 'GROUP_KEY_DIST_INVALID'
   | 'MEDIA_DECRYPT_FAILED';
 
-/** Whatever the SDK itself finds wrong. Errors of the primitives (bad hex, a short key) pass through it. */
+/**
+ * Errors found by this SDK itself. Errors of the libraries below it, for example for invalid
+ * hexadecimal text, aren't converted.
+ */
 export class CryptoError extends CodedError {
   override readonly name = 'CryptoError';
 

@@ -4,12 +4,12 @@ import { primitives } from '@/platform/primitives';
 import { BN254_FIELD_PRIME as r } from './constants';
 import { CryptoError } from './errors';
 
-// What follows equals the login circuits bit by bit.
+// The functions in this file must give exactly the same results as the login circuits.
 
 const POSEIDON_MAX_INPUTS = 16;
 const MIMC_ROUNDS = 110;
 const MIMC_SEED = 'seed';
-/** The most bytes that always stay below the field's order. */
+/** Numbers of this many bytes are always smaller than the order of the field. */
 const CHUNK_LENGTH = 31;
 const FIELD_HEX_LENGTH = 64;
 
@@ -64,7 +64,7 @@ export const bytesToFieldLE = (bytes: Uint8Array): bigint => bytesToNumberLE(byt
 export const fieldToHex = (element: bigint): string =>
   (element % r).toString(16).padStart(FIELD_HEX_LENGTH, '0');
 
-/** Hashes the bytes as if zeros filled them up to `maxLen`; their true number is part of the hash. */
+/** Hashes the bytes as if filled with zeros up to `maxLen`, together with their real length. */
 export function hashBytesToFieldWithLen(bytes: Uint8Array, maxLen: number): bigint {
   if (!Number.isInteger(maxLen) || maxLen <= 0) {
     throw new CryptoError('INVALID_INPUT', `maxLen 必须为正整数，收到 ${maxLen}。`);
@@ -73,7 +73,7 @@ export function hashBytesToFieldWithLen(bytes: Uint8Array, maxLen: number): bigi
     throw new CryptoError('INVALID_INPUT', `字节长度 ${bytes.length} 超过定宽 ${maxLen}。`);
   }
 
-  // Read from its low end, a number stays the same when zeros follow.
+  // Read in little-endian order, so that zeros at the end don't change the number.
   const chunks = Array.from({ length: Math.ceil(maxLen / CHUNK_LENGTH) }, (_, index) =>
     bytesToFieldLE(bytes.subarray(index * CHUNK_LENGTH, (index + 1) * CHUNK_LENGTH)),
   );

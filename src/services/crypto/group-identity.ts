@@ -14,11 +14,11 @@ import {
 const PSEUDONYM_LENGTH = 5;
 const BASE32_ALPHABET = 'abcdefghijklmnopqrstuvwxyz234567';
 
-/** Who a member is in one private group, with no tie to its DID. */
+/** The keys of a member in one private group. They can't be linked to the member's DID. */
 export interface GroupIdentity {
-  /** Signs requests and messages. */
+  /** Signs the member's requests and messages. */
   sign: KeyPair;
-  /** Receives sealed group keys. */
+  /** Decrypts group keys that were sent to the member. */
   box: KeyPair;
 }
 
@@ -41,7 +41,7 @@ export function deriveGroupPseudonym(
 
 export const deriveIdenticonSeed = (bytes: Uint8Array): Uint8Array => primitives.sha256(bytes);
 
-/** Says that the signer is in the group, and not who it is. */
+/** The signature proves that the signer is in the group, but doesn't contain their DID. */
 export function anonSign(secretKey: Uint8Array, message: Uint8Array): Uint8Array {
   const { publicKey } = primitives.ed25519.keyPairFromSeed(secretKey);
   return ed25519Sign({ secretKey, publicKey }, message);

@@ -29,7 +29,7 @@ function connect() {
 
 const toBytes = (record: unknown) => utf8ToBytes(JSON.stringify(record) ?? '');
 
-/** Signed as it should be, whatever the payload holds. */
+/** Signs any payload correctly, even an invalid one. */
 function signed(payload: unknown) {
   const bytes = toBytes(payload);
   const sigOwner = signPayload(signer, concatBytes(utf8ToBytes('groupkeydist:v1:'), bytes));

@@ -15,12 +15,12 @@ import {
 const GROUP_KEY_LENGTH = 32;
 const SIGNATURE_TAG = utf8ToBytes('groupkeydist:v1:');
 
-/** A group key on its way to a member. */
+/** A group key that is sent to a member. */
 export interface GroupKeyDist {
   groupId: string;
   keyEpoch: number;
   groupKey: Uint8Array;
-  /** The owner's DID. */
+  /** The DID of the group's owner. */
   issuedBy: string;
 }
 

@@ -7,12 +7,12 @@ import { aeadDecrypt, aeadEncrypt, randomBytes } from './primitives';
 const GROUP_KEY_LENGTH = 32;
 const EPOCH_LENGTH = 8;
 
-/** Group keys by key epoch. Operations give a new ring and leave the old one as it is. */
+/** Group keys by key epoch. Functions return a new ring and don't change the old one. */
 export type GroupKeyRing = ReadonlyMap<number, Uint8Array>;
 
 export const generateGroupKey = (): Uint8Array => randomBytes(GROUP_KEY_LENGTH);
 
-/** Ties a message to its group and key epoch. */
+/** Binds an encrypted message to its group and key epoch. */
 export function groupMessageAad(groupId: string, keyEpoch: number): Uint8Array {
   requireNatural('key_epoch', keyEpoch);
   return concatBytes(utf8ToBytes(groupId), numberToBytesBE(keyEpoch, EPOCH_LENGTH));

@@ -1,11 +1,11 @@
 import type { Grant } from './account-keys';
 import { utf8Decode } from './utf8';
 
-// Records that other devices write as JSON.
+// Reads JSON records that were created by other devices.
 
 export const parseJson = (bytes: Uint8Array): unknown => JSON.parse(utf8Decode(bytes));
 
-/** The named fields alone, in this order; nothing when one of them is missing or no text. */
+/** Returns only the named fields, in this order. Undefined if one is missing or not a text. */
 export function pickTexts<Field extends string>(
   value: unknown,
   fields: readonly Field[],

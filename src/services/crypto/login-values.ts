@@ -1,10 +1,13 @@
 import { bytesToNumberBE } from '@noble/curves/utils.js';
 import { ed25519KeyPair, randomBytes } from './primitives';
 
-/** The login circuits take numbers of at most 128 bits. */
+/** Half of a public key, because the login circuits only accept numbers of up to 128 bits. */
 const HALF_KEY_LENGTH = 16;
 
-/** The key of one login, its public half also as the two numbers that go into the nonce. */
+/**
+ * Creates the key for a single login. The two halves of its public key are also returned as
+ * numbers, because the nonce is calculated from them.
+ */
 export function generateEphemeralKey() {
   const { secretKey, publicKey } = ed25519KeyPair();
   return {

@@ -11,13 +11,13 @@ import { aeadDecrypt, aeadEncrypt, randomBytes } from './primitives';
 const CONTENT_KEY_LENGTH = 32;
 const MEDIA_CONTEXT = utf8ToBytes('media:v1');
 
-/** What a recipient needs to check and open an uploaded object. */
+/** What a recipient needs to check and decrypt an uploaded file. */
 export interface MediaRef {
   ck: Uint8Array;
   nonce: Uint8Array;
-  /** Of the ciphertext, hex. */
+  /** The hash of the encrypted file, in hexadecimal. */
   sha256: string;
-  /** Of the plaintext, in bytes. */
+  /** The size of the original file in bytes. */
   size: number;
 }
 
@@ -33,12 +33,12 @@ export function sealMedia(plaintext: Uint8Array): SealedMedia {
   return { ciphertext, ref: { ck: key, nonce, sha256, size: plaintext.length } };
 }
 
-/** With `consume` the bytes may be gone afterwards, which saves a copy. */
+/** With `consume`, the input may be overwritten, which saves a copy in memory. */
 interface LargeMediaOptions {
   consume?: boolean;
 }
 
-/** For pictures and chunks of files: the page goes on meanwhile. */
+/** Runs in the background, so that the app keeps responding. For pictures and chunks of files. */
 export async function sealLargeMedia(
   plaintext: Uint8Array,
   { consume }: LargeMediaOptions = {},

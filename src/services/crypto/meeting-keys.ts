@@ -11,10 +11,10 @@ export {
 
 const KEY_INDEX_RANGE = 256;
 
-/** Encrypts what one participant sends. */
+/** Encrypts the sound and picture of one participant. */
 export interface SframeSenderKey {
   key: Uint8Array;
-  /** Tells receivers which generation of the meeting's secret the key is from. */
+  /** Tells receivers from which generation of the meeting's secret the key was derived. */
   keyIndex: number;
 }
 
@@ -50,7 +50,7 @@ export function deriveSframeBaseKey(secret: Uint8Array, meetingId: Uint8Array): 
   });
 }
 
-/** Every participant derives the same key, so the DID has to be in its canonical form. */
+/** Every participant must derive the same key, so the DID must be in its canonical form. */
 export function deriveSframeSenderKey(baseKey: Uint8Array, senderDid: string): Uint8Array {
   requireLength('kBase', baseKey, SFRAME_KEY_LENGTH);
   if (senderDid === '') throw new CryptoError('INVALID_INPUT', 'senderDid 不得为空串。');

@@ -4,7 +4,8 @@ import { CryptoError, type CryptoErrorCode } from './errors';
 import { aeadDecrypt, aeadEncrypt, randomBytes } from './primitives';
 import { utf8Decode } from './utf8';
 
-// For keys that seal more than one thing: a random nonce stands in front of the ciphertext.
+// Encryption for keys that are used more than once. A random nonce is put in front of the encrypted
+// data.
 
 export const NONCE_LENGTH = 24;
 
@@ -31,11 +32,11 @@ export function openWithNonce(
   );
 }
 
-/** Gives hex. */
+/** Returns hexadecimal text. */
 export const sealText = (key: Uint8Array, text: string, associatedText: string): string =>
   bytesToHex(sealWithNonce(key, utf8ToBytes(text), utf8ToBytes(associatedText)));
 
-/** Messages call the sealed text by the name of its `field`. */
+/** Error messages use `field` as the name of the encrypted text. */
 export function openText(
   key: Uint8Array,
   sealedHex: string,

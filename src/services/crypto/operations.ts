@@ -1,4 +1,4 @@
-/** The operations of the SDK, all of them and nothing else: `crypto` in the index is this list. */
+/** All public functions of the SDK. The index exports this list as `crypto`. */
 export {
   generateAccountIk,
   generateSignerKey,

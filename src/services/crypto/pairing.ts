@@ -18,7 +18,7 @@ import {
 const CHANNEL_ID_LENGTH = 32;
 const MAX_APP_DATA_BYTES = 16_384;
 
-/** What a new device shows as a code. All but version and expiry is hex. */
+/** The QR code of a new device. All fields except version and expiry are hexadecimal. */
 export interface PairOffer {
   v: string;
   channelId: string;
@@ -26,13 +26,13 @@ export interface PairOffer {
   signerPub: string;
   deviceIkPub: string;
   pairEphPub: string;
-  /** Milliseconds of server time. */
+  /** In milliseconds of server time. */
   expiry: number;
-  /** By the new device's signer, over everything else. */
+  /** The new device's signature for all other fields. */
   sigD2: string;
 }
 
-/** With it the new device belongs to the identity. */
+/** The data that makes the new device part of the identity. */
 export interface PairGrant {
   did: string;
   accountIkPub: string;
@@ -88,7 +88,7 @@ export function sealPairGrant(pairGrant: PairGrant, offer: PairOffer): SealedPai
   };
 }
 
-/** Takes the device's own offer, so that a grant for another one doesn't open. */
+/** `offer` must be the device's own offer. A grant for another offer can't be decrypted. */
 export function openPairGrant(
   sealed: SealedPairGrant,
   pairEph: KeyPair,
@@ -114,7 +114,7 @@ const pairingContext = ({ channelId, deviceId }: PairOffer): Uint8Array =>
 export const parsePairGrant = (bytes: Uint8Array): PairGrant =>
   checkPairGrant(failingAs('INVALID_INPUT', 'PairGrant 反序列化失败：', () => parseJson(bytes)));
 
-/** Gives the known fields alone, in the order in which they are sealed. */
+/** Returns only the known fields, in the order in which they were encrypted. */
 function checkPairGrant(value: unknown): PairGrant {
   const identity = pickTexts(value, ['did', 'accountIkPub']);
   if (!identity) {

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { primitives } from '@/platform/primitives/primitives.ts';
 
-// The phones' package has the names of Node's module, and gives `Buffer`s like it.
+// The package for phones has the same functions as Node's module, and also returns `Buffer`
+// objects.
 vi.mock('react-native-quick-crypto', async () => {
   const crypto = await import('node:crypto');
   const hkdfSync = (...request: Parameters<typeof crypto.hkdfSync>) =>

@@ -6,7 +6,7 @@ import { CryptoError } from './errors';
 const KEY_LENGTH = 32;
 const NO_SALT = new Uint8Array(KEY_LENGTH);
 
-/** 32 bytes each. An Ed25519 secret key is the seed, an X25519 one the scalar. */
+/** Both keys have 32 bytes. The secret key is the seed for Ed25519, and the scalar for X25519. */
 export interface KeyPair {
   secretKey: Uint8Array;
   publicKey: Uint8Array;
@@ -34,7 +34,7 @@ export const ed25519Verify = (
   publicKey: Uint8Array,
 ): boolean => primitives.ed25519.verify(signature, message, publicKey);
 
-/** For every check whose arguments come from strangers: one that can't be made has failed. */
+/** Returns false if the check throws. Use it for data from strangers, which may be malformed. */
 export function holds(check: () => boolean): boolean {
   try {
     return check();
@@ -51,7 +51,7 @@ export function x25519KeyPair(): KeyPair {
 export const x25519SharedSecret = (secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array =>
   primitives.x25519.sharedSecret(secretKey, publicKey);
 
-/** HKDF with SHA-256. What runs for every message brings `info` as bytes. */
+/** HKDF with SHA-256. Code that runs for every message should pass `info` as bytes. */
 export function deriveKey(
   inputKey: Uint8Array,
   {
@@ -64,7 +64,7 @@ export function deriveKey(
   return primitives.hkdfSha256(inputKey, { salt, info: infoBytes, length });
 }
 
-/** XChaCha20-Poly1305: the ciphertext, then the 16-byte tag. */
+/** XChaCha20-Poly1305. Returns the encrypted data followed by the 16-byte tag. */
 export const aeadEncrypt = (
   key: Uint8Array,
   nonce: Uint8Array,

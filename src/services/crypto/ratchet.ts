@@ -19,24 +19,24 @@ const MESSAGE_KEY_INPUT = Uint8Array.of(1);
 const NEXT_CHAIN_KEY_INPUT = Uint8Array.of(2);
 
 /**
- * One device's side of its talk with another. The operations change the record, but put new keys
- * in the place of old ones and never write into them.
+ * The session of one device with another. The functions change the session object, but replace keys
+ * instead of writing into their bytes.
  */
 export interface RatchetSession {
-  /** The own ratchet key, and the peer's as hex: none before its first message. */
+  /** This device's ratchet key, and the peer's in hexadecimal, which its first message brings. */
   dhs: KeyPair;
   dhr: string | null;
   rk: Uint8Array;
-  /** Sending and receiving chain. */
+  /** The keys of the sending and the receiving chain. */
   cks: Uint8Array | null;
   ckr: Uint8Array | null;
-  /** The next message to send, the next one expected, and the length of the last sending chain. */
+  /** The numbers of the next message to send and to receive, and the last chain's length. */
   ns: number;
   nr: number;
   pn: number;
-  /** Keys of messages that haven't arrived yet, by ratchet key and number. */
+  /** Keys of messages that haven't arrived yet, by ratchet key and message number. */
   skipped: Map<string, Uint8Array>;
-  /** The highest number that a message had when it was opened, for whoever numbers them. */
+  /** The highest number of an opened message. Only set by callers that number their messages. */
   highestSeq?: number;
 }
 
@@ -78,7 +78,7 @@ export function ratchetEncrypt(session: RatchetSession, plaintext: Uint8Array): 
   return { header, ct: aeadEncrypt(key, nonce, plaintext, headerBytes(header)) };
 }
 
-/** May leave the session advanced when it fails. Whoever can't afford that works on a copy. */
+/** May change the session even if it throws. Pass a copy if the old state is still needed. */
 export function ratchetDecrypt(
   session: RatchetSession,
   header: RatchetHeader,
@@ -111,7 +111,7 @@ function nextKey(session: RatchetSession, header: RatchetHeader, maxSkip: number
   return messageKey;
 }
 
-/** The peer has a new ratchet key: both chains begin anew, and so does the own key. */
+/** Starts new chains and creates a new own key, because the peer has sent a new ratchet key. */
 function turn(session: RatchetSession, dhPub: string): void {
   session.pn = session.ns;
   session.ns = 0;
@@ -124,7 +124,7 @@ function turn(session: RatchetSession, dhPub: string): void {
   [session.rk, session.cks] = rootStep(session.rk, session.dhs, peerKey);
 }
 
-/** Keeps the keys of the messages before `until` that haven't arrived yet. */
+/** Stores the keys of all messages before `until` that haven't arrived yet. */
 export function skipMessageKeys(session: RatchetSession, until: number, maxSkip: number): void {
   if (!session.ckr || session.nr >= until) return;
   if (session.nr + maxSkip < until) {
@@ -136,11 +136,14 @@ export function skipMessageKeys(session: RatchetSession, until: number, maxSkip:
     session.ckr = ckr;
     session.nr += 1;
   }
-  // A peer could skip without end.
+  // Limits the total, because otherwise a peer could make this device store any number of keys.
   limitSkipped(session, 2 * maxSkip);
 }
 
-/** Each message copies and saves all keys that are kept. The oldest come first. */
+/**
+ * Removes the oldest keys. All stored keys are copied and saved with each message, so there must
+ * not be too many.
+ */
 export function limitSkipped({ skipped }: RatchetSession, most: number): void {
   for (const id of skipped.keys()) {
     if (skipped.size <= most) return;
@@ -157,7 +160,7 @@ export const cloneSession = (session: RatchetSession): RatchetSession => ({
   skipped: new Map(Array.from(session.skipped, ([id, key]) => [id, key.slice()])),
 });
 
-/** One for all messages: making it takes longer than using it. */
+/** Shared, because creating an encoder takes longer than using it. */
 const encoder = new TextEncoder();
 
 const skippedId = (dhPub: string | null, n: number): string => `${dhPub}:${n}`;
@@ -165,20 +168,20 @@ const skippedId = (dhPub: string | null, n: number): string => `${dhPub}:${n}`;
 const headerBytes = ({ dhPub, pn, n }: RatchetHeader): Uint8Array =>
   encoder.encode(`${dhPub}:${pn}:${n}`);
 
-/** Gives the next root key and a new chain key. */
+/** Returns the next root key and a new chain key. */
 function rootStep(rk: Uint8Array, own: KeyPair, peerKey: Uint8Array): [Uint8Array, Uint8Array] {
   const secret = x25519SharedSecret(own.secretKey, peerKey);
   const keys = deriveKey(secret, { salt: rk, info: ROOT_INFO, length: 2 * KEY_LENGTH });
   return [keys.slice(0, KEY_LENGTH), keys.slice(KEY_LENGTH)];
 }
 
-/** Gives the key of one message and the next chain key. */
+/** Returns the key of one message and the next chain key. */
 const chainStep = (chainKey: Uint8Array): [Uint8Array, Uint8Array] => [
   primitives.hmacSha256(chainKey, MESSAGE_KEY_INPUT),
   primitives.hmacSha256(chainKey, NEXT_CHAIN_KEY_INPUT),
 ];
 
-/** Each message key seals one message, so the nonce may come from it. */
+/** The nonce may be derived from the message key, because each key encrypts one message only. */
 function expand(messageKey: Uint8Array): { key: Uint8Array; nonce: Uint8Array } {
   const keys = deriveKey(messageKey, { info: MESSAGE_INFO, length: KEY_LENGTH + NONCE_LENGTH });
   return { key: keys.subarray(0, KEY_LENGTH), nonce: keys.subarray(KEY_LENGTH) };

@@ -1,11 +1,11 @@
 import { openText, sealText } from './nonce-seal';
 import { deriveKey, type KeyPair } from './primitives';
 
-/** The account data key: every device of the identity has it, no server does. */
+/** Derives the account data key. Every device of the identity has it, but no server does. */
 export const deriveRemarkKey = (accountIk: KeyPair): Uint8Array =>
   deriveKey(accountIk.secretKey, { info: 'remark-key:v1' });
 
-/** The last argument ties the text to what it is about. */
+/** `associatedText` binds the encrypted text to the person or thing that it describes. */
 export const sealRemark = (key: Uint8Array, text: string, associatedText: string): string =>
   sealText(key, text, associatedText);
 

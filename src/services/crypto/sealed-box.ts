@@ -5,7 +5,8 @@ import { failingAs } from './checks';
 import { CryptoError } from './errors';
 import { type KeyPair, x25519KeyPair, x25519SharedSecret } from './primitives';
 
-// The sealed box of libsodium: only the recipient can open it, and nobody learns who sealed it.
+// Sealed boxes as in libsodium: only the recipient can decrypt them, and nobody can tell who has
+// encrypted them.
 
 const PUBLIC_KEY_LENGTH = 32;
 const TAG_LENGTH = 16;
@@ -51,10 +52,10 @@ const boxNonce = (ephemeralPub: Uint8Array, recipientPub: Uint8Array): Uint8Arra
 const EXPAND = u32(utf8ToBytes('expand 32-byte k'));
 const NO_INPUT = new Uint32Array(4);
 
-/** HSalsa20 of the shared secret. */
+/** The encryption key: HSalsa20 of the shared secret. */
 function boxKey(ownSecret: Uint8Array, peerPub: Uint8Array): Uint8Array {
   const key = new Uint32Array(8);
-  // Copied, because words have to begin at a multiple of four bytes.
+  // Copied, because `u32` requires that the bytes begin at a multiple of four.
   hsalsa(EXPAND, u32(copyBytes(x25519SharedSecret(ownSecret, peerPub))), NO_INPUT, key);
   return u8(key);
 }

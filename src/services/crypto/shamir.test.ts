@@ -27,7 +27,7 @@ test('splits to the limits', () => {
 });
 
 test('combines shares that another program made', () => {
-  // The line 0x53 + 0xca·x: in this field 0x53 · 0xca is 1.
+  // Points of the line 0x53 + 0xca·x. In this field, 0x53 · 0xca is 1.
   const shares = [1, 0x53].map((x) => ({ x, y: Uint8Array.of(x === 1 ? 0x53 ^ 0xca : 0x53 ^ 1) }));
   expect(shamirCombine(shares)).toEqual(Uint8Array.of(0x53));
 });

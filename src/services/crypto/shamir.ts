@@ -3,14 +3,17 @@ import { randomBytes } from './primitives';
 
 const MAX_SHARES = 255;
 
-/** A point of the polynomials, one for each byte, that have the secret at zero. */
+/**
+ * One share of a secret. Each byte of the secret is the value of its own polynomial at 0, and a
+ * share contains the values of all polynomials at `x`.
+ */
 export interface ShamirShare {
   /** From 1 to 255. */
   x: number;
   y: Uint8Array;
 }
 
-/** Any `k` of the `n` shares give the secret back, fewer tell nothing about it. */
+/** Any `k` of the `n` shares restore the secret. Fewer shares reveal nothing about it. */
 export function shamirSplit(secret: Uint8Array, k: number, n: number): ShamirShare[] {
   const whole = Number.isInteger(k) && Number.isInteger(n);
   if (!whole || k < 1 || k > n || n > MAX_SHARES) {
@@ -28,7 +31,7 @@ export function shamirSplit(secret: Uint8Array, k: number, n: number): ShamirSha
 const valueAt = (x: number, coefficients: number[]): number =>
   coefficients.reduceRight((sum, coefficient) => multiply(sum, x) ^ coefficient, 0);
 
-/** Too few shares, or shares of another secret, give wrong bytes and no error. */
+/** With too few shares, or shares of another secret, the result is wrong without an error. */
 export function shamirCombine(shares: ShamirShare[]): Uint8Array {
   const [first] = shares;
   if (!first) throw new CryptoError('INVALID_INPUT', '至少需要一片分片。');
@@ -52,12 +55,12 @@ export function shamirCombine(shares: ShamirShare[]): Uint8Array {
   return secret;
 }
 
-/** Lagrange's basis polynomial of `x`, at zero. */
+/** The value of the Lagrange basis polynomial for `x` at 0. */
 const weightAtZero = (x: number, others: number[]): number =>
   others.reduce((weight, other) => multiply(weight, divide(other, x ^ other)), 1);
 
-// GF(256) over x^8 + x^4 + x^3 + x + 1, where adding is XOR. Every element but zero is a power
-// of 3, so that products are sums of logarithms.
+// Arithmetic in GF(256) with the polynomial x^8 + x^4 + x^3 + x + 1. Addition is XOR. Every element
+// except 0 is a power of 3, so products can be calculated by adding logarithms.
 const ORDER = 255;
 const powers = new Uint8Array(ORDER);
 const logarithms = new Uint8Array(ORDER + 1);

@@ -19,7 +19,7 @@ import { NONCE_LENGTH, sealWithNonce } from './nonce-seal';
 import { deriveRemarkKey, openRemark, sealRemark } from './remark';
 import { openSealedBox, sealToBox } from './sealed-box';
 
-// How contacts and groups use the SDK.
+// The encryption of contact remarks and private groups.
 
 const IDENTITY_TAG = utf8ToBytes('privacy-gk:v1');
 
@@ -34,14 +34,14 @@ export {
   sealToBox as sealGroupKeyTo,
 };
 
-/** Gives base64, as the store keeps it. */
+/** Returns base64, the format that the store uses. */
 export const sealContactRemark = (dataKey: Uint8Array, remark: string, peer: Did): string =>
   hexToB64(sealRemark(dataKey, remark, contactContext(peer)));
 
 export const openContactRemark = (dataKey: Uint8Array, sealed: string, peer: Did): string =>
   openRemark(dataKey, b64ToHex(sealed), contactContext(peer));
 
-/** One spelling for all: a remark has to open however the DID was written. */
+/** Uses one spelling of the DID, so that a remark can be decrypted however it was written. */
 const contactContext = (peer: Did): string => bodyOf(peer);
 
 export const sealGroupText = (
@@ -61,7 +61,10 @@ export const openGroupText = (
   keyEpoch: number,
 ): Uint8Array => openGroupMessage(groupKey, nonce, ciphertext, groupMessageAad(groupId, keyEpoch));
 
-/** Hex. Stored as JSON for ever, so names and order stay: `s` signs, `b` is the box, `oa` the owner. */
+/**
+ * The stored form of a group identity, in hexadecimal. Names and order must never change. `s` is
+ * the signing key, `b` the box key, and `oa` the owner.
+ */
 interface StoredIdentity {
   ss: string;
   sp: string;
@@ -70,7 +73,7 @@ interface StoredIdentity {
   oa: string;
 }
 
-/** Keeps the own identity in a private group for the other devices. */
+/** Encrypts the user's keys for a private group, so that the user's other devices can load them. */
 export function sealMyGk(
   dataKey: Uint8Array,
   { sign, box }: GroupIdentity,

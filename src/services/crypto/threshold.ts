@@ -7,14 +7,14 @@ import { ed25519Sign, type KeyPair } from './primitives';
 import { sealedBoxOpen } from './sealed-box';
 import type { ShamirShare } from './shamir';
 
-// What is said to the nodes that each keep a share of an identity's wrap key.
+// Messages to the nodes that each store one share of an identity's encryption key.
 
-/** A share travels as its x, then the 32 bytes of y. */
+/** The byte `x`, followed by the 32 bytes of `y`. */
 const SHARE_LENGTH = 33;
 const SEPARATOR = Uint8Array.of(0);
 const EPHEMERAL_SIGNATURE_TAG = utf8ToBytes('quenda.threshold.v2/sig_eph');
 
-/** Nodes seal to the X25519 form of the key that signed the request. */
+/** Nodes encrypt their answer with the X25519 form of the key that signed the request. */
 export function openThresholdShare(
   sealed: Uint8Array,
   { secretKey, publicKey }: KeyPair,
@@ -29,7 +29,7 @@ export function openThresholdShare(
     throw new CryptoError('INVALID_INPUT', `分片明文长度非法：${share.length}（期望 33）。`);
   }
   const x = share[0] as number;
-  // The secret itself lies at zero: a single node could choose it for everybody.
+  // The value at 0 is the secret itself, so a single node could otherwise choose the secret.
   if (x === 0) throw new CryptoError('INVALID_INPUT', '分片求值点 x 不得为 0。');
   return { x, y: share.slice(1) };
 }
@@ -55,7 +55,7 @@ export const thresholdIndexOidc = (
 export const thresholdIndexWallet = (address: Uint8Array): Uint8Array =>
   primitives.sha256(concatBytes(utf8ToBytes('wallet'), SEPARATOR, address));
 
-/** The digest that a wallet signs. */
+/** The hash that the wallet signs. */
 export function thresholdWalletChallenge(
   { publicKey }: KeyPair,
   maxEpoch: number,

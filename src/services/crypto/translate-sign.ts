@@ -5,7 +5,8 @@ import { signPayload } from './account-keys';
 import { CryptoError } from './errors';
 import type { KeyPair } from './primitives';
 
-// Tells a translation server who asks and for which text, without the text itself:
+// Signed data that tells a translation server who requests a translation, with
+// only a hash of the text:
 //
 //     tag, DID (16), time (8), nonce (16), fields (length in 1 byte, text), SHA-256 of the text (32)
 
@@ -60,7 +61,10 @@ interface Layout {
   tag: string;
   head: [did: Uint8Array, ts: bigint, nonce: Uint8Array];
   fields: string[];
-  /** The message for a field that its length byte can't tell; the field follows. */
+  /**
+   * The start of the error message for a field whose length doesn't fit into one byte. The name of
+   * the field is appended.
+   */
   tooLong: string;
   text: string;
 }

@@ -4,11 +4,11 @@ import { type DeviceKeys, type PreKeyBundle, verifySpkSig } from './device-keys'
 import { CryptoError } from './errors';
 import { deriveKey, type KeyPair, x25519KeyPair, x25519SharedSecret } from './primitives';
 
-/** Lets the responder derive the initiator's secret. All hex. */
+/** What the responder needs to calculate the initiator's secret. All fields are hexadecimal. */
 export interface X3dhInitMessage {
   ikPub: string;
   ekPub: string;
-  /** The responder's one-time prekey, exactly as its bundle named it. */
+  /** The responder's one-time prekey, exactly as in its bundle. Null if there was none. */
   opkPub: string | null;
 }
 
@@ -41,7 +41,7 @@ export function x3dhInitiate(
   };
 }
 
-/** Leaves the one-time prekey where it is: the same message may have to be opened once more. */
+/** Doesn't remove the one-time prekey, because the same message may have to be opened again. */
 export function x3dhRespond(
   { ik, spk, opks }: Pick<DeviceKeys, 'ik' | 'spk' | 'opks'>,
   { ikPub, ekPub, opkPub }: X3dhInitMessage,
@@ -60,7 +60,7 @@ export function x3dhRespond(
   return { sk: sharedKey(secrets) };
 }
 
-/** Both sides bring the secrets in the same order. */
+/** Both sides must pass the secrets in the same order. */
 const sharedKey = (secrets: Uint8Array[]): Uint8Array =>
   deriveKey(concatBytes(...secrets), { info: 'x3dh:v1' });
 

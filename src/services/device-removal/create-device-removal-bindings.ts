@@ -24,9 +24,9 @@ interface Collaborators extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccoun
   storeGetAccountIK(did: Did): Promise<{ accountIkPub: string; valid: boolean }>;
 }
 
-/** Answers what the watch asks about this phone's place in the identity. */
+/** Tells the device removal watch whether this phone still belongs to the identity. */
 export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPorts {
-  /** The record on this phone, as long as it is the one that the check is about. */
+  /** Returns this phone's device session, but only if it still matches the checked binding. */
   async function sessionOf({ did, deviceId }: DeviceBinding): Promise<DeviceSession | null> {
     const session = await app.loadDeviceSession();
     const isSame =
@@ -55,7 +55,7 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
       return session ? app.selfDeviceState(session) : 'unknown';
     },
 
-    // The next check asks for it again.
+    // A failure is ignored because the next check retries the publication.
     retryPublish: (binding) => void retryPublish(binding).catch(() => {}),
 
     inCall() {
@@ -72,7 +72,10 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
       };
     },
 
-    /** Only the store that knows the key which let this device in is believed. */
+    /**
+     * The identity only counts as deleted if the server's answer contains the account key that
+     * approved this device. Otherwise any server could claim a deletion.
+     */
     async accountRevoked(binding) {
       const session = await sessionOf(binding);
       if (!session || didHex(session.grant.did) !== didHex(binding.did)) return false;

@@ -13,7 +13,9 @@ import {
   type DeviceRemovalPorts,
 } from './create-device-removal-bindings';
 
-/** The bindings of this app. Whoever makes them tells the user what happened. */
+/**
+ * Connects the device removal watch to the app. The caller's `notices` tell the user what happened.
+ */
 export const createMobileDeviceRemovalBindings = (
   notices: Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccountRevoked'>,
 ): DeviceRemovalPorts =>

@@ -78,7 +78,7 @@ describe('a saved record', () => {
     await device.saveDeviceSession(former);
     expect(removeOwned).not.toHaveBeenCalled();
 
-    // As if the app had ended before anything went.
+    // Simulates that the app ends before any entry is removed.
     removeOwned.mockRejectedValue(new Error('ended'));
     await device.saveDeviceSession(next);
     await device.saveDeviceSession(next);
@@ -184,7 +184,7 @@ describe('deleting a record', () => {
     const { device, session, removeOwned, withSessionLock } = await setUpSuspended();
     withSessionLock.mockImplementationOnce(async (task) => {
       removeOwned.mockClear();
-      // The message may have used up a prekey.
+      // Opening a message may use up a prekey, which saves the device's record.
       await device.saveDeviceSession(aDeviceSession(`did:zq:${'e'.repeat(32)}`));
       return task();
     });

@@ -5,7 +5,7 @@ import { bytesToB64 } from '@/services/store/bytes';
 
 const ID_LENGTH = 16;
 
-/** Recognises an identity on this installation. After a reinstall it is another. */
+/** Identifies an identity on this installation of the app. Reinstalling changes it. */
 export function computeInstallTag(did: Did, installId: string): Uint8Array {
   const [body, install] = [idBytes(didHex(did)), idBytes(installId)];
   if (body.length !== ID_LENGTH || install.length !== ID_LENGTH) {
@@ -16,7 +16,7 @@ export function computeInstallTag(did: Did, installId: string): Uint8Array {
   return primitives.sha256(concatBytes(utf8ToBytes('quenda:install-tag:v1'), body, install));
 }
 
-/** Half a byte at the end doesn't count. */
+/** Ignores an odd last digit. */
 const idBytes = (hex: string): Uint8Array =>
   hexToBytes(hex.toLowerCase().slice(0, hex.length - (hex.length % 2)));
 

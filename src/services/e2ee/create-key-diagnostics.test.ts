@@ -20,7 +20,7 @@ function setUp(stored = '') {
     () => 7,
     async () => {},
   );
-  /** As it is once all appends are done. */
+  /** The stored list, after all running writes. */
   const list = async (): Promise<{ deviceId: string }[]> => {
     await new Promise((resolve) => setTimeout(resolve));
     return JSON.parse(text);

@@ -5,15 +5,21 @@ import type { DeviceSession } from './create-device-session';
 const LIST_KEY = 'e2ee.public-key-diagnostics.v1';
 const MAX_ENTRIES = 64;
 const MAX_REMEMBERED = 128;
-/** A device's one-time prekeys add up over the years, and every note rewrites the whole list. */
+/**
+ * The most characters that the stored list may have. Each new entry rewrites it, and entries grow
+ * over the years because they contain all one-time prekeys.
+ */
 const MAX_LIST_LENGTH = 500_000;
-/** A group's new key goes to hundreds of devices in a row. */
+/**
+ * Collects entries for this time before writing them, because a new group key is sent to hundreds
+ * of devices in a row.
+ */
 const GATHER_MS = 1000;
 
-/** What others may know of a device's keys. All hex. */
+/** The public keys of a device, in hexadecimal. */
 export interface PublicKeySnapshot {
   deviceId: string;
-  /** Empty when it isn't known. */
+  /** Empty if unknown. */
   spkPub: string;
   opks: string[];
 }
@@ -25,15 +31,15 @@ interface StringStore {
 }
 
 /**
- * When two devices disagree about keys, this tells which ones each side held or met, and when.
- * Nothing secret goes in.
+ * Records when this device has used or seen which public keys. This helps to find out why two
+ * devices disagree about their keys. Secret keys are never recorded.
  */
 export function createKeyDiagnostics(
   { getString, setString, remove }: StringStore,
   now: () => number,
   gather = () => pause(GATHER_MS),
 ) {
-  /** What was last noted of an event and device, so that the same isn't noted at every start. */
+  /** The last entry for each event and device, so that unchanged keys aren't recorded again. */
   const remembered = new Map<string, string>();
   const queue = createQueue();
   let waiting: object[] = [];
@@ -70,7 +76,7 @@ export function createKeyDiagnostics(
       );
     },
 
-    /** Nobody can tell for which identity of this phone another's device was met. */
+    /** Removes all entries, because they don't say which identity of this phone they belong to. */
     clearKeyDiagnostics: (): Promise<void> =>
       queue(async () => {
         waiting = [];

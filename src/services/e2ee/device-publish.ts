@@ -23,14 +23,14 @@ interface Neighbours {
 
 const pendingKey = (deviceId: string) => `device.pending_publish.v1.${deviceId}`;
 
-/** Makes the device known to its identity's server, and tells it when the device is there. */
+/** Publishes the device's keys on its identity's server, and reports when it is in use. */
 export function createDevicePublish(
   ports: PublishPorts,
   { loadDeviceSession, maybeRotateSpk }: Neighbours,
 ) {
   const tracking = createPublishTracking();
 
-  /** Made anew for each attempt, as the server takes each time once. */
+  /** Creates a new proof for each attempt, because the server accepts each timestamp only once. */
   function proofNow(session: DeviceSession, tag: string) {
     const now = ports.serverTimeNow();
     const device = [did16(session.did), hexToBytes(session.deviceId)];
@@ -83,7 +83,10 @@ export function createDevicePublish(
     publishDevice,
     retryPendingPublish,
 
-    /** Says that the active device is there, and sees to what is due on such an occasion. */
+    /**
+     * Reports that the active device is in use. Also rotates its signed prekey if necessary, and
+     * repeats a failed publication.
+     */
     async refreshDeviceActive(): Promise<void> {
       try {
         const session = await loadDeviceSession();
@@ -95,7 +98,7 @@ export function createDevicePublish(
         void maybeRotateSpk(session);
         void retryPendingPublish(session);
       } catch {
-        // The next sign-in or start says it again.
+        // Ignored, because the next sign-in or start reports it again.
       }
     },
   };

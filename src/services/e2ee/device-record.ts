@@ -6,32 +6,32 @@ export interface PrekeyPair {
   pub: string;
 }
 
-/** What this device is for one identity. Keys, signatures and ids are lower-case hex. */
+/** This device's keys for one identity. Keys, signatures and ids are lower-case hexadecimal. */
 export interface DeviceSession {
   did: Did;
   deviceId: string;
-  /** Signs requests and messages, by the leave of the account key. */
+  /** The key that signs requests and messages. The account key has authorized it in `grant`. */
   signerPub: string;
   signerSk: string;
   grant: Grant;
-  /** The identity key, Ed25519. The prekeys are X25519. */
+  /** The identity key (Ed25519). The prekeys are X25519 keys. */
   ikPub: string;
   ikSk: string;
   spkPub: string;
   spkSk: string;
   spkSig: string;
   /**
-   * Peers may still begin with the signed prekey before the current one, or already with the next.
-   * At most two, the newest first.
+   * Signed prekeys other than the current one that peers may still use: the previous one, or the
+   * next one if the server has already received it. At most two, newest first.
    */
   spareSpks?: PrekeyPair[];
-  /** Only ever grows, so that late first messages open. */
+  /** Used keys are never removed, so that late first messages can still be decrypted. */
   opks: PrekeyPair[];
-  /** Under these names, devices that this phone was before may still keep entries. */
+  /** The names under which earlier devices on this phone may still have stored entries. */
   formerOwners?: string[];
 }
 
-/** Whether the record is whole and speaks for the DID. Doesn't check signatures. */
+/** Whether the record is complete and belongs to the DID. Signatures aren't checked. */
 export function sessionAuthorizes(
   session: DeviceSession | null | undefined,
   did: Did,

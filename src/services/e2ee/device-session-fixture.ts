@@ -47,7 +47,7 @@ export const listed = (
   ...changes,
 });
 
-/** The phone's stores in memory, and a server whose answers tests choose. */
+/** Creates the phone's storage in memory, and a server whose answers are chosen by the test. */
 export function setUp() {
   const kv = new Map<string, unknown>();
   const secure = new Map<string, string>();

@@ -67,6 +67,6 @@ export const {
   installTagB64: (did) => installTagB64(did),
 });
 
-/** For screens that show what depends on the stored record. */
+/** Causes a screen to render again when a device record is saved. */
 export const useDeviceSessionEpoch = (): number =>
   useSyncExternalStore(subscribeDeviceSessionEpoch, deviceSessionEpoch);

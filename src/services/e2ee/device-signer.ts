@@ -5,17 +5,17 @@ import { bytesToB64, concatU8, hexToB64 } from '@/services/store/bytes';
 import { wireDid } from '@/services/store/wire-did';
 import type { DeviceSession } from './device-record';
 
-/** The 16 bytes of a DID, as signed strings hold them. */
+/** The 16 bytes of a DID, as they are used in signed data. */
 export const did16 = (did: Did): Uint8Array => hexToBytes(didHex(did));
 
-/** The grant as servers read it. */
+/** The grant in the format that servers expect. */
 export const wireGrant = ({ grant }: Pick<DeviceSession, 'grant'>) => ({
   signerPub: hexToB64(grant.signerPub),
   did: wireDid(grant.did),
   sigAcctIk: hexToB64(grant.sigAcctIK),
 });
 
-/** Signs for the device. Gives base64. */
+/** Signs with the device's key. Returns base64. */
 export const sign = (
   { signerSk, signerPub }: Pick<DeviceSession, 'signerSk' | 'signerPub'>,
   bytes: Uint8Array,
@@ -24,13 +24,13 @@ export const sign = (
     signPayload({ secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) }, bytes),
   );
 
-/** Says in a request which device it is about. */
+/** The part of a request that names the device. */
 export const wireAddress = ({ did, deviceId }: Pick<DeviceSession, 'did' | 'deviceId'>) => ({
   did: bytesToB64(did16(did)),
   deviceId: hexToB64(deviceId),
 });
 
-/** Ends a signed request. The time has to be among the signed bytes as well. */
+/** The last part of a signed request. `time` must also be part of the signed bytes. */
 export const wireProof = (session: DeviceSession, time: number, ...signed: Uint8Array[]) => ({
   timestamp: `${time}`,
   grant: wireGrant(session),

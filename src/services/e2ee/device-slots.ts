@@ -4,12 +4,15 @@ import { parseSecretJson } from '@/lib/secret-json';
 import type { DeviceSession } from './device-record';
 
 const ACTIVE_KEY = 'device.session.current';
-/** Of versions that knew one identity only. */
+/** Used by old versions of the app that supported only one identity. */
 const LEGACY_KEY = 'device.session.v1';
 
 const slotKey = (did: Did | DidHex) => `${LEGACY_KEY}.${didHex(did)}`;
 
-/** The keys of an identity that is signed out but may come back, on this installation only. */
+/**
+ * The keys of an identity that has signed out. They can be used again, but only on this
+ * installation of the app.
+ */
 interface SuspendedSlot {
   suspended: DeviceSession;
   installTag: string;
@@ -35,7 +38,7 @@ export interface SlotPorts {
 
 export type DeviceSlots = ReturnType<typeof createDeviceSlots>;
 
-/** Where the device's keys lie: a slot for each identity, and a pointer to the active one. */
+/** Stores the device keys of each identity separately, and remembers the active identity. */
 export function createDeviceSlots(ports: SlotPorts) {
   let migration: Promise<void> | undefined;
 
@@ -45,7 +48,8 @@ export function createDeviceSlots(ports: SlotPorts) {
 
   async function setActive(did: Did | DidHex): Promise<void> {
     const active = await activeBody().catch(() => null);
-    // Each start comes here, and has to succeed on a full disk.
+    // Written only if it changes, because this runs at each start and must also work when the disk
+    // is full.
     if (active !== didHex(did)) await ports.kvSet(ACTIVE_KEY, didHex(did));
   }
 
@@ -62,10 +66,10 @@ export function createDeviceSlots(ports: SlotPorts) {
   }
 
   return {
-    /** Whatever changes a slot runs in here, one after another for all identities. */
+    /** All changes of stored devices must run in this queue. */
     inTurn: createQueue(),
 
-    /** Runs once; after a failure the next caller tries again. */
+    /** Runs only once. After an error, the next call tries again. */
     migrate(): Promise<void> {
       migration ??= moveLegacyRecord().catch((error) => {
         migration = undefined;

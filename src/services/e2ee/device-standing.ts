@@ -3,23 +3,29 @@ import { b64ToHex } from '@/services/store/bytes';
 import type { DeviceSession } from './device-record';
 import type { PublishTracking } from './publish-tracking';
 
-/** A device in its identity's list on the server, with bytes in base64. */
+/** An entry in the server's list of the identity's devices. Bytes are base64. */
 export interface ListedDevice {
   deviceId: string;
   signerPub?: string;
   revoked?: boolean;
 }
 
-/** "evicted" is a device that was published and is gone; "unknown" says nothing either way. */
+/**
+ * "evicted": the device was published, but is no longer in the list. "unknown": the server's answer
+ * isn't conclusive.
+ */
 export type SelfDeviceState = 'registered' | 'revoked' | 'pending' | 'evicted' | 'unknown';
 
 interface StandingPorts {
   storeListDevices(did: Did): Promise<ListedDevice[]>;
-  /** The device body that still waits to be published. */
+  /** The device record that must still be published. Null if there is none. */
   pendingPublish(deviceId: string): Promise<object | null>;
 }
 
-/** What the server thinks of this device. Careful with "evicted": it signs the user out. */
+/**
+ * The state of this device according to the server. "evicted" must only be returned if it is
+ * certain, because it signs the user out.
+ */
 export async function deviceStanding(
   { did, deviceId }: DeviceSession,
   { storeListDevices, pendingPublish }: StandingPorts,
@@ -36,7 +42,8 @@ export async function deviceStanding(
     if (listed) return listed.revoked ? 'revoked' : 'registered';
     if (mayBeMissing()) return 'pending';
     if ((await pendingPublish(deviceId)) || mayBeMissing()) return 'pending';
-    // Devices only make room for others. A store without any has lost its records, or isn't the right one.
+    // A device is only evicted to make room for another one. So an empty list means that the store
+    // has lost its data, or that it is the wrong store.
     return devices.length > 0 ? 'evicted' : 'unknown';
   } catch {
     return 'unknown';

@@ -8,10 +8,13 @@ import { did16, wireAddress, wireProof } from './device-signer';
 import { numberAt, type PrekeyStore, prekeyPair } from './prekey-store';
 
 const TOP_UP_INTERVAL_MS = 12 * 60 * 60_000;
-/** While nobody takes any: this device keeps all that it has ever made. */
+/**
+ * The pause between refills if the server's stock isn't used. Otherwise the device's record would
+ * grow without need, because used and unused keys are kept for ever.
+ */
 const REST_MS = 7 * 24 * 60 * 60_000;
 const BATCH = 5;
-/** How many the server is to hold. */
+/** How many prekeys the server should have in stock. */
 const TARGET = 20;
 
 export interface OneTimePrekeyPorts {
@@ -23,13 +26,16 @@ export interface OneTimePrekeyPorts {
   serverTimeNow(): number;
 }
 
-/** As the server knows it; the public key is hex. */
+/** A prekey as it is sent to the server. `pub` is hexadecimal. */
 interface PublishedPrekey {
   id: number;
   pub: string;
 }
 
-/** Each serves one peer who begins to talk to this device, so the server's stock has to be refilled. */
+/**
+ * Refills the server's stock of one-time prekeys. Each is used up by one peer who starts a session
+ * with this device.
+ */
 export function createOneTimePrekeys(
   ports: OneTimePrekeyPorts,
   { inTurn, storedVersion, changePrekeys, loadDeviceSession }: PrekeyStore,
@@ -62,7 +68,7 @@ export function createOneTimePrekeys(
     if (now - ((await numberAt(ports, lastKey)) ?? 0) < TOP_UP_INTERVAL_MS) return;
     await ports.kvSet(lastKey, now);
 
-    // A server that gives no total is taken to be content.
+    // If a server reports no total, its stock counts as sufficient.
     const isShort = (held: number) => held > 0 && held < TARGET;
     let total = await replenishOpks(session, 1);
     if (isShort(total)) {
@@ -80,7 +86,7 @@ export function createOneTimePrekeys(
     }
   }
 
-  /** A batch that was prepared but perhaps never arrived is sent once more. */
+  /** If an earlier upload may have failed, the same keys are sent again instead of new ones. */
   async function replacementBatch(stored: DeviceSession, key: string): Promise<PublishedPrekey[]> {
     const own = new Set(stored.opks.map(({ pub }) => pub));
     const pending = (await ports.kvGet(key)) as PublishedPrekey[] | null;
@@ -116,7 +122,10 @@ export function createOneTimePrekeys(
     topUpOpksIfNeeded: (session: DeviceSession): Promise<void> =>
       topUp(session).catch(logFailure('[device] 主动补 OPK 失败(下次启动再试):')),
 
-    /** Replaces whatever the server holds, once; tried at every start until it has succeeded. */
+    /**
+     * Replaces all one-time prekeys on the server. Done once for each device, and repeated at each
+     * start until it has succeeded.
+     */
     replaceOpksOnce: (session: DeviceSession): Promise<void> =>
       inTurn(() => replaceOpks(session)).catch((error) =>
         console.warn('[device] OPK 整批替换失败(下次启动再试):', error?.status, error?.message),

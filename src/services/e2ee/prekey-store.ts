@@ -16,12 +16,12 @@ interface Neighbours {
 
 export type PrekeyStore = ReturnType<typeof createPrekeyStore>;
 
-/** Prekeys change in the record as it is stored, since callers may hold an older copy. */
+/** Changes the prekeys in the stored record, because callers may have an outdated copy. */
 export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighbours) {
   return {
     loadDeviceSession,
 
-    /** Uploads, replacements and rotations run one after another. */
+    /** Uploads, replacements and rotations of prekeys must run in this queue. */
     inTurn: createQueue(),
 
     async storedVersion({ did, deviceId }: DeviceSession): Promise<DeviceSession> {
@@ -30,7 +30,10 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
       return slot;
     },
 
-    /** What can't be read is left out, or its identity could never be saved again. */
+    /**
+     * Takes over the prekeys from the stored record. If it can't be read, the given ones are kept,
+     * because otherwise the identity could never be saved again.
+     */
     async withStoredPrekeys(session: DeviceSession): Promise<DeviceSession> {
       const stored = recordIn(await slots.read(session.did).catch(() => null));
       if (stored?.deviceId !== session.deviceId) return session;
@@ -38,7 +41,7 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
       return { ...session, spkPub, spkSk, spkSig, spareSpks, opks, formerOwners };
     },
 
-    /** Also reaches an identity that was signed out meanwhile: it may come back with these keys. */
+    /** Also works for an identity that has signed out, because it may use the keys again. */
     changePrekeys: (
       { did, deviceId }: DeviceSession,
       change: (stored: DeviceSession) => Partial<DeviceSession>,

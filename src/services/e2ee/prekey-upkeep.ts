@@ -5,8 +5,8 @@ import { createSignedPrekey, type SignedPrekeyPorts } from './signed-prekey';
 export type PrekeyPorts = OneTimePrekeyPorts & SignedPrekeyPorts;
 
 /**
- * Keeps the server stocked with the keys by which others begin to talk to this device. Secrets are
- * stored before the server learns of their public halves, and stay afterwards.
+ * Keeps the server supplied with the prekeys that others need to start a session with this device.
+ * Secret keys are stored before their public keys are uploaded, and are kept afterwards.
  */
 export const createPrekeyUpkeep = (ports: PrekeyPorts, store: PrekeyStore) => ({
   ...createOneTimePrekeys(ports, store),

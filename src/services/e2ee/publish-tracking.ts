@@ -1,8 +1,8 @@
 export type PublishTracking = ReturnType<typeof createPublishTracking>;
 
 /**
- * Knows of the device's publishes, so that a device that its server doesn't list yet isn't taken for
- * one that was thrown out.
+ * Tracks running publications of the device. While one is running, a device that is missing in the
+ * server's list doesn't count as removed.
  */
 export function createPublishTracking() {
   const running = new Map<string, number>();
@@ -11,9 +11,9 @@ export function createPublishTracking() {
 
   return {
     isPublishing: (deviceId: string) => running.has(deviceId),
-    /** Changes whenever a publish begins or ends. */
+    /** A counter that grows whenever a publication begins or ends. */
     changes: () => changes,
-    /** Whether the last publish failed because the server didn't accept its time. */
+    /** Whether the server refused the last publication because of a wrong time. */
     clockRejected: () => clockRejected,
 
     begin(deviceId: string): void {

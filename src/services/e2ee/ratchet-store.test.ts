@@ -41,7 +41,7 @@ beforeEach(() => {
   });
 });
 
-/** One with every member set. */
+/** A session in which every field is set. */
 function aSession(): RatchetSession {
   const session = initRatchet({
     role: 'initiator',

@@ -28,13 +28,13 @@ export {
   setLocalSessionTag,
 } from './session-entries';
 
-// Nothing here waits for its turn: the callers hold the session lock of the peer.
+// The functions here have no queue of their own. Callers must hold the peer's session lock.
 
 const sessionKey = (place: string) => `dr.session.v1.${place}`;
 const handshakeKey = (place: string) => `dr.init.v1.${place}`;
 const generationKey = (place: string) => `dr.gen.v1.${place}`;
 
-/** A handshake that the peer hasn't answered yet, with the ratchet key of the session it opened. */
+/** A handshake that the peer hasn't answered, with the ratchet key of the session it started. */
 interface StoredHandshake extends X3dhInitMessage {
   sessionDh?: string;
 }
@@ -128,11 +128,11 @@ async function clearHandshake(place: string): Promise<void> {
     .catch(() => {});
 }
 
-/** Fails with `SessionStoreUnavailable` while the phone is locked. */
+/** Rejects with `SessionStoreUnavailable` while the phone is locked. */
 export const loadSession = forPeerDevice(current);
 export const saveSession = forPeerDevice(save);
 
-/** The same as a state, for callers that go on without a session. */
+/** Like `loadSession`, but returns "unavailable" instead of throwing while the phone is locked. */
 export const readSession = forPeerDevice(async (place) => {
   try {
     const session = await current(place);
@@ -143,18 +143,18 @@ export const readSession = forPeerDevice(async (place) => {
   }
 });
 
-/** Drops the session for good. */
+/** Deletes the session without archiving it. */
 export const clearSession = forPeerDevice(clear);
 
-/** Moves the session into the archive, where late messages still find it. */
+/** Moves the session into the archive, where it can still decrypt late messages. */
 export const retireSession = forPeerDevice(retire);
 
-/** Counts how often the session was dropped. */
+/** The generation of the session. It grows each time a session with this device is dropped. */
 export const loadSessionGen = forPeerDevice(generation);
 export const bumpSessionGen = forPeerDevice(raiseGeneration);
 
-/** The handshake goes along with every message until the peer answers. */
+/** Saves the handshake, which is attached to every message until the peer answers. */
 export const savePendingInit = forPeerDevice(saveHandshake);
-/** None once another session has taken the place of the one that it opened. */
+/** Returns null if the handshake belongs to a session that was replaced. */
 export const loadPendingInit = forPeerDevice(handshake);
 export const clearPendingInit = forPeerDevice(clearHandshake);

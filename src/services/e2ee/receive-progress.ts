@@ -4,12 +4,15 @@ import { forPeerDevice } from './session-entries';
 
 const MAX_CHAINS = 8;
 const CUTOFF = '#cut';
-/** When the last message was sealed that opened on the chains which had to make room. */
+/**
+ * The key for chains that were removed to make room. Its value is when the newest of their opened
+ * messages was sealed.
+ */
 const FORGOTTEN = '#forgotten';
 
 /**
- * The next message expected on each of a peer device's chains, the oldest chain first. Names that
- * begin with "#" are no chains.
+ * The number of the next expected message for each chain of a peer's device, oldest chain first.
+ * Keys that begin with "#" contain other values.
  */
 export type ChainProgress = Record<string, number>;
 
@@ -20,7 +23,10 @@ const nothing = () => undefined;
 
 const latestOn = (chainId: string) => `#${chainId}`;
 
-/** Messages of the chain that were sealed up to this time may have opened, whatever its progress says. */
+/**
+ * The time up to which messages of this chain may already have been opened, even if the chain's
+ * progress says otherwise.
+ */
 export const openedUpTo = (progress: ChainProgress, chainId: string): number =>
   Math.max(progress[latestOn(chainId)] ?? -1, progress[FORGOTTEN] ?? -1);
 
@@ -35,7 +41,7 @@ async function readChains(place: string): Promise<ChainProgress> {
 
 async function readSequence(place: string): Promise<number | undefined> {
   const stored = await chatKv().get(sequenceKey(place));
-  // Former versions kept whatever number a message had.
+  // Earlier versions of the app stored the number from a message without checking it.
   return receivedInteger(stored);
 }
 
@@ -60,7 +66,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // Counted from its first message on, so a late one was never taken before.
+  // If chains are already being counted, they were counted from their first message, so no cutoff
+  // is needed.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);
@@ -69,24 +76,25 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   return sequence;
 }
 
-// What is lost here only makes the receiver look at a message again, so a failure stops nobody.
+// Errors are ignored in these functions: if the progress is lost, the receiver only checks some
+// messages again.
 
 export const loadChainProgress = forPeerDevice(
   (place): Promise<ChainProgress> => readChains(place).catch(() => ({})),
 );
 
-/** `sealedAt` is of the latest message that has just opened on the chain, if any has. */
+/** `sealedAt` is when the newest message that was just opened on this chain was sealed. */
 export const saveChainProgress = forPeerDevice(
   (place, chainId: string, next: number, sealedAt: number = -1): Promise<void> =>
     writeChain(place, chainId, next, sealedAt).catch(nothing),
 );
 
-/** Up to this sequence number, the peer's messages were taken before its chains were counted. */
+/** Messages up to this sequence number were received before chains were counted. */
 export const migrationCutoff = forPeerDevice((place) => settleCutoff(place).catch(nothing));
 
 export const loadPeerSeq = forPeerDevice((place) => readSequence(place).catch(nothing));
 
-/** For callers that must know whether there is none or it couldn't be read. */
+/** Unlike `loadPeerSeq`, rejects if the number can't be read. */
 export const readPeerSeq = forPeerDevice(readSequence);
 
 export const savePeerSeq = forPeerDevice(

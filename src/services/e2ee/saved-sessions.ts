@@ -2,7 +2,7 @@ import { createListeners } from '@/lib/listeners';
 import { createSnapshot } from '@/lib/snapshot';
 import type { DeviceSession } from './device-record';
 
-/** Tells of every saved record: screens by a number that rises, others by the record itself. */
+/** Reports every saved device record: to screens as a counter, to other code as the record. */
 export function createSavedSessions() {
   const epoch = createSnapshot(0);
   const listeners = createListeners<[session: DeviceSession]>('[device] 设备会话变更通知失败:');

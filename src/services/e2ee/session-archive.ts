@@ -6,18 +6,21 @@ import { asUnavailable, forPeerDevice, unlessLocked } from './session-entries';
 export const ARCHIVE_MAX = 4;
 export const ARCHIVE_TTL_MS = 14 * 24 * 60 * 60_000;
 
-/** Sessions that were replaced but may still open late messages. */
+/** Replaced sessions that may still be needed to decrypt late messages. */
 export interface SessionArchive {
-  /** The peer's handshake that opened the current session, if it was the peer who did. */
+  /** The id of the peer's handshake that started the session. Missing if this device did. */
   currentId?: string;
   /** Newest first. */
   entries: ArchiveEntry<RatchetSession>[];
   answered?: AnsweredHandshake[];
-  /** Since when the current session has kept the keys of unusually many skipped messages. */
+  /** Since when the current session has stored unusually many keys of skipped messages. */
   crowdedSince?: number;
 }
 
-/** The keys that a handshake is answered with stay, so it has to be known for one long after its session. */
+/**
+ * A handshake that this device has answered. It is remembered long after its session has ended,
+ * because the keys for answering it are kept, so a repeat could start a session again.
+ */
 interface AnsweredHandshake {
   id: string;
   at: number;
@@ -25,7 +28,7 @@ interface AnsweredHandshake {
 
 interface ArchiveEntry<Session> {
   id?: string;
-  /** The generation that the session had. */
+  /** The generation that the session had when it was replaced. */
   gen: number;
   at: number;
   s: Session;

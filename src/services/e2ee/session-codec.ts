@@ -1,7 +1,10 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { RatchetSession } from '@/services/crypto';
 
-/** How a session is kept. Never change the order of the members: copies are found by their text. */
+/**
+ * The stored form of a session. The order of the fields must not change, because duplicates are
+ * found by comparing the text.
+ */
 export interface StoredSession {
   dhs: { secretKey: string; publicKey: string };
   dhr: string | null;

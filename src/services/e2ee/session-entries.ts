@@ -5,17 +5,17 @@ const SHORTEST_KEY = 8;
 const NO_TAG = 'none';
 
 let localTag = NO_TAG;
-/** That of the task which holds the sessions. */
+/** The tag for the task that `holdSessionsOf` is running. */
 let heldTag: string | undefined;
 
-/** Keeps the sessions of this phone's identities apart. Takes the device's public identity key. */
+/** Selects the identity whose sessions are used, by the public identity key of its device. */
 export function setLocalSessionTag(ikPub: string | null | undefined): void {
   localTag = sessionTagOf(ikPub);
 }
 
 /**
- * Runs a task on the sessions of one identity, whoever signs in meanwhile: what it has read must not
- * be saved among those of another. One task at a time.
+ * Runs a task with the sessions of one identity, even if another identity becomes active. Otherwise
+ * sessions could be read from one identity and saved to the other. Only one task may run at a time.
  */
 export async function holdSessionsOf<T>(ikPub: string, task: () => Promise<T>): Promise<T> {
   heldTag = sessionTagOf(ikPub);
@@ -26,20 +26,24 @@ export async function holdSessionsOf<T>(ikPub: string, task: () => Promise<T>): 
   }
 }
 
-/** Names the device in whatever it keeps of its sessions. */
+/** The name of the device in the storage keys of its sessions. */
 export const sessionTagOf = (ikPub: string | null | undefined): string =>
   ikPub && ikPub.length >= SHORTEST_KEY ? ikPub.slice(0, TAG_LENGTH) : NO_TAG;
 
 /**
- * Turns an operation on one place into one on a peer's device. The place is settled at the call, so
- * that a switch of identities while it runs doesn't mix their entries.
+ * Turns a function that takes a storage key into one that takes a peer's device. The key is
+ * determined when the function is called, so that changing the identity meanwhile has no effect on
+ * it.
  */
 export const forPeerDevice =
   <Rest extends unknown[], Result>(operation: (place: string, ...rest: Rest) => Result) =>
   (peer: DidHex, deviceHex: string, ...rest: Rest): Result =>
     operation(`${heldTag ?? localTag}.${peer}.${deviceHex}`, ...rest);
 
-/** The phone is locked. Wait for it: a new session in place of one that can't be read now would lose messages. */
+/**
+ * The phone is locked, so the session can't be read. Callers must wait: if they started a new
+ * session instead, messages would be lost.
+ */
 export class SessionStoreUnavailable extends Error {
   override readonly name = 'SessionStoreUnavailable';
 
@@ -48,17 +52,20 @@ export class SessionStoreUnavailable extends Error {
   }
 }
 
-/** Whether the secure store failed only because the phone is locked. */
+/** Whether the secure storage has failed only because the phone is locked. */
 export function isTransientSecureError(error: unknown): boolean {
   const text = typeof error === 'string' ? error : messageOf(error);
   return /user interaction is not allowed|-25308/i.test(text ?? '');
 }
 
-/** Errors of native modules needn't be instances of `Error`. */
+/** Errors of native modules aren't always instances of `Error`. */
 const messageOf = (error: unknown): string | undefined =>
   (error as { message?: string } | null | undefined)?.message;
 
-/** For what can't be read: a lock ends the operation, anything else is for `recover`. */
+/**
+ * Handles errors while reading: if the phone is locked, `SessionStoreUnavailable` is thrown. Other
+ * errors go to `recover`.
+ */
 export function unlessLocked<T>(recover: (error: unknown) => T) {
   return (error: unknown): T => {
     if (error instanceof SessionStoreUnavailable) throw error;

@@ -8,7 +8,7 @@ import { wireAddress, wireProof } from './device-signer';
 import { numberAt, type PrekeyStore, prekeyPair } from './prekey-store';
 
 const MAX_AGE_MS = 7 * 24 * 60 * 60_000;
-/** A new device publishes its signed prekey as the first. */
+/** The id 1 belongs to the signed prekey that a new device publishes. */
 const FIRST_ROTATED_ID = 2;
 const MAX_SPARES = 2;
 
@@ -19,7 +19,7 @@ export interface SignedPrekeyPorts {
   serverTimeNow(): number;
 }
 
-/** Every peer begins with the same signed prekey, so it is exchanged from time to time. */
+/** Replaces the signed prekey from time to time, because all peers use the same one. */
 export function createSignedPrekey(
   ports: SignedPrekeyPorts,
   { inTurn, storedVersion, changePrekeys }: PrekeyStore,
@@ -36,7 +36,8 @@ export function createSignedPrekey(
     const id = (await numberAt(ports, nextKey)) ?? FIRST_ROTATED_ID;
     await ports.kvSet(nextKey, id + 1);
 
-    // From the server's yes on, and even if it is never heard, peers begin with the new key.
+    // The new key is saved before the upload. As soon as the server has accepted it, peers use it,
+    // even if the answer doesn't arrive here.
     const fresh = prekeyPair(spk);
     await changePrekeys(stored, ({ spareSpks }) => ({ spareSpks: withSpare(fresh, spareSpks) }));
     const now = ports.serverTimeNow();

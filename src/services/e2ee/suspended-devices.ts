@@ -14,7 +14,7 @@ export interface SuspensionPorts {
 interface Neighbours {
   slots: DeviceSlots;
   tracking: PublishTracking;
-  /** Makes the record that of the running app. */
+  /** Makes the running app use this device. */
   enter(session: DeviceSession): void;
   announce(session: DeviceSession): void;
 }
@@ -22,15 +22,15 @@ interface Neighbours {
 const changed = () => new CodedError('ERR_DEVICE_SESSION_CHANGED');
 const unconfirmed = () => new CodedError('ERR_DEVICE_REGISTRATION_UNCONFIRMED');
 
-/** Whoever signs out may keep the keys here, and take them back instead of adding a device. */
+/** Keeps the device keys after signing out, so that signing in again doesn't add another device. */
 export function createSuspendedDevices(
   ports: SuspensionPorts,
   { slots, tracking, enter, announce }: Neighbours,
 ) {
-  /** The very objects that were given out: saving one of them takes its slot back into use. */
+  /** Objects returned by `recoverSuspendedDevice`. Saving one activates its device again. */
   const recovered = new WeakSet<DeviceSession>();
 
-  /** The slot, as long as it still holds this device. */
+  /** Returns the stored keys. Throws if they belong to another device by now. */
   async function suspendedSlot({ did, deviceId, signerPub }: DeviceSession) {
     const slot = await slots.read(did);
     if (
@@ -43,12 +43,12 @@ export function createSuspendedDevices(
     return slot;
   }
 
-  /** Whether the server still lists the device. Fails when its list can't be trusted. */
+  /** Whether the server still lists the device. Rejects if the list may be outdated. */
   async function confirmedByServer({ did, deviceId, signerPub }: DeviceSession): Promise<boolean> {
     const changes = tracking.changes();
     const devices = await ports.storeListDevices(did);
     const listed = devices.find((device) => b64ToHex(device.deviceId) === deviceId);
-    // While the device is being published, the list proves nothing.
+    // While the device is being published, the list may not contain it yet.
     if (tracking.isPublishing(deviceId) || tracking.changes() !== changes) throw unconfirmed();
     if (!listed || listed.revoked) return false;
     if (!listed.signerPub || b64ToHex(listed.signerPub) !== signerPub) throw unconfirmed();
@@ -72,7 +72,7 @@ export function createSuspendedDevices(
         await slots.write(did, { suspended: slot, installTag: await ports.installTagB64(did) });
       }),
 
-    /** Null when there is nothing to take back, here or on the server. */
+    /** Returns null if there is no suspended device, or if the server no longer lists it. */
     async recoverSuspendedDevice(did: Did): Promise<DeviceSession | null> {
       const slot = await slots.read(did);
       if (!isSuspended(slot)) return null;
@@ -85,7 +85,7 @@ export function createSuspendedDevices(
       return suspended;
     },
 
-    /** Saves a record that was taken back, as long as the caller still wants it. */
+    /** Activates a recovered device. Undoes this if `canReactivate` returns false. */
     async reactivate(session: DeviceSession, canReactivate?: () => boolean): Promise<void> {
       const ensureWanted = () => {
         if (canReactivate && !canReactivate()) throw changed();

@@ -89,7 +89,7 @@ test('upload ids sort by time', () => {
 });
 
 test('signs as the server expects it', () => {
-  // The first key of RFC 8032, section 7.1.
+  // The first test key of RFC 8032, section 7.1.
   const secretKey = hexToBytes('9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60');
   const publicKey = hexToBytes('d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a');
   const headers = signedHeaders(

@@ -9,7 +9,7 @@ import { kvGet, kvSet, secureGet, secureSet } from '@/state/persist';
 import { createUploadIdentity } from './upload-identity';
 import { type ErrorUploadPorts, runUpload, type UploadResult } from './upload-runner';
 
-/** Nothing is sent while this holds false. */
+/** The storage key of the upload setting. If its value is false, no log is sent. */
 export const AUTO_UPLOAD_KEY = 'errlog.autoUpload';
 
 const START_DELAY_MS = 10_000;
@@ -18,7 +18,7 @@ const { loadUploadIdentity } = createUploadIdentity({ secureGet, secureSet, load
 
 let isStarted = false;
 
-/** From now on the log goes out after the start and whenever the app leaves the screen. */
+/** Sends the log shortly after the start, and each time the app goes to the background. */
 export function startErrorUpload(): void {
   if (isStarted || !ERRLOG_BASE_URL) return;
   isStarted = true;

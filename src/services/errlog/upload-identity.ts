@@ -12,7 +12,7 @@ interface UploadIdentityPorts {
   loadDeviceSession(): Promise<DeviceSession | null>;
 }
 
-/** Signs uploads: as the signed-in identity, or without one as this installation. */
+/** Signs uploads with the signed-in identity's keys, or else with those of this installation. */
 export function createUploadIdentity(ports: UploadIdentityPorts) {
   let installKey: Promise<KeyPair> | null = null;
 
@@ -54,7 +54,7 @@ const signerOf = (key: KeyPair): Pick<UploadIdentity, 'signerPub' | 'sign'> => (
   sign: (bytes) => signPayload(key, bytes),
 });
 
-/** The server knows only one spelling. */
+/** The server only accepts DIDs in their canonical spelling. */
 function isCanonical(did: string): boolean {
   try {
     return canonicalDid(did) === did;
@@ -63,7 +63,7 @@ function isCanonical(did: string): boolean {
   }
 }
 
-/** Null for a damaged record, which is then made anew. */
+/** Null if the stored key is missing or damaged. A new one is then created. */
 function decodeKey(text: string | null): KeyPair | null {
   try {
     const { sk, pk } = JSON.parse(text ?? '{}');

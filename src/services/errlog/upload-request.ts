@@ -9,13 +9,13 @@ export const SIGN_PREFIX = 'quenda:errlog:v1';
 const ULID_DIGITS = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 const ULID_RANDOM_BYTES = 10;
 
-/** Who sends a log: the signed-in identity, or only this installation. */
+/** The sender of a log: the signed-in identity, or only this installation. */
 export interface UploadIdentity {
   did: Did | null;
-  /** Always that of the installation. */
+  /** The id of the installation, even if an identity is signed in. */
   deviceId: string;
   signerPub: Uint8Array;
-  /** By which the account key let the signer in. */
+  /** The signature with which the account key has approved this device's signing key. */
   grantSig: Uint8Array | null;
   sign(bytes: Uint8Array): Uint8Array;
 }
@@ -55,7 +55,7 @@ export const signedBytes = (
     [SIGN_PREFIX, method, path, did ?? '', deviceId, timestamp, uploadId, digest].join('\n'),
   );
 
-/** 26 characters that sort by time: 48 bits of it, and 80 random ones. */
+/** Returns 26 characters that sort by time: 48 bits of it, and 80 random bits. */
 export function ulid(timeMs: number, random: Uint8Array): string {
   if (random.length < ULID_RANDOM_BYTES) throw new Error('ulid needs 10 random bytes');
   const noise = BigInt(`0x${bytesToHex(random.subarray(0, ULID_RANDOM_BYTES))}`);

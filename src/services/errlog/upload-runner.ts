@@ -3,7 +3,7 @@ import type { LogBundle, LogUploadPort } from '@/diagnostics/log-sink';
 import { messageOf } from '@/lib/errors';
 import { signedHeaders, UPLOAD_PATH, type UploadIdentity, ulid } from './upload-request';
 
-/** A bundle with crashes goes even when these are used up. */
+/** The highest number of uploads per day. Logs that contain crashes are sent even beyond it. */
 export const UPLOAD_DAY_MAX = 10;
 export const UPLOAD_DAY_BYTES = 20 * 1024 * 1024;
 export const UPLOAD_BACKOFF_BASE_MS = 60_000;
@@ -13,13 +13,13 @@ export const UPLOAD_STATE_KEY = 'errlog.upload.v1';
 const ERROR_MAX = 300;
 
 export interface ErrorUploadState {
-  /** The last line that the server has. */
+  /** The time of the last line that the server has received. */
   cursorT: number;
   /** The UTC day that `count` and `bytes` belong to. */
   day: string;
   count: number;
   bytes: number;
-  /** Since the last success. */
+  /** The number of failed uploads since the last success. */
   failures: number;
   backoffUntil: number;
 }
@@ -48,7 +48,7 @@ export type UploadResult =
 
 export interface ErrorUploadPorts {
   baseUrl: string;
-  /** Null where nothing can pack the log. */
+  /** Null if this platform can't pack the log. */
   port: LogUploadPort | null;
   identity(): Promise<UploadIdentity | null>;
   enabled(): Promise<boolean>;
@@ -63,7 +63,7 @@ export interface ErrorUploadPorts {
 
 let running: Promise<UploadResult> | null = null;
 
-/** Sends what the log holds since the last time. Never fails; whoever comes meanwhile joins in. */
+/** Sends the lines since the last upload. Never fails. Calls during an upload share its result. */
 export function runUpload(ports: ErrorUploadPorts, reason: string): Promise<UploadResult> {
   running ??= attempt(ports, reason)
     .catch((error): UploadResult => {
@@ -128,7 +128,7 @@ async function attempt(ports: ErrorUploadPorts, reason: string): Promise<UploadR
   return res;
 }
 
-/** Status 0: the server wasn't reached. The bundle is gone afterwards. */
+/** `status` is 0 if the server could not be reached. The packed log is deleted in any case. */
 async function send(
   { baseUrl, now }: ErrorUploadPorts,
   port: LogUploadPort,
@@ -145,7 +145,7 @@ async function send(
   return { ...answer, ms: now() - startedAt };
 }
 
-/** The quota belongs to the day; failures outlast it. */
+/** Resets the quota when a new day begins. The number of failures stays. */
 export function rollDay(state: ErrorUploadState, timeMs: number): ErrorUploadState {
   const day = new Date(timeMs).toISOString().slice(0, 10);
   return day === state.day ? state : { ...state, day, count: 0, bytes: 0 };
@@ -154,7 +154,7 @@ export function rollDay(state: ErrorUploadState, timeMs: number): ErrorUploadSta
 const isOverQuota = ({ count, bytes }: ErrorUploadState, { crashes, size }: LogBundle): boolean =>
   (crashes === 0 && count >= UPLOAD_DAY_MAX) || bytes + size > UPLOAD_DAY_BYTES;
 
-/** 200: the server has this upload already. */
+/** Status 200 means that the server already had this upload. */
 const isAccepted = (status: number): boolean => status === 202 || status === 200;
 
 const isWorthRetrying = (status: number): boolean =>

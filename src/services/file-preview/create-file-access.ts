@@ -20,7 +20,7 @@ import { type CurrentIdentity, captureIdentity } from './identity-capture';
 
 export interface FileAccessPorts {
   identity: CurrentIdentity;
-  /** Also takes addresses that are relative to the document folder. */
+  /** `uri` may also be relative to the document folder. */
   resolveLocalVideo(uri: string): string;
   receiveFile: typeof receiveFile;
   sharing: {
@@ -30,8 +30,8 @@ export interface FileAccessPorts {
 }
 
 /**
- * Finds a readable copy of a file: in the cache, where the sender keeps it, where earlier versions
- * did, and only then at the media store. Whatever is found ends in the cache.
+ * Finds a readable copy of a file. It looks in the cache, at the sender's original, in the folders
+ * of earlier versions, and only then downloads the file. The copy is then kept in the cache.
  */
 export function createFileAccess(ports: FileAccessPorts): FileCommands {
   const { identity, sharing } = ports;

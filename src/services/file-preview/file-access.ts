@@ -13,7 +13,7 @@ const access = createFileAccess({
   receiveFile,
   sharing: {
     canShareFiles: shareSheet.canShareFiles,
-    // The app doesn't lock behind its own sheet.
+    // The share sheet is a system screen, so the app must not lock behind it.
     shareFile: (uri, options) => withSystemUI(() => shareSheet.shareFile(uri, options)),
   },
 });

@@ -12,12 +12,12 @@ import type { CurrentIdentity, IdentityCapture } from './identity-capture';
 
 type Load = (options: Required<LoadOptions>) => Promise<string>;
 
-/** Loads each file once for all who ask, and gives up when the identity changes. */
+/** Loads each file once, even if several screens request it. Stops when the identity changes. */
 export function createFileLoadJobs(identity: CurrentIdentity) {
   const jobs = createJoinedLoads<string>(
     () => new ServiceError('ERR_CANCELLED', 'File preview cancelled'),
   );
-  // A load that was given up still writes where the next would write.
+  // Loads of one file take turns, as a cancelled one may still write to the same place.
   const inTurn = createKeyedQueue();
 
   async function run(
@@ -50,7 +50,7 @@ export function createFileLoadJobs(identity: CurrentIdentity) {
   }
 
   return {
-    /** Files with one key are the same. */
+    /** Requests with the same key share one load. */
     async loadFile(
       key: string,
       capture: IdentityCapture,
@@ -59,13 +59,13 @@ export function createFileLoadJobs(identity: CurrentIdentity) {
     ): Promise<string> {
       const options = { signal, onProgress: onProgress && guarded(onProgress) };
       const loaded = jobs.load(key, options, (job) => inTurn(key, () => run(capture, load, job)));
-      // Whatever the outcome, a new identity is told of nothing else.
+      // After a change of identity, callers only learn of that, not of the load's result.
       return loaded.finally(() => signal?.aborted || capture.assertCurrent());
     },
   };
 }
 
-/** One screen's mistake is no reason for the others to lose their file. */
+/** An error in one screen's progress callback must not cancel the load for the others. */
 const guarded =
   (onProgress: (progress: number) => void) =>
   (progress: number): void => {

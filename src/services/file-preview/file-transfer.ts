@@ -13,7 +13,7 @@ import { readCachedFile, storeFile } from '@/services/media/file-cache';
 import { mediaTransfer } from '@/services/media/transfer/media-transfer';
 import { assertTransferActive } from '@/services/media/transfer/transfer-cancellation';
 
-/** Fetches a file into the cache, unless it is there. */
+/** Downloads a file into the cache, unless it is already there. */
 export const createFileTransfer = (transfer: Pick<typeof mediaTransfer, 'downloadMediaChunks'>) =>
   async function receiveFile(
     owner: Did,
@@ -26,7 +26,7 @@ export const createFileTransfer = (transfer: Pick<typeof mediaTransfer, 'downloa
     if (!Number.isSafeInteger(size) || size < 0 || size > FILE_TRANSFER_MAX_BYTES) {
       throw new ServiceError('ERR_FILE_SIZE', 'File size unavailable or over limit');
     }
-    // Fails for an incomplete reference.
+    // This call throws if the reference is incomplete.
     fileCacheKey(owner, file);
     assertTransferActive(signal);
     const cached = readCachedFile(owner, file);

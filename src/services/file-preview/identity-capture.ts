@@ -10,11 +10,11 @@ export interface IdentityCapture {
   owner: Did;
   generation: number;
   isCurrent(): boolean;
-  /** What belongs to one identity is never handed to another. */
+  /** Throws if the identity has changed, so that its files are never given to another one. */
   assertCurrent(): void;
 }
 
-/** Its failures name what was asked for. */
+/** Remembers the current identity. `what` appears in the error codes. */
 export function captureIdentity(
   identity: CurrentIdentity,
   what: 'FILE' | 'IMAGE' | 'VIDEO' = 'FILE',

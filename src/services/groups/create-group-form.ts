@@ -11,10 +11,7 @@ export interface GroupForm {
   isPrivate: boolean;
   ownerDid: Did;
   name: string;
-  /**
-   * The group's id. It must be the same in each attempt, so that a repeated attempt continues the
-   * failed one.
-   */
+  /** The group's id. If an attempt fails, pass the same id again to continue it. */
   groupId: string;
   /** Missing for private groups, whose members join by the group's link. */
   memberDids?: readonly Did[];
@@ -74,8 +71,7 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
   }
 
   /**
-   * Returns the group's conversation. If the picture can't be uploaded, the group is created
-   * without it.
+   * Returns the group's conversation. If uploading the picture fails, only this device shows it.
    */
   return async function submitGroupForm(
     form: GroupForm,

@@ -29,10 +29,7 @@ export async function forgetStay(did: Did, groupId: string): Promise<void> {
   ]);
 }
 
-/**
- * Deletes a group with its messages. Call it only if the user asks for that on this device:
- * messages must survive whatever a store says.
- */
+/** Deletes a group with its messages. Only the user may ask for that, never a store's answer. */
 export const createGroupRemoval = ({ groups, chats }: GroupRemovalPorts) =>
   async function removeGroup(did: Did, groupId: string): Promise<void> {
     groups.removeMyGroup(groupId);

@@ -8,8 +8,7 @@ export interface SecretStore {
 
 /** Where this device keeps the keys of its groups. */
 export const secretStore: SecretStore = {
-  // Called through a function because `persist` is part of an import cycle and may not be loaded
-  // yet.
+  // Wrapped in a function, because an import cycle may load that module later.
   get: (key) => secureGet(key),
   set: (key, text) => secureSet(key, text),
   remove: (key) => secureRemove(key),

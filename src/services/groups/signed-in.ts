@@ -10,10 +10,7 @@ export function isSignedIn(authSnapshot: AuthSnapshot, did: Did): boolean {
   return loggedIn && bodyOf(current) === bodyOf(did);
 }
 
-/**
- * Call this after each wait. Otherwise a group that one identity has joined could appear in another
- * identity of the same user.
- */
+/** Call this after each wait, so that no group appears in another identity of the same user. */
 export function checkSignedIn(authSnapshot: AuthSnapshot, did: Did): void {
   if (!isSignedIn(authSnapshot, did)) throw new CodedError('ERR_STALE_SESSION');
 }

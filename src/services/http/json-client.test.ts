@@ -5,7 +5,7 @@ import { clockSkewMs, resetServerClock } from '@/core/server-clock';
 import { httpGetJson, httpPostJson } from './json-client';
 import { netMsNow } from './net-time';
 
-/** A server on this machine that answers everything alike. */
+/** Starts a local server that gives the same answer to every request. */
 async function serve(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const server = createServer(answer).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
@@ -110,7 +110,7 @@ test('fails with a code when there is no server, or half a reply', async () => {
 test('feeds the server clock with every reply', async () => {
   resetServerClock();
   const date = new Date(Date.now() - 60_000).toUTCString();
-  // The clock wants two hosts.
+  // Two hosts answer, because the clock only trusts a time on which two hosts agree.
   for (const [status, host] of [
     [200, '127.0.0.1'],
     [500, 'localhost'],

@@ -4,9 +4,9 @@ import { limitedText } from '@/lib/limited-text';
 import { addNetMs } from './net-time';
 import { ServiceError } from './service-error';
 
-/** Until an answer begins. */
+/** How long to wait until an answer begins. */
 const TIMEOUT_MS = 12_000;
-/** From then on. Somebody could send a byte from time to time, and keep people waiting for ever. */
+/** Time limit for the body. A server could otherwise send single bytes forever. */
 const BODY_MS = 20_000;
 
 type QueryValue = string | number | boolean | null | undefined;
@@ -15,7 +15,7 @@ interface RequestOptions {
   timeoutMs?: number;
 }
 
-/** The parsed body of a good reply, or undefined when that is empty or no JSON. */
+/** Returns the parsed body of a successful reply, or undefined if it is empty or not JSON. */
 export async function httpGetJson(
   baseUrl: string | undefined,
   path: string,
@@ -28,7 +28,7 @@ export async function httpGetJson(
   throw refusal(response.status, member(body, 'error') ?? body);
 }
 
-/** Like `httpGetJson`, for servers that may take their time and that also explain errors in a bare text. */
+/** Like `httpGetJson`, for slow servers, which may also describe errors in plain text. */
 export async function httpPostJson(
   baseUrl: string | undefined,
   path: string,
@@ -47,7 +47,7 @@ export async function httpPostJson(
   throw refusal(response.status, typeof error === 'string' ? { message: error } : error);
 }
 
-/** Lets the server clock learn from a reply. */
+/** Passes the time of a reply to the server clock. */
 export function observeResponseClock(
   url: string,
   reply: { headers: { get(name: string): string | null } },
@@ -56,7 +56,7 @@ export function observeResponseClock(
   try {
     observeServerDate(url, reply.headers.get('date'), sentAt, Date.now());
   } catch {
-    // The clock may do without one reply; the request may not fail over it.
+    // The clock can do without a single reply, so an error here must not make the request fail.
   }
 }
 
@@ -99,7 +99,7 @@ async function exchange(
   }
 }
 
-/** What the engine says of it, in words of its own, is the cause. */
+/** Creates an error with the app's own text. The engine's error is kept as its cause. */
 export function networkError(cause: unknown, status?: number): ServiceError {
   const error = new ServiceError('ERR_NETWORK', coreTranslate()('网络请求失败'), status);
   return Object.assign(error, { cause });
@@ -113,7 +113,7 @@ function parse(text: string): unknown {
   }
 }
 
-/** `error` is what the server says about it. */
+/** `error` is the description of the error in the server's reply. */
 export function refusal(status: number, error: unknown): ServiceError {
   return new ServiceError(
     textMember(error, 'code') ?? codeOf(status),

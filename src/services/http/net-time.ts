@@ -1,6 +1,6 @@
 let totalMs = 0;
 
-/** Overlapping requests all count, so the total can outrun the clock. */
+/** Parallel requests are all counted, so the total may be longer than the elapsed time. */
 export function addNetMs(ms: number): void {
   if (ms > 0) totalMs += ms;
 }

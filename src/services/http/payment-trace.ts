@@ -3,7 +3,7 @@ import { serverTimeNow } from '@/core/server-time';
 
 let flows = 0;
 
-/** Joins the traces of one payment. */
+/** Creates the id that all log lines about one payment share. */
 export function newPaymentFlowId(): string {
   flows += 1;
   return `pay-${serverTimeNow().toString(36)}-${flows}`;
@@ -13,7 +13,7 @@ export function paymentTrace(flowId: string, stage: string, fields: object = {})
   coreLog().trace('wallet.payment', { ...fields, flowId, stage, diagnosticVersion: 1 });
 }
 
-/** What a trace may say about an error: never its message, which may hold addresses and amounts. */
+/** Describes an error for the log without its message, which may contain addresses and amounts. */
 export function paymentError(error: unknown) {
   const { name, code, status, traceId } = Object(error) as Record<string, unknown>;
   return {

@@ -4,7 +4,9 @@ const PASSING_CODES = ['ERR_TIMEOUT', 'ERR_NETWORK', 'ERR_SERVER', 'ERR_RATE_LIM
 
 const partsOf = (error: unknown) => Object(error) as Partial<ServiceError>;
 
-/** Like `logFailure`, for requests: how a server refuses says more than its text. */
+/**
+ * Like `logFailure`, but also logs the code and status with which the server refused the request.
+ */
 export function logRefusal(text: string, details?: object) {
   return (error: unknown): undefined => {
     const { code, status, message } = partsOf(error);
@@ -12,13 +14,15 @@ export function logRefusal(text: string, details?: object) {
   };
 }
 
-/** Whether the server holds a newer record than the one that a write was based on. */
+/** Whether a write was refused because the server has a newer version of the record. */
 export function isStaleVersion(error: unknown): boolean {
   const { code = '', status } = partsOf(error);
   return status === 412 || code === 'ERR_STALE_VERSION' || code === 'FAILED_PRECONDITION';
 }
 
-/** Whether the server couldn't be reached or had no time. The same request may well succeed later. */
+/**
+ * Whether the server could not be reached or was overloaded. The same request may succeed later.
+ */
 export function isPassing(error: unknown): boolean {
   const { code = '', status = 0 } = partsOf(error);
   return PASSING_CODES.includes(code) || status === 429 || status >= 500;

@@ -11,7 +11,8 @@ import {
 import { thresholdIndexOidc as rawIndexOidc } from '@/services/crypto/threshold';
 import { walletHexToBytes } from '@/services/store/bytes';
 
-// Which identity a credential stands for. The login circuits work out the same numbers.
+// These functions calculate which identity belongs to a credential. The login circuits calculate
+// the same numbers, so the results must not change.
 
 export type OidcKind = 'google' | 'apple';
 
@@ -20,11 +21,11 @@ const CLAIM_WIDTHS = { sub: 330, aud: 120, iss: 120 };
 const APPLE_AUDIENCE = 'com.orvantel.quenda';
 const APPLE_AUDIENCES = [APPLE_AUDIENCE, 'com.orvantel.quenda.services'];
 
-/** Both audiences that the app has with Apple lead to the same identity. */
+/** The app has two audiences with Apple. Both must lead to the same identity. */
 export const canonicalOidcAud = (kind: OidcKind, aud: string): string =>
   kind === 'apple' && APPLE_AUDIENCES.includes(aud) ? APPLE_AUDIENCE : aud;
 
-/** Binds a sign-in to the key of this login. All numbers are decimal texts. */
+/** The nonce that binds a sign-in token to the key of this login. All numbers are decimal texts. */
 export const computeNonce = (
   ephPkHi: string,
   ephPkLo: string,
@@ -47,7 +48,7 @@ export const accountSeedOidc = (
     salt,
   ]);
 
-/** Names the identity's backup, and is signed to reach it. */
+/** The name of the identity's backup. Requests for the backup are signed over it. */
 export const thresholdIndexOidc = (
   kind: OidcKind,
   sub: string,

@@ -15,17 +15,20 @@ import type { ZkMaterial } from './zk-material';
 
 const RANDOMNESS_LENGTH = 16;
 
-/** What an identity was made from: it leads to the backup, opens it, and tells whose it is. */
+/** A sign-in or wallet that belongs to an identity. It finds and decrypts the backup. */
 export interface Credential {
-  /** Names the backup. 32 bytes in base64. */
+  /** The name of the backup: 32 bytes in base64. */
   readonly index: string;
-  /** One credential makes another identity with each salt. */
+  /** The same credential leads to a different identity with each salt. */
   didFor(salt: string): Did;
-  /** Shows that the credential is at hand. A wallet asks its owner, every time. */
+  /** Proves that the user has the credential. With a wallet, the user has to sign each time. */
   openGate(purpose: Threshold.GatePurpose): Promise<OpenGate>;
 }
 
-/** Good for the threshold nodes and, as `gating`, for the store. `eph` reads what the nodes answer. */
+/**
+ * The proof for the threshold nodes. Its `gating` is the same proof for the store. `eph` decrypts
+ * the answers of the nodes.
+ */
 export type OpenGate = { eph: KeyPair; gating: BackupGating } & (
   | { kind: 'oidc'; gate: Threshold.OidcGate }
   | { kind: 'wallet'; gate: Threshold.Web3Gate }
@@ -33,7 +36,10 @@ export type OpenGate = { eph: KeyPair; gating: BackupGating } & (
 
 export type GatePorts = Pick<typeof Threshold, 'buildOidcGate' | 'buildWeb3Gate'>;
 
-/** The token was issued for the nonce of the material. `iss` counts when the token names no issuer. */
+/**
+ * The token must have been issued for the nonce of `material`. `iss` is only used if the token
+ * names no issuer.
+ */
 export const oidcGateInput = (
   { eph, maxEpoch, randomness }: Pick<ZkMaterial, 'eph' | 'maxEpoch' | 'randomness'>,
   idToken: string,
@@ -77,7 +83,7 @@ export function oidcCredential(
 }
 
 export interface Wallet {
-  /** "0x" and 40 hex digits. */
+  /** "0x" and 40 hexadecimal digits. */
   address: string;
   web3SignChallenge: Threshold.SignChallenge;
 }
@@ -101,7 +107,10 @@ export type ShareReadPorts = Pick<typeof Threshold, 'recoverSharesOidc' | 'recov
   THRESHOLD_META: Threshold.ThresholdMeta;
 };
 
-/** The key that, with the two-step password, opens the backup. `fits` tells it from a wrong one. */
+/**
+ * Restores the key that decrypts the backup, together with the two-step password. `fits` checks
+ * whether a restored key is the right one.
+ */
 export function recoverWrapKey(
   { THRESHOLD_META, recoverSharesOidc, recoverSharesWeb3 }: ShareReadPorts,
   nodes: readonly Threshold.ThresholdNode[],

@@ -18,7 +18,7 @@ import type { DeviceRecord } from '@/services/store/account-calls';
 import { bytesToB64, concatU8, hexToB64, toHex, u64BE, utf8 } from '@/services/store/bytes';
 import { wireDid } from '@/services/store/wire-did';
 
-/** A new device, as the store learns of it. */
+/** The record of a new device that is sent to the store. */
 export type FirstDevice = DeviceRecord;
 
 export interface DeviceFacts {
@@ -32,9 +32,9 @@ interface EnrollmentPorts extends DeviceFacts {
   storeRevokeDevice(did: Did, body: object): Promise<unknown>;
 }
 
-/** Makes this phone a device of an identity, while the account key is at hand. */
+/** Makes this phone a device of an identity. This needs the account key. */
 export function createDeviceEnrollment(ports: EnrollmentPorts) {
-  /** `signerPub` is how requests name a device that has to go. */
+  /** `signerPub` identifies the device to remove. */
   async function revokeDeviceWithIk(
     accountIk: KeyPair,
     did: Did,
@@ -56,7 +56,7 @@ export function createDeviceEnrollment(ports: EnrollmentPorts) {
   }
 
   return {
-    /** Stores and sends nothing. */
+    /** Only creates the keys and records. Nothing is saved or sent. */
     buildFirstDevice(accountIk: KeyPair, did: Did) {
       const keys = generateDeviceKeys();
       const signer = generateSignerKey();
@@ -67,7 +67,10 @@ export function createDeviceEnrollment(ports: EnrollmentPorts) {
 
     revokeDeviceWithIk,
 
-    /** Takes the place of this phone's earlier device, but never of the only one. Doesn't fail. */
+    /**
+     * Revokes this phone's former device, unless the new one wasn't published: the identity must
+     * not be left without a device. Never rejects.
+     */
     async revokeSupersededDevice(
       accountIk: KeyPair,
       did: Did,
@@ -95,7 +98,7 @@ interface NewDevice {
   grant: Grant;
 }
 
-/** What the store learns of a new device, and what the device keeps for itself. */
+/** Creates the public record for the store, and the private session for this device. */
 export async function describeDevice(
   { did, keys, signer, cert, grant }: NewDevice,
   { deviceLabel, deviceFormFactor, installTagB64 }: DeviceFacts,

@@ -1,10 +1,10 @@
 import { deviceInfo } from '@/platform/device-info';
 
-/** How the identity's other devices call this one. */
+/** The name under which the user's other devices list this one. */
 export const deviceLabel = (): string =>
   composeDeviceLabel(deviceInfo.osName, deviceInfo.osVersion, deviceInfo.modelName);
 
-/** The app reports no other. */
+/** Always "phone", even in a browser. */
 export const deviceFormFactor = () => 'DEVICE_FORM_FACTOR_PHONE';
 
 export function composeDeviceLabel(
@@ -13,7 +13,7 @@ export function composeDeviceLabel(
   modelName: string | null,
 ): string {
   const [name, version, model] = [osName, osVersion, modelName].map((text) => text?.trim());
-  // Some phones give the fingerprint of their build where the name belongs.
+  // Some phones return their build fingerprint instead of the name of the system.
   const os = name && [/[/:]/.test(name) ? 'Android' : name, version].filter(Boolean).join(' ');
   return [os, model].filter(Boolean).join(' · ') || '设备';
 }

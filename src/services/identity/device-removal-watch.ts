@@ -5,7 +5,7 @@ import { setServiceErrorObserver } from '@/services/store/post-proto';
 
 export const DEVICE_CHECK_INTERVAL_MS = 60_000;
 const ERROR_CHECK_SPACING_MS = 10_000;
-/** Each after the first because another identity signed in meanwhile. */
+/** The check is repeated if another identity signs in while it runs, at most this many times. */
 const MOST_PASSES = 4;
 
 const REASONS_BY_CODE = {
@@ -21,7 +21,7 @@ type CheckReason =
   | 'send-failed'
   | (typeof REASONS_BY_CODE)[keyof typeof REASONS_BY_CODE];
 
-/** Who is signed in, on which device, and at which count of sign-ins. */
+/** The signed-in identity and its device. `gen` grows with each sign-in. */
 export interface IdentityBinding {
   did: Did;
   deviceId: string;
@@ -30,15 +30,15 @@ export interface IdentityBinding {
 
 export interface DeviceRemovalPorts {
   currentBinding(): Promise<IdentityBinding | null>;
-  /** Whether the identity itself was revoked, as far as a store can be believed. */
+  /** Whether the whole identity was revoked. Only as reliable as the store's answer. */
   accountRevoked(binding: IdentityBinding): Promise<boolean>;
-  /** "pending", "revoked" and "evicted" need something done. */
+  /** The states "pending", "revoked" and "evicted" require an action. All others are ignored. */
   queryState(binding: IdentityBinding): Promise<string>;
   retryPublish(binding: IdentityBinding): void;
   inCall(): boolean;
-  /** Calls back on every change of a call or meeting. */
+  /** The listener is called for every change of a call or meeting. */
   subscribeCall(listener: () => void): () => void;
-  /** Keeps all that is on the phone: a store says all this unsigned, and may be wrong. */
+  /** Must keep all local data, because the store's answers aren't signed and may be wrong. */
   signOut(binding: IdentityBinding): Promise<RemovalResult>;
   onAccountRevoked(result: RemovalResult, did: Did): void;
   onRemoved(result: RemovalResult): void;
@@ -50,7 +50,7 @@ interface WatchPorts {
   setServiceErrorObserver(observer: ((code: string) => void) | null): void;
 }
 
-/** Signs this phone out once it has lost its place in the identity, though never during a call. */
+/** Signs this phone out after its device was removed from the identity, but not during calls. */
 export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserver }: WatchPorts) {
   let installed: DeviceRemovalPorts | null = null;
   let running: { reason: CheckReason; done: Promise<void> } | null = null;
@@ -63,7 +63,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
   function requestDeviceCheck(reason: CheckReason): Promise<void> {
     if (!installed) return Promise.resolve();
     if (running) {
-      // A tick asks less, so whoever has a better reason gets a check of their own.
+      // A check by the timer covers less than the others. If one is running, a complete check
+      // follows it.
       if (reason !== 'tick' && running.reason === 'tick') queued = reason;
       return running.done;
     }
@@ -76,7 +77,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
   }
 
   function endCheck(check: typeof running): void {
-    // After uninstalling, the check belongs to nobody.
+    // After `uninstall`, this check is no longer the current one.
     if (running !== check) return;
     running = null;
     const next = queued;
@@ -91,7 +92,10 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
     }
   }
 
-  /** Gives the new binding when it changed meanwhile: the answers were about the old one. */
+  /**
+   * Returns the new binding if another identity signed in during the check, because the answers
+   * apply to the old one.
+   */
   async function checkOnce(
     ports: DeviceRemovalPorts,
     binding: IdentityBinding,
@@ -157,7 +161,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
     requestDeviceCheck,
     noteServiceError,
 
-    /** Gives the function that ends it. Later ports take the place of earlier ones. */
+    /** Returns the function that stops the watch. New ports replace earlier ones. */
     installDeviceRemovalWatch(ports: DeviceRemovalPorts): () => void {
       installed = ports;
       setServiceErrorObserver(noteServiceError);
@@ -174,8 +178,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
     },
 
     /**
-     * Until the function that it gives is called, nobody is signed out: whoever ends an identity on
-     * this phone does that, and also says who is next.
+     * Pauses the watch until the returned function is called. Use it while the user removes an
+     * identity on this phone, because that code signs out by itself and chooses the next identity.
      */
     holdDeviceRemovalWatch(): () => void {
       holds += 1;
@@ -184,7 +188,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
       };
     },
 
-    /** Checks at once on coming to the front, then every minute. */
+    /** Checks at once when the app comes to the foreground, then every minute. */
     setAppForeground(isForeground: boolean): void {
       if (!isForeground) {
         stopTimer();

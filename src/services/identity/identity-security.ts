@@ -4,7 +4,7 @@ import { createRevocation, type RevocationPorts } from './revocation';
 export type { BackupPasswordChange } from './backup/two-step-password';
 export type { ReauthCredential } from './reauth';
 
-/** What only the owner of an identity may do with it, after signing in anew. */
+/** Operations that require the user to sign in again. */
 export const createIdentitySecurity = (ports: RevocationPorts & TwoStepPorts) => ({
   ...createRevocation(ports),
   ...createTwoStepPassword(ports),

@@ -1,4 +1,4 @@
-/** Where screens create, restore, protect, extend and end identities. */
+/** The functions with which screens create, restore, protect and revoke identities. */
 
 export { generateSalt } from '@/services/crypto';
 export { ServiceError } from '@/services/http/service-error';

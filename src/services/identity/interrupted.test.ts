@@ -15,8 +15,8 @@ afterAll(() => network.stop());
 const NEVER = new Promise<never>(() => {});
 
 /**
- * Runs the task in a process that ends with its nth effect on the world: a server or the phone's
- * storage has done what it was asked, and nobody hears of it. Says whether it came to that.
+ * Runs the task in a process that stops right after its nth write to a server or to storage: the
+ * write succeeds, but the app never learns of it. Resolves to false if the task finished before.
  */
 async function isCutOff(n: number, folder: string, task: (phone: Phone) => Promise<unknown>) {
   let isArmed = false;
@@ -38,7 +38,7 @@ async function isCutOff(n: number, folder: string, task: (phone: Phone) => Promi
   return Promise.race([ended, task(phone).then(() => false)]);
 }
 
-/** The store knows the identity and this device, and the credential gives back the right key. */
+/** Checks that the store knows identity and device, and that the account key can be restored. */
 async function expectWhole(phone: Phone, did: string, address: string) {
   const { identity, devices, store } = phone;
   const session = await devices.loadDeviceSession();
@@ -53,7 +53,7 @@ async function expectWhole(phone: Phone, did: string, address: string) {
 }
 
 const FLOWS = {
-  /** Over what is left of a revoked identity, as that has to go first. */
+  /** Registers while a revoked identity's backup still exists, which has to be removed first. */
   registration: {
     prepare: async (address: string) => {
       const phone = await startPhone(network.config);

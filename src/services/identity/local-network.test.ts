@@ -26,7 +26,7 @@ async function reauth(phone: Phone, address: string) {
   return { kind: 'oidc' as const, material, jwt, oidcKind, iss };
 }
 
-/** A phone on which somebody has just made an identity. */
+/** Creates an identity on a new phone. */
 async function register(address: string, password?: string) {
   const phone = await startPhone(network.config);
   const { did } = await phone.identity.registerWithZkProof(...(await phone.signIn(address)));
@@ -37,13 +37,16 @@ async function register(address: string, password?: string) {
   return { phone, did };
 }
 
-/** On a new phone. */
+/** Signs in on another new phone. */
 async function recover(address: string) {
   const phone = await startPhone(network.config);
   return phone.identity.recoverOidcSession(...(await phone.signIn(address)));
 }
 
-/** Of the same number as the right one, as a node would give that was set back to an old state. */
+/**
+ * Replaces a node's share with an outdated one that has the same number, as after restoring an old
+ * copy of the node's data.
+ */
 function spoilShare(node: string, idToken: string): void {
   const { sub = '', aud = '', iss = '' } = decodeJwtClaims(idToken);
   const index = bytesToB64(thresholdIndexOidc('google', sub, aud, iss));
@@ -194,7 +197,8 @@ test('the two-step password: a hint without it, a change with the old one only, 
   await expect(rekeyBackup(await reauth(phone, address), did, change)).rejects.toThrow();
   admit();
 
-  // Whoever gets no answer does the same again, and a device may not know that there is none left.
+  // If the answer is lost, users repeat the same change. A device may also turn off a password that
+  // is already off.
   const end = { ...off, oldPassword: 'another' };
   for (const each of [change, change, end, end, change, end]) {
     await rekeyBackup(await reauth(phone, address), did, each);

@@ -8,7 +8,7 @@ import { buildProveInput, type ZkMaterial } from './zk-material';
 
 const HEALTH_MS = 12_000;
 
-/** Any status is an answer. */
+/** Any HTTP status means that the prover can be reached. */
 export const checkProverHealth = (): Promise<{ status: number; body: string }> =>
   limitTime(askForHealth(), HEALTH_MS, () => new CodedError('ERR_TIMEOUT'));
 
@@ -17,6 +17,6 @@ async function askForHealth(): Promise<{ status: number; body: string }> {
   return { status: response.status, body: await limitedText(response) };
 }
 
-/** As when an identity is made with Google, but nothing comes of it. */
+/** Requests the same proof as a registration with Google, but doesn't create an identity. */
 export const requestDiagnosticProof = (material: ZkMaterial, idToken: string) =>
   prove.prove(buildProveInput(material, idToken));

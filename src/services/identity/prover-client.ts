@@ -2,13 +2,13 @@ import { coreConfig } from '@/core/runtime';
 import { httpPostJson } from '@/services/http/json-client';
 import type { ProveInput } from './zk-material';
 
-/** A proof is work: the prover may take minutes. */
+/** Creating a proof can take the server several minutes. */
 const TIMEOUT_MS = 180_000;
 
-/** What a proof shows to everybody. Numbers are decimal texts. */
+/** The public part of a proof. Numbers are decimal texts. */
 interface PublicSignals {
   did: string;
-  /** The identity follows from it. */
+  /** The identity's DID is derived from this value. */
   accountSeed: string;
   nonce: string;
   audHash: string;
@@ -25,12 +25,12 @@ export interface ProverResult {
 }
 
 export interface WalletProverResult {
-  /** Only the store reads it. */
+  /** Passed on to the store without being read here. */
   proof: string;
   publicSignals: Omit<PublicSignals, 'audHash' | 'issHash' | 'pubkeyHash'>;
 }
 
-/** Any field may be missing in a reply. */
+/** The reply of the prover, in which any field may be missing. */
 interface Signals {
   did?: string;
   account_seed?: string;
@@ -50,7 +50,10 @@ interface Proof {
   curve?: string;
 }
 
-/** Turns a sign-in into a proof of who somebody is, which doesn't tell who that is elsewhere. */
+/**
+ * Requests a proof of the sign-in. It shows which identity somebody has here, but not their account
+ * with Google, Apple or the wallet.
+ */
 export const prove = {
   async prove({ jwt, kind, ...material }: ProveInput): Promise<ProverResult> {
     const body = { jwt, ...wireMaterial(material), kind };
@@ -72,7 +75,7 @@ export const prove = {
     };
   },
 
-  /** `signature` is the wallet's, in hex, over the text of `walletLoginMessage`. */
+  /** `signature` is the wallet's, in hexadecimal, for the text from `walletLoginMessage`. */
   async proveWallet({
     signature,
     ...material

@@ -11,7 +11,10 @@ import {
 } from './credential';
 import type { ZkMaterial } from './zk-material';
 
-/** A fresh sign-in: whoever merely holds the phone can't touch the identity itself. */
+/**
+ * A new sign-in. It is required for changes to the identity, because somebody else may be holding
+ * the unlocked phone.
+ */
 export type ReauthCredential =
   | { kind: 'oidc'; jwt: string; oidcKind: OidcKind; iss: string; material: ZkMaterial }
   | ({ kind: 'wallet' } & Wallet);
@@ -28,7 +31,7 @@ export const gateInputOf = ({
   iss,
 }: ReauthCredential & { kind: 'oidc' }) => oidcGateInput(material, jwt, oidcKind, iss);
 
-/** One credential has one backup: that of the identity that was made with it last. */
+/** Whether the credential's backup belongs to `did`, and not to an identity created later. */
 export const isBackupOf = (did: Did, credential: Credential, salt: string): boolean =>
   bodyOf(credential.didFor(salt)) === bodyOf(did);
 

@@ -21,7 +21,7 @@ import {
 } from './reauth';
 import type { BackupGating } from './store-gating';
 
-/** Before each attempt to remove the backup. */
+/** Pauses before each attempt to delete the backup. */
 const PURGE_PAUSES_MS = [0, 500, 1000, 2000];
 const RELEASE_TIMEOUT_MS = 4000;
 const NOTICE_MS = 3000;
@@ -41,9 +41,9 @@ export type RevocationPorts = GatePorts &
     sleep?(ms: number): Promise<void>;
   };
 
-/** Ends identities and the place of single devices in them. */
+/** Revokes whole identities, or single devices of them. */
 export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
-  /** The key is gone when the task ends, however it ends. */
+  /** The account key is wiped at the end, even after an error. */
   async function withAccountKey(
     reauth: ReauthCredential,
     password: string,
@@ -90,7 +90,10 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
     if (result?.ok === false) warn(result.reason);
   }
 
-  /** The device goes in any case. Without the notice it finds out later. */
+  /**
+   * Notifies the device, then removes it. If the notice fails, the device is removed anyway and
+   * finds out later.
+   */
   async function removeWithNotice(did: Did, remove: () => Promise<void>): Promise<void> {
     let removal: Promise<void> | undefined;
     const removeOnce = () => {
@@ -105,7 +108,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
   }
 
   return {
-    /** Ends the identity for everybody. May be repeated until nothing of it is left on the servers. */
+    /** Revokes the identity and deletes its data on the servers. Can be repeated after an error. */
     revokeDid: (reauth: ReauthCredential, did: Did, password = ''): Promise<void> =>
       withAccountKey(reauth, password, async ({ ik, salt, gating, index }) => {
         if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {
@@ -122,19 +125,21 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         } else {
           await sendRevocation(ik, did);
         }
-        // Who leaves it at a failure is signed out soon, and then nobody could give the name back.
+        // The username is released even after an error, because the user may not try again, and
+        // after signing out nobody can release it.
         await purgeBackupAfterRevoke(index, writeGating).finally(() =>
           releaseUsernameAfterRevoke(did),
         );
       }).catch(async (error) => {
         if (!hasCode(error, 'ERR_NOTHING_KEPT')) throw error;
-        // An earlier try may have removed the backup, and got no further.
+        // An earlier attempt may have deleted the backup and then stopped before releasing the
+        // username.
         const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
         if (valid || !accountIkPub) throw error;
         await releaseUsernameAfterRevoke(did);
       }),
 
-    /** `signerPub` names the device that has to go. */
+    /** `signerPub` identifies the device to remove. */
     revokeDevice: (
       reauth: ReauthCredential,
       did: Did,

@@ -23,7 +23,7 @@ export { toHex } from '@/services/store/bytes';
 export { walletLoginMessage } from './wallet-login-message';
 export { buildProveInput, prepareZkMaterial } from './zk-material';
 
-/** Each factory takes what its ports name. */
+/** The functions that the factories below need. Each factory picks those that its ports name. */
 const neighbours = {
   ...store,
   ...devices,

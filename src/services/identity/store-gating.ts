@@ -1,7 +1,7 @@
 import type { BackupGating } from '@/services/store/backup-calls';
 import type { OidcGate, Web3Gate } from './backup/threshold-client';
 
-// The store wants the same proofs as the threshold nodes, under other names.
+// The store checks the same proofs as the threshold nodes, but uses other names for the fields.
 
 export type { BackupGating };
 

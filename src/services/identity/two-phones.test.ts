@@ -16,20 +16,23 @@ const REQUESTS = {
   'read account': '/account-ik',
   register: '/did/register',
 };
-/** So much later each turn begins. */
+/** The time between two turns. */
 const TURN_MS = 5000;
 
-/** After a request, the server has done what it was asked but the phone hasn't heard of it. */
+/**
+ * A point where a phone stops: "after" means that the server has handled the request, but the phone
+ * hasn't received the answer.
+ */
 type Stop = `${'before' | 'after'} ${keyof typeof REQUESTS}` | 'end';
 type Turn = `${'winner' | 'loser'}: ${Stop}`;
 
 interface Order {
   name: string;
-  /** Each phone goes on until there, or ends if it never gets there. The other stands still. */
+  /** In each turn, one phone runs until the given point, or to its end. The other one waits. */
   turns: Turn[];
-  /** What an earlier identity has left on the servers. */
+  /** Creates what an earlier identity has left on the servers. */
   remains?(address: string): Promise<unknown>;
-  /** It learns too late that it has lost, and leaves an identity that nobody uses. */
+  /** The losing phone notices too late, and registers an identity that nobody uses. */
   loserRegisters?: true;
 }
 
@@ -112,7 +115,7 @@ const ORDERS: Order[] = [
 
 let network: LocalNetwork;
 let phones: Record<'winner' | 'loser', Phone>;
-/** Each of them misses another node. */
+/** Phones that can't reach one of the nodes, each a different one. */
 const newPhones: Phone[] = [];
 const running = new AsyncLocalStorage<(side: string, url: string) => Promise<void>>();
 
@@ -128,7 +131,7 @@ beforeAll(async () => {
   const ask = fetch;
   vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
     await running.getStore()?.('before', String(url));
-    // However long a busy machine lets a phone stand still, its request must not time out.
+    // The request has no timeout, because a phone may be stopped for a long time on a slow machine.
     const reply = await ask(url, { ...request, signal: null });
     await running.getStore()?.('after', String(url));
     return reply;
@@ -139,7 +142,7 @@ afterAll(() => {
   return network.stop();
 });
 
-/** Gives a function that lets the task go on until a stop, or until it ends with a result. */
+/** Returns a function that runs the task until the given point, or to its end. */
 function inTurns<T>(task: () => Promise<T>) {
   let stop: Stop;
   let onStop = () => {};

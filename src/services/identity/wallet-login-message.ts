@@ -3,10 +3,13 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 const KEY_LENGTH = 32;
 const EPOCH_DIGITS = 10;
 
-/** Until when the proof of a wallet counts. */
+/** Until when the proof of a wallet is valid, in epochs. */
 export const WALLET_MAX_EPOCH = 142;
 
-/** What a wallet signs to log in. The login circuit knows this text by its bytes. */
+/**
+ * The text that the user signs with the wallet to log in. The login circuit compares it byte by
+ * byte, so it must not change.
+ */
 export function walletLoginMessage(ephPk: Uint8Array, maxEpoch: number): string {
   if (ephPk.length !== KEY_LENGTH) throw new Error('eph_pk must be 32 bytes');
   if (!Number.isInteger(maxEpoch) || maxEpoch < 0 || maxEpoch >= 10 ** EPOCH_DIGITS) {

@@ -9,17 +9,17 @@ import {
 import { bytesToHex } from '@/services/store/bytes';
 import { computeNonce, type OidcKind } from './account-seed';
 
-/** Until when the proof of a sign-in counts. */
+/** Until when the proof of a sign-in is valid, in epochs. */
 const DEFAULT_MAX_EPOCH = 142;
 
-/** Made for one sign-in, whose token is then good for the key in here alone. Numbers are decimal texts. */
+/** Created for one sign-in, whose token only works with this key. Numbers are decimal texts. */
 export interface ZkMaterial {
-  /** With the halves of its public key as numbers. */
+  /** Also contains the two halves of the public key as numbers. */
   eph: KeyPair & { ephPkHi: string; ephPkLo: string };
   randomness: string;
   salt: string;
   maxEpoch: number;
-  /** What the sign-in page has to put into the token. */
+  /** The sign-in page must include this value in the token. */
   nonce: string;
 }
 
@@ -32,13 +32,13 @@ export interface ProveInput {
   kind: OidcKind;
 }
 
-/** To be called before people come to a sign-in, which then doesn't have to stop for its hashes. */
+/** Loads the constants for hashing in advance, so that the sign-in doesn't have to wait. */
 export function prepareHashes(): void {
   preparePoseidon().catch(logFailure('[poseidon] 常量未载入(首次用到时现算):'));
 }
 
 export function prepareZkMaterial(maxEpoch = DEFAULT_MAX_EPOCH): ZkMaterial {
-  // What the token says will be hashed too.
+  // The claims of the token will be hashed with the same constants.
   prepareHashes();
   const eph = generateEphemeralKey();
   const randomness = generateRandomness();

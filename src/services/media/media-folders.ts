@@ -51,7 +51,6 @@ export function removeChosenCopy(uri: string): void {
 export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string =>
   `${fileSystem.cacheFolder}${cache}/${key}`;
 
-/** Deletes all decrypted files of an identity. */
 export async function removeMediaFiles(owner: Did): Promise<void> {
   const own = `${bodyOf(canonicalDid(owner))}/`;
   for (const cache of CACHES) fileSystem.remove(cachedCopy(cache, own));

@@ -30,7 +30,7 @@ export interface LocalMedia {
 }
 
 export interface SendOptions {
-  /** The message's id, for the log. */
+  /** For the log. */
   id?: string;
   /** The identity that sends a picture. Its copies are stored in that identity's cache. */
   owner?: Did | null;

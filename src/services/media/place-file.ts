@@ -19,7 +19,6 @@ export function isComplete(uri: string, size: number): boolean {
 }
 
 interface Placing {
-  /** The final path of the file. */
   target: string;
   size: number;
   fill(staging: string): unknown;

@@ -78,10 +78,7 @@ interface MeetingChannelPorts {
   pushLog: PushLog;
   /** The known server of a meeting in which this identity takes part. */
   meetingServer(meetingId: string): string | undefined;
-  /**
-   * The device's own clock, which also runs while the app is suspended and is never corrected by a
-   * server.
-   */
+  /** The device's own clock. It runs while the app is suspended, and no server corrects it. */
   now(): number;
   serverTimeNow(): number;
   nowMonotonic(): number;
@@ -120,20 +117,14 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     /** The number of the present attempt to connect. Events of older attempts are ignored. */
     let attempt = 0;
     let isClosed = false;
-    /**
-     * Whether the server may have received the join. Then the meeting exists, and must not be
-     * created again.
-     */
+    /** If the server may have received the join, the meeting must not be created again. */
     let hasReachedServer = false;
     let socket: WebSocket | undefined;
     let snapshot: Snapshot | undefined;
     let ticket: MediaTicket | undefined;
     /** Settled once the server has accepted or refused this device. */
     let opening: Deferred<Snapshot> | undefined;
-    /**
-     * The difference between the server's clock and this device's. Undefined until the server has
-     * sent its time.
-     */
+    /** The server's clock minus this device's. Undefined until the server has sent its time. */
     let offsetMs: number | undefined;
     let lastPongAt = 0;
     let lastTickAt = 0;
@@ -523,10 +514,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
         return { instanceId: snapshot.instanceId.slice(), requestId: meetingRequestId() };
       },
 
-      /**
-       * Fails with a `MeetingChannelError`. Then `isOutcomeUncertain` tells whether the request may
-       * have been carried out.
-       */
+      /** After a failure, `isOutcomeUncertain` tells if the server may have done it anyway. */
       request,
       /** Fetches a fresh snapshot. Other requests fail until it has arrived. */
       sync,
@@ -559,8 +547,7 @@ export const createMeetingChannel = createMeetingChannels({
   openSocket,
   appState,
   steps: { beginCallStep, measureCallStep },
-  // Called through a function because that module is part of an import cycle and may not be loaded
-  // yet.
+  // Wrapped in a function, because an import cycle may load that module later.
   pushLog: (...entry) => pushLog(...entry),
   meetingServer,
   now: () => Date.now(),

@@ -21,9 +21,6 @@ const UNCERTAIN: readonly unknown[] = [
   ResultCode.RESULT_CODE_IN_PROGRESS,
 ] satisfies MeetingErrorCode[];
 
-/**
- * Whether the server may have carried out the request. A fresh snapshot shows it. If it hasn't, the
- * same frame may be sent again.
- */
+/** Whether the server may have done the request. If a fresh snapshot denies it, send it again. */
 export const isOutcomeUncertain = (error: unknown): error is MeetingChannelError =>
   error instanceof MeetingChannelError && UNCERTAIN.includes(error.code);

@@ -28,10 +28,7 @@ interface Pending {
 
 interface RequestPorts {
   send(bytes: Uint8Array): void;
-  /**
-   * Called when the connection seems broken, so that the outcome of all pending requests is
-   * unknown.
-   */
+  /** Called if the connection seems broken. The outcome of pending requests is unknown then. */
   lose(reason: 'request timeout' | 'send failed'): void;
 }
 

@@ -38,9 +38,7 @@ import { MeetingChannelError } from './meeting-error';
 import { createMeetingJoinSigner, meetingRequestId } from './meeting-join';
 import type { PushLog } from './round-trip-times';
 
-/**
- * How long a device that has answered waits for the standby connection that it began while ringing.
- */
+/** How long a device that has answered waits for the connection it began while ringing. */
 const STANDBY_WAIT_MS = 2500;
 const PROMOTION_WAIT_MS = 1500;
 /** If media were received this recently, the meeting hasn't failed but was ended. */
@@ -57,7 +55,6 @@ export interface MeetingIdentity {
 
 export interface MeetingRuntimeOptions extends MeetingIdentity {
   meetingId: string;
-  /** The API address of the meeting's server. */
   apiUrl: string;
   peerId: string;
   /** Missing if the meeting exists already. */
@@ -142,10 +139,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       );
     }
 
-    /**
-     * Whether the channel or the requested media couldn't be connected. The server may be down
-     * then.
-     */
+    /** Whether the channel or the requested media couldn't be connected. */
     function hasFailed(): boolean {
       if (!hasAskedForMedia) return !channel.getSnapshot();
       return mediaSeenAt === undefined || nowMonotonic() - mediaSeenAt > MEDIA_GAP_MS;
@@ -214,10 +208,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       }
     }
 
-    /**
-     * Turns the waiting connection into a full one. If that fails, leaves the room, so that it can
-     * be entered again.
-     */
+    /** Uses the waiting connection for the call. If that fails, leaves the room for a new try. */
     async function promote(): Promise<SfuConnection | undefined> {
       if (!standby) return undefined;
       const { stop, task } = standby;
@@ -242,9 +233,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     // Entering the room with sound and video.
 
-    /**
-     * Calls during a running attempt share its result. After a failure, the next call tries again.
-     */
+    /** Calls during a running attempt share its result. After a failure, the next one retries. */
     async function connectMedia(): Promise<SfuConnection> {
       assertAlive();
       if (!connecting && channel.getStatus() === 'syncing') {
@@ -289,10 +278,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     // Leaving the meeting.
 
-    /**
-     * Releases everything at once, except the channel, which stays open until `farewell` has
-     * settled.
-     */
+    /** Releases everything. Only the channel stays open until `farewell` has settled. */
     function dispose(farewell?: Promise<unknown>): Promise<void> {
       disposal ??= tearDown(farewell);
       return disposal;
@@ -355,8 +341,7 @@ export const createMeetingRuntime = createMeetingRuntimes({
   selector: sfuSelector,
   media: liveKitClient,
   steps: { measureCallStep },
-  // Called through a function because that module is part of an import cycle and may not be loaded
-  // yet.
+  // Wrapped in a function, because an import cycle may load that module later.
   pushLog: (...entry) => pushLog(...entry),
   nowMonotonic,
 });

@@ -16,9 +16,7 @@ interface SignalDraft {
   inviteId?: Uint8Array;
   /** By the clock of the meeting's server. */
   clickedAtMs?: bigint;
-  /**
-   * If given, only this device of the recipient can read the signal. Requires a single recipient.
-   */
+  /** The only device that can read the signal. Requires a single recipient. */
   toDevice?: Uint8Array;
 }
 
@@ -55,9 +53,6 @@ export async function openMeetingSignal(
   return opened;
 }
 
-/**
- * Logs why a signal couldn't be opened. If the meeting is over, that is normal: a refusal ends the
- * meeting, often before the signal is opened.
- */
+/** Logs why a signal couldn't be opened, unless a refusal has already ended the meeting. */
 export const logRejected = (text: string, details?: object) => (error: unknown) =>
   hasCode(error, 'ERR_MEETING_OVER') ? undefined : logFailure(text, details)(error);

@@ -212,10 +212,7 @@ export function createOneToOneMeetings({
     }
   }
 
-  /**
-   * Finds out whether an answer without a response has arrived, and sends it again if not.
-   * Otherwise the call would be lost.
-   */
+  /** Checks if an unanswered "accept" has arrived, and sends it again if it hasn't. */
   async function reconcileAccept(
     meetingId: string,
     { channel }: MeetingRuntime,
@@ -305,19 +302,13 @@ async function sayGoodbye({ runtime: { channel }, refusal }: Session): Promise<v
   );
 }
 
-/**
- * Fetches a fresh snapshot as soon as the server can be reached. It shows the outcome of an
- * unanswered request.
- */
+/** Fetches a fresh snapshot once the server can be reached, to see what became of a request. */
 async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> {
   await channel.afterSync();
   return channel.getStatus() === 'ready' ? channel.sync() : channel.open();
 }
 
-/**
- * Whether the call is ringing or running. A stranger can call with the id of a group meeting, and
- * hanging up must not end that one.
- */
+/** A stranger may call with the id of a group meeting, which hanging up must not end. */
 const isRunning = ({ kind, state }: Snapshot): boolean =>
   kind !== MeetingKind.MEETING_KIND_GROUP &&
   (state === MeetingState.MEETING_STATE_RINGING || state === MeetingState.MEETING_STATE_ACTIVE);

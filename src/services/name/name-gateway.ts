@@ -14,7 +14,7 @@ import { bytesToB64, utf8 } from '@/services/store/bytes';
 import { Writer } from '@/services/wire/wire-io';
 import { nameServerProof } from './name-server-proof';
 
-/** Somebody as the name server knows them. */
+/** A person's public data on the name server. */
 export interface NameCard {
   did: Did;
   username?: string;
@@ -22,17 +22,17 @@ export interface NameCard {
   avatarRef?: string;
 }
 
-/** "conflict": the name is somebody else's. "cooldown": it was until just now. */
+/** "conflict": the name belongs to someone else. "cooldown": it did until recently. */
 export type NameOutcome = { ok: true } | { ok: false; reason: 'network' | 'conflict' | 'cooldown' };
 
 interface NameGatewayPorts {
-  /** Asks the name server. Fails when it refuses. */
+  /** Sends a request to the name server. Fails if the server refuses it. */
   post(path: string, body: object, timeoutMs?: number): Promise<unknown>;
   serverTimeNow(): number;
   loadDeviceSession(): Promise<DeviceSession | null>;
 }
 
-/** The name server knows whose a username is. Only a search fails when it can't be asked. */
+/** Looks up and changes usernames. Only `searchIdentity` fails if the server can't be reached. */
 export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: NameGatewayPorts) {
   async function change(
     did: Did,
@@ -42,9 +42,9 @@ export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: Na
   ): Promise<NameOutcome> {
     try {
       const session = await loadDeviceSession();
-      // Another identity may have come to the front since the name was typed.
+      // The user may have switched to another identity since the name was typed.
       if (!session || bodyOf(session.did) !== bodyOf(did)) return { ok: false, reason: 'network' };
-      // Also an empty name is written.
+      // An empty name is written too, because releasing a name sends one.
       const payload = new Writer()
         .bytes(1, did16(session.did))
         .bytes(2, utf8(username))
@@ -65,14 +65,14 @@ export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: Na
     releaseUsername: (did: Did, timeoutMs?: number) =>
       change(did, '/v1/username/release', '', timeoutMs),
 
-    /** People must not read that somebody doesn't exist, only because they are offline. */
+    /** Fails without a connection, or offline users would read that a person doesn't exist. */
     async searchIdentity(query: string): Promise<NameCard[]> {
       const reply = await post('/v1/search', { q: query });
       const { results } = Object(reply) as { results?: unknown };
       return Array.isArray(results) ? results.flatMap((card) => cardFrom(card) ?? []) : [];
     },
 
-    /** Takes a DID or a username. Null also when the server can't be asked. */
+    /** `name` is a DID or a username. Null if nobody has it, or if the server can't be reached. */
     async resolveIdentity(name: string): Promise<NameCard | null> {
       const typed = name.trim();
       const wanted = isValidDid(typed)

@@ -3,7 +3,7 @@ import { sign } from '@/services/e2ee/device-signer';
 import { hexToB64 } from '@/services/store/bytes';
 import { wireDid } from '@/services/store/wire-did';
 
-/** Ends a request to the name server, which writes its members in another way than stores. */
+/** Signs a request to the name server, whose field names differ from those of the stores. */
 export const nameServerProof = (session: DeviceSession, signed: Uint8Array) => ({
   sig_signer: sign(session, signed),
   grant: {

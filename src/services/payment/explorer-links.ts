@@ -1,4 +1,4 @@
-/** Sites that show what happened on a chain. */
+/** A website that shows the transactions of a chain. */
 interface Explorer {
   name: string;
   address(address: string): string;
@@ -11,7 +11,7 @@ const site = (name: string, root: string, query = '', tx = 'tx'): Explorer => ({
   transaction: (hash) => `${root}/${tx}/${hash}${query}`,
 });
 
-/** By the chain's name at the scan service. */
+/** The keys are the names that the scan service uses for the chains. */
 const EXPLORERS = new Map([
   ['eth', site('Etherscan', 'https://etherscan.io')],
   ['eth-sepolia', site('Etherscan', 'https://sepolia.etherscan.io')],

@@ -1,8 +1,8 @@
-/** Where the scan service sees payments. */
+/** A way to pay the fee that the scan service can see. */
 export interface PayOption {
   chain: string;
   address: string;
-  /** The token's contract. */
+  /** The address of the token's contract. */
   token: string;
 }
 
@@ -12,17 +12,17 @@ export interface ScanTransfer {
   from: string;
   to: string;
   token: string;
-  /** In the token's smallest unit. */
+  /** The amount in the token's smallest unit. */
   amount: string;
   confirmations: number;
-  /** Seconds. */
+  /** Unix time in seconds. */
   block_time: number;
 }
 
-/** How old a payment may be. */
+/** The maximum age of a payment that still counts. */
 export const REGISTRATION_PAYMENT_WINDOW_SECONDS = 1800;
 
-/** 0.1 of a token that is worth a dollar, in the smallest unit. */
+/** The fee on each chain: 0.1 of a token that is worth one dollar, in the token's smallest unit. */
 const FEES: Record<string, { token: string; minimum: string }> = {
   eth: { token: '0xdac17f958d2ee523a2206206994597c13d831ec7', minimum: '100000' },
   bsc: { token: '0x55d398326f99059ff775485246999027b3197955', minimum: '100000000000000000' },
@@ -35,7 +35,7 @@ const FEES: Record<string, { token: string; minimum: string }> = {
   'polygon-amoy': { token: '0x41e94eb019c0762f9bfcf9fb1e58725bfb0e7582', minimum: '100000' },
 };
 
-/** Nothing for a token that isn't taken there. */
+/** Returns undefined if the fee can't be paid with this token on this chain. */
 export function registrationMinimumRaw(chain: string, token: string | undefined) {
   const name = chain.toLowerCase();
   const fee = Object.hasOwn(FEES, name) ? FEES[name] : undefined;
@@ -73,7 +73,7 @@ interface PaymentTerms {
 export interface CumulativePaymentResult {
   totalRaw: string;
   eligibleCount: number;
-  /** The first payment, once all of them together are enough. */
+  /** The first payment. Only set if all payments together reach the minimum. */
   selected?: ScanTransfer;
 }
 
@@ -81,11 +81,11 @@ const NO_PAYMENT: CumulativePaymentResult = { totalRaw: '0', eligibleCount: 0 };
 
 const AMOUNT_LIMIT = 2n ** 256n;
 
-/** A positive number in its decimal digits. */
+/** Whether the text is a positive whole number in decimal digits. */
 export const isAmount = (text: unknown): text is string =>
   typeof text === 'string' && /^\d{1,78}$/.test(text) && BigInt(text) > 0n;
 
-/** Adds up what one wallet has paid. Where the service contradicts itself, nothing counts. */
+/** Adds up the payments of one wallet. If the service contradicts itself, nothing counts. */
 export function cumulativePayment(
   transfers: readonly ScanTransfer[],
   terms: PaymentTerms,
@@ -112,7 +112,7 @@ export function cumulativePayment(
   };
 }
 
-/** Fails for a transfer without its parties: such a service can't be believed. */
+/** Throws if sender, receiver or token are missing, as the reply can't be trusted then. */
 function isEligible(transfer: ScanTransfer, { payer, to, token, nowSeconds }: PaymentTerms) {
   const { tx_hash, log_index, amount, confirmations, block_time } = transfer;
   const parties = [transfer.from, transfer.to, transfer.token].map((text) => text.toLowerCase());

@@ -29,13 +29,13 @@ const request = {
 
 const cutOff = new ServiceError('ERR_TIMEOUT', '');
 
-/** The clock goes on only while the wait sleeps, and by `asleepMs` in the first question. */
+/** The clock only advances while the polling sleeps, and by `asleepMs` in the first request. */
 function setUp(...replies: (ScanTransfer[] | Error)[]) {
   let asleepMs = 0;
   let now = NOW;
   const traces: (Record<string, unknown> & { stage: string })[] = [];
   const trace = (_: string, fields: object) => traces.push(fields as (typeof traces)[number]);
-  // The app's own core is there too.
+  // `activate` warns because the app's own core is already active.
   vi.spyOn(console, 'warn').mockReturnValue();
   activate(core, { log: { trace } } as never);
   const getRecentTransfers = vi.fn(async () => {

@@ -13,42 +13,42 @@ import {
 import type { TransfersQuery } from './scan-client';
 
 const MAX_TRACED = 50;
-/** After these it is no use to ask again. */
+/** Errors after which it is useless to ask again. */
 const FINAL_CODES = ['ERR_BAD_REQUEST', 'ERR_UNKNOWN_CHAIN'];
-/** So many questions in a row are in vain when the service can't be reached. */
+/** After this many failed requests in a row, the scan service counts as unreachable. */
 const MAX_FAILURES = 3;
 
-/** Set it, and the wait ends before it asks again. */
+/** Set `cancelled` to end the wait before the next request. */
 export interface PaymentCancelFlag {
   cancelled: boolean;
 }
 
 export interface PaymentWaitRequest {
-  /** As the scan service calls it. */
+  /** The chain's name at the scan service. */
   chain: string;
   payer: string;
   to: string;
   token?: string;
-  /** Exactly so much in one payment. */
+  /** The exact amount that a single payment must have. */
   amountRaw?: string;
-  /** At least so much in all payments together. */
+  /** The minimum amount of all payments together. */
   minimumTotalRaw?: string;
   windowSeconds?: number;
-  /** Whether a payment, by its hash, has served already. It counts no more. */
+  /** Whether the payment with this hash was already used for a registration. It is ignored then. */
   isUsed?(txHash: string): boolean;
   timeoutMs?: number;
   intervalMs?: number;
   signal?: PaymentCancelFlag;
-  /** Joins the traces of the wait to those of its screen. */
+  /** The id that the log lines of this wait share with those of the screen. */
   diagnosticId?: string;
 }
 
 interface PaymentPollingPorts {
-  /** Only for the traces. */
+  /** Only used for log lines. */
   readonly environment: { appEnv: string; networkEnv: string; scanBaseUrl: string };
   getRecentTransfers(query: TransfersQuery): Promise<{ transfers: ScanTransfer[] }>;
   serverTimeNow(): number;
-  /** Milliseconds of a clock that nobody sets. */
+  /** A clock in milliseconds that doesn't change when the device's time is set. */
   monotonicNow?(): number;
   sleep?(ms: number): Promise<void>;
 }
@@ -61,7 +61,7 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
     sleep = pause,
   } = ports;
 
-  /** Gives the payment to register with. */
+  /** Resolves to the payment with which the identity can be registered. */
   async function waitForIncomingPayment(request: PaymentWaitRequest): Promise<ScanTransfer> {
     const { minimumTotalRaw, timeoutMs = 180_000, intervalMs = 4000, signal } = request;
     if (minimumTotalRaw !== undefined && !(request.token && isAmount(minimumTotalRaw))) {
@@ -72,7 +72,8 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
     let failures = 0;
 
     for (let poll = 1; ; poll += 1) {
-      // An earlier question says nothing: the phone may have slept since, and the payment come.
+      // Checked before the request, so that one more follows after the deadline. The phone may have
+      // slept, and the payment arrived meanwhile.
       const isLate = serverTimeNow() >= deadline;
       if (signal?.cancelled) {
         trace.end('cancelled');
@@ -93,7 +94,7 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
         }
         failures += 1;
       }
-      // Nor does one that was cut off, as when the user went to the wallet once more.
+      // A failed last request is repeated: it may have been cut off by a switch to the wallet.
       if (isLate && (failures === 0 || failures >= MAX_FAILURES)) {
         trace.end('timeout');
         throw new ServiceError('ERR_TIMEOUT', '未在时限内查到付款到账');

@@ -1,4 +1,4 @@
-// The app core must run before the first use, or the traces are lost.
+// This import starts the app core. Without it the log lines would be lost.
 import '@/core/app-core';
 
 export { newPaymentFlowId, paymentError, paymentTrace } from '@/services/http/payment-trace';

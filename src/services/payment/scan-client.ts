@@ -1,7 +1,7 @@
 import type { httpGetJson } from '@/services/http/json-client';
 import type { PayOption, ScanTransfer } from './payment-match';
 
-/** The service looks through whole blocks. */
+/** The scan service searches whole blocks, which may take long. */
 const TRANSFERS_TIMEOUT_MS = 90_000;
 
 interface ScanClientPorts {
@@ -15,7 +15,7 @@ export interface TransfersQuery {
   windowSeconds?: number | undefined;
 }
 
-/** Asks the service that watches the chains for payments. */
+/** Requests payments from the service that watches the chains. */
 export function createScanClient(ports: ScanClientPorts) {
   return {
     getPayOptions: (chain?: string) =>

@@ -1,20 +1,20 @@
 import { logFailure } from '@/lib/errors';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-/** Found on the chain, and good for one registration. */
+/** A payment that was found on the chain and can be used for one registration. */
 export interface ConfirmedPayment {
   chain: string;
   payer: string;
   txHash: string;
-  /** Under which the payment is traced. */
+  /** The id that all log lines about this payment share. */
   flowId: string;
 }
 
 const keyOf = (payer: string) => `payment.unused.v1.${payer.toLowerCase()}`;
 
 /**
- * What an address has paid for an identity that isn't made yet. Whoever comes back after a failure
- * must not pay again, and the chain is searched for the last half hour only.
+ * Returns a payment whose identity hasn't been created yet. It is stored so that users don't have
+ * to pay again after a failure: the chain is only searched for the last half hour.
  */
 export const unusedPayment = async (payer: string): Promise<ConfirmedPayment | null> =>
   ((await kvGet(keyOf(payer)).catch(
@@ -24,12 +24,12 @@ export const unusedPayment = async (payer: string): Promise<ConfirmedPayment | n
 export const keepPayment = (payment: ConfirmedPayment): Promise<void> =>
   kvSet(keyOf(payment.payer), payment).catch(logFailure('[register-wallet] 保存已付注册费失败:'));
 
-/** Hashes, in lower case. For half an hour the chain's list shows them among the others. */
+/** Hashes of used payments, in lower case. The scan service keeps listing them for half an hour. */
 const used = new Set<string>();
 
 export const isUsedPayment = (txHash: string): boolean => used.has(txHash.toLowerCase());
 
-/** It made an identity, or will never make one. */
+/** Call this when the payment was used for an identity, or can't be used any more. */
 export function dropPayment({
   payer,
   txHash,

@@ -18,7 +18,6 @@ interface HeadlessStartPorts {
   openAccountDb(did: Did): Promise<unknown>;
   bindCallAccount(did: Did): Promise<unknown>;
   bindConferenceAccount(did: Did): Promise<unknown>;
-  /** Starts messaging for the current identity. */
   startMessaging(): Promise<void>;
 }
 

@@ -37,12 +37,12 @@ interface NotifyPrefsPorts {
 type Wire = Settings.SettingsState['wire'];
 
 /**
- * The notification settings of the current identity. Its devices share them in the encrypted account
- * settings. This device also keeps a copy for each identity, which is used when a push arrives.
+ * The notification settings of the current identity. Its devices share them in the encrypted
+ * account settings. This device also keeps a copy for each identity, which pushes are checked with.
  *
  *   hydrate: defaults ──> local copy ──> account settings
  *   update:  screen and local copy at once ──> account settings. Changes that this device can't
- *            encrypt are sent with the next change, and changes that didn't arrive at the next start.
+ *            encrypt wait for the next change, and those that didn't arrive for the next start.
  */
 export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsPorts) {
   const view = createSnapshot({ prefs: DEFAULT_NOTIFY_PREFS, isLoaded: false });

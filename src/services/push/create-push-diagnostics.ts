@@ -110,7 +110,6 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
       await tokens.registerAllAccounts();
     },
 
-    /** Requests a new push token and registers it. */
     async renewDiagnosticPushToken(): Promise<void> {
       await ports.deleteToken();
       await ports.bindPushAccount(ports.currentIdentity());

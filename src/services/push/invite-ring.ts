@@ -26,8 +26,8 @@ interface InviteRingPorts {
  *     idle ── an invite while the app is open ──> ringing ── answered, replaced, expired ──> idle
  *                                                    └── a 1:1 call takes over the ring ──> idle
  *
- * Call `sync` whenever the values of `read` may have changed. The ring continues if the app moves to
- * the background.
+ * Call `sync` whenever the values of `read` may have changed. The ring continues if the app moves
+ * to the background.
  */
 export function createInviteRing(ports: InviteRingPorts) {
   let ringing: string | null = null;

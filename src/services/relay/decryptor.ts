@@ -82,7 +82,6 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
       }
     },
 
-    /** Why a message couldn't be opened. */
     failReason: (envelope: RelayEnvelope): PendingReason | undefined =>
       reasons.get(journalIdOf(envelope)),
 

@@ -4,8 +4,8 @@
  *      8 bytes  "head:v1:"
  *     16 bytes  of the SHA-256 over "receiver|type|number|clock|counter", the receiver in hex
  *
- * Otherwise anybody who saw the message could publish it again for another conversation, or as another
- * type, and the author's other devices would accept it.
+ * Otherwise anybody who saw the message could publish it again for another conversation, or as
+ * another type, and the author's other devices would accept it.
  */
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';

@@ -15,10 +15,14 @@ import {
   toEnvPreview,
 } from './content-envelope';
 
-// What reactions and edits say, sealed inside a message of any kind of conversation.
+// Reads and writes reactions and edits, which are sealed inside messages. All kinds of
+// conversations share this format.
 
 const REMOVE = 2;
-/** Members of private groups are known by a signing key, of which the head has room for the half. */
+/**
+ * Members of private groups are named by their signing key, but the head only has room for the
+ * first half of it.
+ */
 const DEVICE_DIGITS = 32;
 
 export type ReactionChange = 'add' | 'remove';
@@ -26,11 +30,11 @@ export type ReactionChange = 'add' | 'remove';
 export interface TextChange {
   text: string;
   preview?: LinkPreview | undefined;
-  /** The clock of the edit; 0 for a text that is as it was. */
+  /** When the edit was made. 0 for a text that was never edited. */
   editedAt?: number | undefined;
 }
 
-/** Null for a message that nobody else knows. */
+/** Null for a message that exists only on this device. */
 export function anchorOf(id: MessageRowId, groupId?: string): MessageId | null {
   const anchor = anchorFromLocalId(id);
   if (!anchor) return null;
@@ -72,7 +76,7 @@ export const encodeEdit = (
     ...(editedAt !== undefined && { editedAt }),
   });
 
-/** Null when it names no message. Fails for damaged bytes, as does the next one. */
+/** Null if the reaction names no message. Fails for damaged bytes, as does `decodeEdit`. */
 export function decodeReaction(
   content: Uint8Array,
 ): { id: MessageRowId; emoji: string; change: ReactionChange } | null {

@@ -13,5 +13,8 @@ messageStateOf(appCore).bindCommands({
   stopMessaging: stop,
 });
 
-/** The message commands, with which messaging is driven. Import them from here, where they are bound. */
+/**
+ * The commands that start and stop messaging. Import them from here, because this file connects
+ * them with the relay service.
+ */
 export const messageRuntime = appCore.messages;

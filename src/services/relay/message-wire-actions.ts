@@ -13,7 +13,7 @@ interface MessageWireActionsPorts {
   sendPlaintext: SendPlaintext;
 }
 
-/** Tells a peer of reactions and edits. Only a message that was confirmed can have them. */
+/** Sends reactions and edits to a peer. They need a message that was sent successfully. */
 export function createMessageWireActions({ account, sendPlaintext }: MessageWireActionsPorts) {
   return {
     async sendReactionWire(
@@ -30,7 +30,10 @@ export function createMessageWireActions({ account, sendPlaintext }: MessageWire
       await sendPlaintext(peer, content, { messageType: MSG_TYPE.REACTION, anchorMsgId });
     },
 
-    /** Also attaches a preview that was only found when the message had gone out. */
+    /**
+     * Sends an edit. Also used to add a link preview that was found only after the message was
+     * sent.
+     */
     async sendEditWire(
       peer: Did,
       id: MessageRowId,

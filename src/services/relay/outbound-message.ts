@@ -15,15 +15,17 @@ import type { HlcStamp } from './addresses';
 import { helloFromInit } from './hello-params';
 import { sdkBundleToWire, type WrapTarget } from './wire-bundle';
 
-/** What a message says to whoever carries it, besides its sealed content. */
+/** The readable fields of a message, besides its sealed content. */
 export interface MessageRemarks {
-  /** One of `MSG_TYPE`, or of the types of calls. Nothing for what people write. */
+  /** One of `MSG_TYPE`, or a type of call signals. Undefined for texts. */
   messageType?: number | undefined;
-  /** The message that a reaction or an edit refers to. */
+  /** The message that a reaction or an edit belongs to. */
   anchorMsgId?: MessageId | undefined;
   /** The clock of the edited message. */
   anchorHlc?: HlcStamp | undefined;
-  /** Of a receipt, so that it counts even where it doesn't open. */
+  /**
+   * Set for receipts. The store and the receiver can use it even if the content can't be opened.
+   */
   ack?: { marks: AckMark[]; device: Uint8Array } | undefined;
   /** The group whose meeting the receiver is invited to. */
   meetingGroupId?: Uint8Array | undefined;
@@ -39,7 +41,7 @@ export interface OutboundRecord extends MessageRemarks {
   /** Server time in milliseconds. */
   timestamp: number;
   bundle: SealedEnvelope;
-  /** In the order of the bundle's wraps. */
+  /** In the same order as the bundle's wraps. */
   targets: readonly WrapTarget[];
 }
 
@@ -69,7 +71,7 @@ export function buildOutboundMessage(record: OutboundRecord): Message {
 export const encodeOutbound = (record: OutboundRecord): Uint8Array =>
   encodeMessage(buildOutboundMessage(record));
 
-/** Of messages to groups too. */
+/** The hash that names a message. Messages to groups use it too. */
 export const messageHash = (content: Uint8Array, deviceId: Uint8Array, seq: number): Uint8Array =>
   primitives.sha256(concatBytes(content, deviceId, u64BE(seq)));
 

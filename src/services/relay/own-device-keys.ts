@@ -2,9 +2,9 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import type { DeviceKeys, KeyPair } from '@/services/crypto';
 import type { DeviceSession, PrekeyPair } from '@/services/e2ee/device-record';
 
-/** This device's keys, as the crypto SDK wants them. */
+/** This device's keys, in the form that the crypto SDK expects. */
 export interface OwnDeviceKeys extends DeviceKeys {
-  /** Peers may have begun with one of these in place of `spk`. */
+  /** Former values of `spk`. Peers may still use one of them to begin a session. */
   spareSpks: KeyPair[];
 }
 

@@ -6,7 +6,7 @@ import type { RelayTransport } from './relay-transport';
 
 const MESSAGE = { channelId: 'c1', d1EphPub: 'aa', ciphertext: 'bb' };
 
-/** Delivers on the same topic. */
+/** A relay that delivers each payload to the handler of the same topic. */
 function playRelay() {
   const handlers = new Map<string, (payload: Uint8Array) => void>();
   return {
@@ -30,7 +30,7 @@ test('the grant goes out until the code has expired, and reaches the device that
 
   relay.publish.mockRejectedValueOnce(new Error('offline'));
   await vi.advanceTimersByTimeAsync(60_000);
-  // The device slept until now.
+  // The new device was asleep until now.
   received.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(received).toHaveBeenCalled();

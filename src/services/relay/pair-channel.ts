@@ -2,10 +2,13 @@ import { logFailure } from '@/lib/errors';
 import { type PairMessage, publishPairMessage } from './pair-message';
 import type { RelayTransport } from './relay-transport';
 
-/** After the first, until the code has expired: the new device may be asleep, or lack a connection. */
+/**
+ * The delays before the message is sent again, until the pairing code expires. The new device may
+ * be asleep or offline.
+ */
 const RESEND_MS = [1500, 3500, 6000, 9000, 13_000, 20_000, 30_000, 45_000, 60_000, 90_000];
 
-/** Resolves when the first copy is out. */
+/** Resolves when the message was sent for the first time. */
 export async function publishPairChannel(
   transport: RelayTransport | null,
   isConnected: () => Promise<boolean>,

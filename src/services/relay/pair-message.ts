@@ -1,6 +1,6 @@
 /**
- * How a new device gets its grant before it has an account: as JSON on a topic that only its pairing
- * code names. The grant in it is sealed for the device.
+ * The message that gives a new device its grant, before the device has an account. It is JSON on a
+ * topic that only the pairing code names. The grant is sealed for the device.
  */
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { SealedPairGrant } from '@/services/crypto';
@@ -8,7 +8,7 @@ import { utf8Decode } from '@/services/crypto/utf8';
 import type { RelayTransport } from './relay-transport';
 
 export interface PairMessage extends SealedPairGrant {
-  /** How the account signs in: "google", "wallet" or "apple". */
+  /** The sign-in method of the account: "google", "wallet" or "apple". */
   method?: string;
 }
 
@@ -17,7 +17,7 @@ export const pairTopic = (channelId: string): string => `/quenda/pair/${channelI
 export const encodePairMessage = (message: PairMessage): Uint8Array =>
   utf8ToBytes(JSON.stringify(message));
 
-/** Null for what is no pair message. Anybody can publish on the topic. */
+/** Null if the payload is no pair message. Anybody can publish on the topic. */
 export function decodePairMessage(payload: Uint8Array): PairMessage | null {
   try {
     const message = JSON.parse(utf8Decode(payload));
@@ -40,7 +40,7 @@ export const publishPairMessage = (
     { ephemeral: true },
   );
 
-/** Returns what ends it. The same message may come several times. */
+/** Returns a function that ends the subscription. The same message may arrive several times. */
 export const subscribePairMessage = (
   transport: Pick<RelayTransport, 'subscribe'>,
   channelId: string,

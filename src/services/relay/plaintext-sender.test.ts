@@ -81,7 +81,7 @@ function setUp() {
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 
-/** Opens a first message on the device that it is for. */
+/** Opens a message that begins a session, on the device that it is for. */
 async function openOn(device: DeviceSession, content: Uint8Array): Promise<string> {
   const { devKeysFromSession } = await import('./own-device-keys');
   const { initFromHello } = await import('./hello-params');
@@ -117,7 +117,7 @@ test('a message is sealed once for all devices but the one that writes', async (
     expect(await openOn(device, messageContent)).toBe('hello');
   }
 
-  // Nobody has answered, so the handshake goes along again.
+  // Ben hasn't answered yet, so the handshake is sent again.
   expect(await send(ben.did, bytes('again'), { messageType: MSG_TYPE.REACTION })).toBe(seq + 1);
   expect(last()).toMatchObject({ messageType: MSG_TYPE.REACTION, helloParams: {} });
   const reuseHlc = { l: 5, c: 1 };
@@ -138,7 +138,8 @@ test('the way to the relay is prepared before the devices are known', async () =
   const sent = send(ben.did, bytes('hello'));
   expect(preparePublish).toHaveBeenCalledOnce();
   await sent;
-  // Often there is no other own device, and the relay would wait in vain.
+  // Messages to the own devices don't prepare the relay. Often there is no other own device, and
+  // nothing would be published.
   await send(ann.did, bytes('notice'));
   expect(preparePublish).toHaveBeenCalledOnce();
 });

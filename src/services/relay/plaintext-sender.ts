@@ -29,10 +29,13 @@ import { withSessionLock } from './session-lock';
 import { publishTopic } from './topics';
 import { sdkBundleToWire } from './wire-bundle';
 
-/** A message waits so long for the one before it to the same peer. */
+/** How long a message waits for the one before it to the same peer. */
 const TURN_MS = 15_000;
 
-/** What makes the place of a message in its conversation, together with this device. */
+/**
+ * The sequence number and the clock, which together with the device give a message its place in the
+ * conversation.
+ */
 export interface SentMessage {
   seq: number;
   hlc: HlcStamp;
@@ -41,30 +44,39 @@ export interface SentMessage {
 export interface SendOptions extends MessageRemarks {
   /** Lets a receipt begin sessions with devices that have none. */
   allowHandshake?: boolean | undefined;
-  /** Spares the own other devices a copy. */
+  /** Whether the own other devices get no copy. */
   peerOnly?: boolean | undefined;
-  /** A number that an earlier attempt took: the same message keeps its id. */
+  /** The sequence number of an earlier attempt. With it, a repeated message keeps its id. */
   reuseSeq?: number | undefined;
-  /** The clock of that attempt: the message keeps its place too. */
+  /**
+   * The clock of an earlier attempt. With it, a repeated message keeps its place in the
+   * conversation.
+   */
   reuseHlc?: HlcStamp | undefined;
-  /** Chooses the clock otherwise. `next` gives the next one of the conversation. */
+  /** Decides which clock the message gets. `next` gives the next one of the conversation. */
   takeClock?: ((next: () => Promise<HlcStamp>) => Promise<HlcStamp>) | undefined;
-  /** For whoever has to remember both. The message goes out only when this has ended well. */
+  /**
+   * Called with the message's number and clock before it is published. If this fails, the message
+   * isn't sent.
+   */
   beforePublish?: ((message: SentMessage) => Promise<void>) | undefined;
-  /** Takes the sealed bundle, which then isn't published. */
+  /** Gets the sealed bundle, which is then not published. */
   envelopeSink?: ((bundle: Uint8Array) => void) | undefined;
-  /** With `envelopeSink`: seals for this device of the peer alone, if it has a session. */
+  /**
+   * Only with `envelopeSink`: seals for this device of the peer alone, if there is a session with
+   * it.
+   */
   deviceHex?: string | undefined;
 }
 
 export interface PlaintextSenderPorts {
   account: Pick<RunningAccount, 'session' | 'transport' | 'sameAccount'>;
   callTiming: CallTraces;
-  /** Has somebody look whether this device was revoked. */
+  /** Asks the store whether this device was revoked. */
   requestDeviceCheck(reason: 'send-failed'): Promise<void>;
 }
 
-/** One message on its way, for the device and over the transport that it began with. */
+/** A message that is being sent, with the device session and the transport that it began with. */
 interface Outgoing {
   own: DeviceSession;
   transport: RelayTransport;
@@ -77,15 +89,15 @@ interface Outgoing {
 export type PlaintextSender = ReturnType<typeof createPlaintextSender>;
 export type SendPlaintext = PlaintextSender['send'];
 
-/** Seals messages to one identity, or to the own other devices, and publishes them. */
+/** Seals messages to another identity, or to the own other devices, and publishes them. */
 export function createPlaintextSender(ports: PlaintextSenderPorts) {
   const { account } = ports;
-  /** The last message to each peer, while it is under way. */
+  /** The last message to each peer that is still being sent. */
   const turns = new Map<Did, Promise<void>>();
 
   /**
-   * Null when nothing was published and that is no failure. A failure that comes after the message had
-   * its number has it as `sentSeq`.
+   * Gives null if nothing had to be published. If a message fails after it got its number, the
+   * error has that number as `sentSeq`.
    */
   function send(
     peer: Did,
@@ -97,7 +109,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const end = () => {
       if (turns.get(peer) === turn) turns.delete(peer);
     };
-    // One that fails early mustn't let the next overtake those that still wait.
+    // A turn also waits for the earlier messages. Otherwise, after an early failure, the next
+    // message could overtake them.
     const inTime = limitTime(previous, TURN_MS, () => new Error('late'));
     const turn = Promise.allSettled([inTime, run]).then(end);
     turns.set(peer, turn);
@@ -119,7 +132,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
 
     const isReceipt = isReceiptType(messageType);
     const isToSelf = bodyOf(peer) === bodyOf(own.did);
-    // Where somebody waits, the first round trip to the relay passes while the stores are asked.
+    // If the user waits for the message, the connection to the relay is prepared while the stores
+    // are asked.
     if (!isReceipt && !isToSelf && !options.envelopeSink) transport.preparePublish?.();
     const about = { own, peer, messageType, peerOnly, mark };
     const { deviceHex } = options.envelopeSink ? options : {};
@@ -155,7 +169,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     }
   }
 
-  /** Nothing when there is nobody to seal for, or when somebody else carries the bundle. */
+  /** Undefined if there is no device to seal for, or if `envelopeSink` took the bundle. */
   async function seal(
     outgoing: Outgoing,
     targets: readonly FanoutTarget[],
@@ -165,7 +179,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const { messageType, allowHandshake = false, envelopeSink, reuseHlc } = options;
     mark('lock_acquired');
     checkAccount(outgoing);
-    // What is sealed and never sent uses up keys, and the other side bears only so many gaps.
+    // Check the connection before sealing. A sealed message that is never sent uses up keys, and
+    // the receiver accepts only a limited number of gaps.
     if (transport.state === 'closed' && !envelopeSink) throw new Error('relay-service 未连接');
     const sessions = await openSessions(targets, { own, prekeys, messageType, allowHandshake });
     if (!sessions) {
@@ -234,8 +249,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   }
 
   /**
-   * The store keeps the copies for the own other devices, but they would only look when the peer answers.
-   * Here they come at once, for those who have both before them: what was said, and how a call ended.
+   * Notifies the own other devices of texts and ended calls at once. They would find their copies
+   * in the store, but usually look there only when the peer answers.
    */
   function tellOwn(
     { own, transport, options: { messageType } }: Outgoing,
@@ -250,7 +265,10 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   return { send };
 }
 
-/** Tells whoever sends again which number the failed attempt took. */
+/**
+ * Adds the sequence number of a failed attempt to its error, so that the next attempt can use the
+ * same one.
+ */
 export function withSentSeq(error: unknown, sentSeq: number): unknown {
   return Object.assign(error instanceof Error ? error : new Error(String(error)), { sentSeq });
 }

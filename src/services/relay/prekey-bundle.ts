@@ -8,7 +8,7 @@ import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 import { isFalseForOwn } from './account-iks';
 
-/** A device's published keys as the store gives them, in base64. What is empty is left out. */
+/** A device's published keys as the store gives them, in base64. Empty fields are missing. */
 export interface StorePreKeyBundle {
   deviceId?: string;
   deviceIkPub?: string;
@@ -18,9 +18,9 @@ export interface StorePreKeyBundle {
 }
 
 /**
- * What it takes to begin a session with each device of an identity. Devices that the account key
- * doesn't vouch for are left out. The store hands out each one-time prekey once, so ask only when
- * a session is to begin.
+ * Fetches the keys to begin a session with each device of an identity. Devices that the account key
+ * hasn't certified are left out. The store gives each one-time prekey away only once, so call this
+ * only to begin a session.
  */
 export async function getPrekeyBundle(
   did: Did,
@@ -46,7 +46,7 @@ export async function getPrekeyBundle(
   return { accountIkPub, devices };
 }
 
-/** Checks nothing. */
+/** Only converts the fields, without checking any signature. */
 export function toSdkBundle(device: StorePreKeyBundle): PreKeyBundle {
   const { signedPrekey, oneTimePrekey, devicecert } = device;
   const hex = (text = '') => b64ToHex(text);
@@ -65,7 +65,10 @@ export function toSdkBundle(device: StorePreKeyBundle): PreKeyBundle {
   };
 }
 
-/** Whoever hears that an identity was revoked has to know whether it is their own. */
+/**
+ * Adds the DID to the error. Code that handles a revoked identity must know whether it is the own
+ * one.
+ */
 function withSubject(error: unknown, subjectDid: Did): unknown {
   const isUnnamed = error instanceof ServiceError && !('subjectDid' in error);
   return isUnnamed ? Object.assign(error, { subjectDid }) : error;

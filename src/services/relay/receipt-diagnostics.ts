@@ -17,15 +17,18 @@ type ReceivedMessage = Pick<
 >;
 
 interface ReceiptDiagnosticsPorts {
-  /** The diagnostics log, which testers can send. */
+  /** Writes to the diagnostics log, which testers can send. */
   write(stage: string, fields: object): void;
-  /** The app log. */
+  /** Writes to the app log. */
   trace(event: string, fields: object): void;
-  /** In milliseconds, and never set back. */
+  /** A clock in milliseconds that is never set back. */
   now(): number;
 }
 
-/** Follows receipts from their arrival to the ticks on the screen, to explain those that are late. */
+/**
+ * Logs receipts from their arrival until the ticks appear on the screen, to find out why some are
+ * late.
+ */
 export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosticsPorts) {
   let numbered = 0;
   const nextNumber = () => {
@@ -71,7 +74,7 @@ export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosti
       });
     }),
 
-    /** Without marks the receipt was dropped. */
+    /** To be called after a receipt was processed. Without `marks` it was dropped. */
     noteReceiptApplied: quietly(
       (message: ReceivedMessage, marks?: readonly { deviceHex: string; seq: number }[]) => {
         const key = keyOf(message);
@@ -89,7 +92,7 @@ export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosti
       },
     ),
 
-    /** A sent message has reached another status. */
+    /** To be called when a sent message has changed its status. */
     noteReceiptState: quietly(
       (rowId: string, deviceHex: string | undefined, seq: number | undefined, status: string) =>
         write('state_updated', {
@@ -100,7 +103,7 @@ export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosti
         }),
     ),
 
-    /** The screen shows that status. */
+    /** To be called when the screen shows the new status. */
     noteReceiptCommit: quietly((rowId: string, status: string) => {
       if (status !== 'delivered' && status !== 'read') return;
       const change = changes.take(rowId);
@@ -142,7 +145,7 @@ const PUBLISHED_TYPES: readonly number[] = [
   MSG_TYPE.READ,
 ];
 
-/** Times by key. The oldest go when there are too many. */
+/** Remembers the times of events by key. The oldest are deleted if there are too many. */
 function createNotes(nextNumber: () => number, now: () => number) {
   const notes = new Map<string, { trace: number; at: number }>();
 
@@ -184,7 +187,9 @@ function keyOf({ sender, receiver, deviceId, seq, messageType }: ReceivedMessage
   return names.every(Boolean) ? [...names, seq, messageType].join('/') : undefined;
 }
 
-/** Diagnostics never disturb the messages that they follow. */
+/**
+ * Wraps a function so that its errors are ignored, because diagnostics must never disturb messages.
+ */
 function quietly<Args extends unknown[]>(note: (...args: Args) => void) {
   return (...args: Args): void => {
     try {

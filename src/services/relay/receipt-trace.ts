@@ -1,15 +1,15 @@
 import { chatDiag, chatDiagFlush } from '@/core/message-deps';
 import { wait } from '@/lib/wait';
 
-/** A background task may end as soon as this is over. */
+/** The limit for storing the log. When the flush ends, the system may stop a background task. */
 const FLUSH_MS = 200;
 
 const processStart = Date.now().toString(36);
 let traces = 0;
 
 /**
- * Follows one receipt or message through its steps. The returned function marks a step in the
- * diagnostics log, with the time since the beginning.
+ * Logs the steps of one receipt or message. The returned function logs a step, with the time since
+ * the beginning.
  */
 export function receiptTrace(name: string, context: object = {}) {
   traces += 1;
@@ -27,7 +27,7 @@ export function receiptTrace(name: string, context: object = {}) {
   return mark;
 }
 
-/** Waits until the log is stored, but not for long. */
+/** Waits until the log is stored, but no longer than `FLUSH_MS`. */
 export async function flushReceiptTrace(): Promise<void> {
   const over = new AbortController();
   const flushed = chatDiagFlush().catch((error) =>
@@ -37,7 +37,10 @@ export async function flushReceiptTrace(): Promise<void> {
   over.abort();
 }
 
-/** What the log may say of a failure: never its message, which may hold what people wrote. */
+/**
+ * The fields of an error that may be logged. Its message is left out, because it may contain what
+ * people wrote.
+ */
 export function receiptFailure(error: unknown) {
   const { code, status } = Object(error) as Record<string, unknown>;
   const isPlainCode =
@@ -49,7 +52,7 @@ export function receiptFailure(error: unknown) {
   };
 }
 
-/** The end of a message's reference, by which the logs of two phones are matched. */
+/** The end of a message's reference, which is enough to match the logs of two phones. */
 export const receiptRef = (reference: unknown): string =>
   typeof reference === 'string' && /^[0-9a-f]+$/i.test(reference)
     ? reference.slice(-24).toLowerCase()

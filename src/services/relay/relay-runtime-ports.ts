@@ -14,7 +14,7 @@ import type { GroupFlowPorts } from './groups/group-flow-ports';
 import type { MessageLifecyclePorts } from './lifecycle/message-lifecycle';
 import type { PlaintextSenderPorts } from './plaintext-sender';
 
-/** The neighbours of the relay service, most of which in turn need it. */
+/** The modules that the relay service uses. Most of them in turn use the relay service. */
 export interface RelayRuntimePorts
   extends Pick<PlaintextSenderPorts, 'callTiming'>,
     Pick<IncomingCallPorts, 'notePushedRefDecoded'>,

@@ -22,9 +22,10 @@ import * as groupStore from '@/state/groups';
 import { hasAppliedToGroup } from '@/state/invite-cards';
 import { createRelayRuntime } from './create-relay-runtime';
 
-/** The messaging of this process. It runs for one identity at a time. */
+/** Messaging in this process. It runs for one identity at a time. */
 export const relayService = createRelayRuntime({
-  // Some of them are still loading, so they are handed over as a whole and asked only at use.
+  // Some of these modules are still loading. So they are passed as a whole, and their functions are
+  // read only when they are called.
   chats: appCore.messages,
   chatStore,
   contactStore,
@@ -47,7 +48,7 @@ export const relayService = createRelayRuntime({
   requestDeviceCheck,
   refreshAccountPrefs: (did) => refreshAccountPrefs(did),
   notePushedRefDecoded(ref, kind) {
-    // It looks at all calls, which in turn need this service.
+    // This module is loaded late, because it needs the calls, which in turn need this service.
     import('@/services/call/signals/call-ref-resolve')
       .then(({ notePushedRefDecoded }) => notePushedRefDecoded(ref, kind))
       .catch(logFailure('[relay-service] call ref link failed (ignored):'));

@@ -20,7 +20,10 @@ const peerOf = ({ address }: Relay) => address.split('/p2p/')[1] ?? '';
 const text = (payload: Uint8Array) => Buffer.from(payload).toString();
 const pauseBriefly = (ms: number) => pause(ms / 5);
 
-/** Resolves when the relay has taken the subscription: it keeps nothing that was published before. */
+/**
+ * Resolves when the relay has accepted the subscription, because messages published before that are
+ * lost.
+ */
 async function listenOn(transport: RelayTransport, received: string[]): Promise<void> {
   const confirmed = vi.fn();
   transport.onRealtimeRecovered?.(confirmed);
@@ -28,7 +31,7 @@ async function listenOn(transport: RelayTransport, received: string[]): Promise<
   await expect.poll(() => confirmed).toHaveBeenCalled();
 }
 
-/** Over real relays. */
+/** Connects the transport to real relays. */
 function setUp(relays: Relay[], { preferred = '' } = {}) {
   const dials: Promise<string>[] = [];
   const ports = {
@@ -60,7 +63,7 @@ function setUp(relays: Relay[], { preferred = '' } = {}) {
   const received: string[] = [];
   const listen = () => listenOn(transport, received);
   const say = (words: string) => transport.publish(TOPIC, Buffer.from(words));
-  /** Connecting ends with the first relay that answers. */
+  /** Resolves when all relays were dialled. `connect` ends with the first that answers. */
   const allDialled = () => Promise.all(dials);
   return { ...ports, transport, received, listen, say, allDialled };
 }
@@ -112,7 +115,7 @@ test('a relay that restarts in the middle of a burst loses nothing', async () =>
 
   await say('0');
   const restarted = before.stop().then(() => relay({ port, onMessage }));
-  // However long the restart takes on this machine, it doesn't use up the attempts.
+  // The pauses wait for the restart, so that a slow restart doesn't use up all attempts.
   ports.pause.mockImplementation((ms) => restarted.then(() => pauseBriefly(ms)));
   const burst = Array.from({ length: 20 }, (_, index) => say(`${index + 1}`));
   await Promise.all([restarted, ...burst]);

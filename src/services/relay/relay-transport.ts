@@ -1,24 +1,33 @@
-/** The road to the relay network, over which payloads go out and come in by content topic. */
+/** The connection to the relay network. Payloads are published and received by content topic. */
 export interface RelayTransport {
   readonly state: 'idle' | 'connecting' | 'connected' | 'closed';
   connect(): Promise<void>;
-  /** Forgets every subscription. */
+  /** Closes the connection and removes all subscriptions. */
   disconnect(): Promise<void>;
 
-  /** Resolves when a relay has taken the payload. */
+  /** Resolves when a relay has accepted the payload. */
   publish(topic: string, payload: Uint8Array, options?: { ephemeral?: boolean }): Promise<void>;
-  /** Returns what ends it. Payloads may come twice, and are missed while the filter is unhealthy. */
+  /**
+   * Returns a function that ends the subscription. Payloads may arrive twice, and are lost while
+   * the filter is unhealthy.
+   */
   subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void;
 
-  // A transport for a short errand needn't have the rest.
+  // The following functions are optional, because transports that are only used for a short task
+  // don't need them.
 
-  /** Says that a payload will follow in a moment, so that its way is ready by then. Never fails. */
+  /** Prepares the connection for a payload that will be published in a moment. Never fails. */
   preparePublish?(): void;
-  /** Tells at once and at every change whether subscriptions deliver. */
+  /** Calls the listener now and at every change, with whether subscriptions deliver. */
   onFilterHealth?(listener: (healthy: boolean) => void): () => void;
-  /** Tells that subscriptions deliver again, so that what was missed can be fetched. */
+  /**
+   * Calls the listener when subscriptions deliver again, so that missed messages can be fetched.
+   */
   onRealtimeRecovered?(listener: () => void): () => void;
-  /** While it says no, lost subscriptions are left alone until `refreshIfLost`. */
+  /**
+   * While `isNeeded` gives false, lost subscriptions aren't renewed until `refreshIfLost` is
+   * called.
+   */
   setRealtimeNeeded?(isNeeded: () => boolean): void;
   refreshSubscriptions?(why: string): Promise<void>;
   refreshIfLost?(why: string): Promise<void>;

@@ -1,6 +1,6 @@
 import { isOrderFreeControl } from './inbound/inbound-kinds';
 
-/** Calls and what people write go first; receipts and notices to devices can wait. */
+/** Calls and texts go first. Receipts and notices between devices can wait. */
 export function sendLockPriority(
   messageType: number | undefined,
   { urgent, isReceipt }: { urgent?: boolean; isReceipt?: boolean },

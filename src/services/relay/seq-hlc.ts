@@ -12,14 +12,17 @@ interface SeqHlcPorts {
 }
 
 /**
- * Sequence numbers of this device and clocks of conversations. They outlast restarts and changes
- * of the identity, since device and number together name a message for ever.
+ * Gives out the sequence numbers of this device and the clocks of conversations. They are kept
+ * after restarts and sign-outs, because a device id and a number name a message for ever.
  */
 export function createSeqHlc({ kv }: SeqHlcPorts) {
   const advanceSeq = forwardOnly('chat.seq.v1.', readSeq, (a, b) => a - b);
   const advanceHlc = forwardOnly('chat.hlc.v1.', readStamp, hlcCompare);
 
-  /** One value a key, changed by one task at a time. Memory carries on where the store fails. */
+  /**
+   * Keeps one value for each key, which can only grow. Changes of a value run one after the other.
+   * If the store fails, the value in memory is used.
+   */
   function forwardOnly<T>(
     prefix: string,
     read: (stored: unknown) => T,
@@ -30,7 +33,7 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
       { run: ReturnType<typeof createQueue>; latest: T; saved?: T }
     >();
 
-    /** With `past`, the store is left alone if it is known to be beyond that already. */
+    /** `past`: if the saved value is known to be higher than this, the store isn't accessed. */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };
       entries.set(key, entry);
@@ -48,7 +51,10 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     };
   }
 
-  /** What couldn't be read may be further on, and is not written over. */
+  /**
+   * Reads a value. If that fails, the stored value may be higher than the one in memory, and must
+   * not be overwritten.
+   */
   async function load(key: string): Promise<{ stored: unknown; mayWrite: boolean }> {
     try {
       return { stored: await kv().get(key), mayWrite: true };
@@ -58,22 +64,22 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     }
   }
 
-  /** True when it is saved. */
+  /** Gives true if the value was saved. */
   const save = (key: string, value: unknown): Promise<unknown> =>
     kv()
       .set(key, value)
       .then(() => true, logFailure('[seq-hlc] 保存失败:'));
 
   return {
-    /** `counter` is this device in hex, or a `pseudonymCounter`. */
+    /** `counter` is this device's id in hex, or a `pseudonymCounter`. */
     nextSeq: (counter: string, above = 0): Promise<number> =>
       advanceSeq(counter, (seq) => Math.max(seq, above) + 1),
 
-    /** Numbers up to this one are taken, by whoever else counts on. */
+    /** Notes that numbers up to `taken` are used, because other devices share the counter. */
     passSeq: (counter: string, taken: number): Promise<number> =>
       advanceSeq(counter, (seq) => Math.max(seq, taken), taken - 1),
 
-    /** `now` is server time, and what the message says in `timestamp`. */
+    /** `now` is the server time, which the message also has as its `timestamp`. */
     advanceSendHlc: (addressHex: string, now: number): Promise<HlcStamp> =>
       advanceHlc(addressHex, (stamp) => hlcSendLocal(stamp, now)),
 
@@ -90,7 +96,7 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
   };
 }
 
-/** Of an identity in a private group, by the key that it signs with there. */
+/** The counter of an identity in a private group, named by its signing key there. */
 export const pseudonymCounter = (did: Did, signPubHex: string): string =>
   `${bodyOf(did)}.${signPubHex}`;
 

@@ -17,7 +17,10 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 
 type Signer = Pick<DeviceSession, 'signerSk' | 'signerPub' | 'grant'>;
 
-/** The handshake has to reach the peer's device with the first messages. */
+/**
+ * Begins a session. The returned handshake has to be sent to the peer's device with the first
+ * messages.
+ */
 export function initiateSession(
   own: Pick<DeviceKeys, 'ik'>,
   bundle: PreKeyBundle,
@@ -35,7 +38,7 @@ export function respondSession(
   return { session: initRatchet({ role: 'responder', sk, selfDh: own.spk }) };
 }
 
-/** Moves every session on, so save them all. */
+/** Seals bytes for several sessions. This changes every session, so save them all. */
 export function sealBytes(
   plaintext: Uint8Array,
   sessions: RatchetSession[],

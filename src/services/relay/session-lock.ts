@@ -1,9 +1,9 @@
 import { holdSessionsOf } from '@/services/e2ee/ratchet-store';
 
 interface LockOptions {
-  /** Goes before everything that doesn't say so. */
+  /** Urgent tasks run before all others. */
   priority?: 'high' | undefined;
-  /** The identity key of the own device whose sessions the task works with. */
+  /** The identity key of the own device whose sessions the task uses. */
   ikPub?: string | undefined;
 }
 
@@ -12,11 +12,10 @@ const normal: (() => Promise<void>)[] = [];
 let isHeld = false;
 
 /**
- * Runs one task at a time. Whatever reads a ratchet session, moves it on and saves it belongs in
- * here, for whoever works with a copy that another has moved on breaks the session for good.
- *
- * A task may wait neither for another one in here, which could never start, nor for anything that
- * could in turn wait for the lock, such as a send, a call or a change of the identity.
+ * Runs one task at a time. Use it for everything that reads a ratchet session, changes it and saves
+ * it. If two tasks changed copies of the same session, the session would be broken for good. A task
+ * must not wait for another one in this lock, which could never start. It must not wait for
+ * anything that may need the lock either, such as sending, a call or a sign-in.
  */
 export function withSessionLock<T>(
   task: () => Promise<T>,
@@ -35,7 +34,7 @@ export function withSessionLock<T>(
   });
 }
 
-/** For a long task, which may then end early and come again for the rest. */
+/** Lets a long task find out whether to end early, and to do the rest in another turn. */
 export const isUrgentWaiting = (): boolean => urgent.length > 0;
 
 async function runAll(): Promise<void> {

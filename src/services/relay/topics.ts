@@ -8,11 +8,11 @@ const topicOf = (address: string): string => `/im/1/${address}/proto`;
 
 export const topicAddr = (did: Did): string => `0x${bodyOf(did)}`;
 
-/** Where an identity receives its 1:1 messages. */
+/** The topic on which an identity receives its 1:1 messages. */
 export const subscribeTopic = (did: Did): string => topicOf(topicAddr(did));
 
-/** Where others send them: the same topic. */
+/** The topic on which others send to an identity. It is the same one. */
 export const publishTopic = subscribeTopic;
 
-/** Takes the group's address, not its id. */
+/** `address` is the group's address, not its id. */
 export const groupTopic = (address: Uint8Array): string => topicOf(`0x${bytesToHex(address)}`);

@@ -3,10 +3,12 @@ import { pause } from '@/lib/wait';
 import { createNativeWakuTransport, newNodeKey } from '@/platform/waku';
 import { publishTopic, subscribeTopic } from './topics';
 
-/** So long a subscription may take before something is wrong with it. */
+/** A subscription that takes longer has a problem. */
 const SUBSCRIBED_MS = 5000;
 
-/** Goes the whole way to a relay and back, beside the account and without touching it. */
+/**
+ * Tests the connection to a relay in both directions, without using the account's own connection.
+ */
 export function createWakuDiagnostics(did: Did) {
   const transport = createNativeWakuTransport(newNodeKey);
   const topics = { subscribe: subscribeTopic(did), publish: publishTopic(did) };
@@ -17,8 +19,8 @@ export function createWakuDiagnostics(did: Did) {
     },
     connect: () => transport.connect(),
     /**
-     * Throws without a connection. `delivering` resolves when a relay sends what comes in, or after a
-     * while: what is published before would be missed.
+     * Throws without a connection. `delivering` resolves when the relay delivers, or after a time
+     * limit. Payloads that are published earlier would be missed.
      */
     subscribe(handler: (payload: Uint8Array) => void): { delivering: Promise<void> } {
       const confirmed = new Promise<void>((resolve) => transport.onRealtimeRecovered(resolve));

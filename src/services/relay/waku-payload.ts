@@ -15,14 +15,17 @@ import { isOwnEcho } from './wire-bundle';
 
 interface PayloadOptions {
   priority?: 'high' | undefined;
-  /** Messages wait for one that only the store has: copies of the own writing, or any others. */
+  /**
+   * Called if messages wait for a missing one that only the store has. `onSelfSyncGap` is for
+   * copies from other own devices, `onGap` for all others.
+   */
   onSelfSyncGap?(): void;
   onGap?(waiting: RelayEnvelope): void;
 }
 
 /**
- * Takes in what the relay or a push brought. Gives the messages whose turn it is, which may be others
- * than this one. Fails for bytes that are no relay message.
+ * Processes a payload from the relay or a push. Gives the messages whose turn it is, which may
+ * include earlier ones, or leave this one out. Fails if the bytes aren't a relay message.
  */
 export async function onWakuPayloadAsync(
   payload: Uint8Array,
@@ -57,7 +60,7 @@ export async function onWakuPayloadAsync(
   return received?.messages ?? [];
 }
 
-/** Without lock and journal, for a session that nobody else uses. */
+/** Opens a payload without the lock and the journal, for a session that no other code uses. */
 export const onWakuPayload = (
   payload: Uint8Array,
   ownDid: Uint8Array,

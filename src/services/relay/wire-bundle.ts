@@ -1,5 +1,5 @@
 /**
- * Sealed envelopes of the crypto SDK as they travel, one wrap for each recipient device:
+ * The wire format of the crypto SDK's sealed envelopes, with one wrap for each recipient device:
  *
  *     32 bytes  ratchet key
  *      4 bytes  messages in the sender's previous chain, big-endian
@@ -18,15 +18,15 @@ const KEY_BYTES = 32;
 const HEADER_BYTES = 40;
 
 /**
- * Honest senders make one wrap for a device. A hostile one could add thousands that each take the
- * ratchet a thousand steps, and nothing else would run meanwhile.
+ * How many wraps a device tries. Honest senders make one for each device. A hostile sender could
+ * add thousands that each move the ratchet a thousand steps, which would block the app.
  */
 const MAX_TRIES = 16;
 
-/** The device that the wrap at the same place is for. */
+/** The device that the wrap at the same index is for. */
 export interface WrapTarget {
   deviceId: Uint8Array;
-  /** Until the device has answered for the first time. */
+  /** The handshake, which is sent until the device has answered for the first time. */
   init?: X3dhInitMessage;
 }
 
@@ -49,8 +49,8 @@ export function sdkBundleToWire(
 }
 
 /**
- * With the wraps that the device should try. Texts come out in the one spelling that the sender
- * signed: lower-case, with "did:zq:".
+ * Gives the envelope with only the wraps that the device should try. DIDs are written as the sender
+ * signed them: lower-case, with "did:zq:".
  */
 export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvelope {
   const { senderId, body, wraps, sigSigner, grant, bodyNonce } = bundle;
@@ -69,7 +69,7 @@ export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvel
   };
 }
 
-/** The wraps that a device should try: its own, then those for nobody in particular. */
+/** The wraps that a device should try: first its own, then those that name no device. */
 export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string): readonly Wrap[] {
   if (!deviceHex) return wraps;
   const own = wraps.filter(isFor(deviceHex));
@@ -80,25 +80,28 @@ export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string):
 export const findWrapHello = (bundle: MaybeBundle, deviceHex: string): HelloParams | undefined =>
   bundle?.wraps.find(isFor(deviceHex))?.hello;
 
-/** Whether the bundle names its recipients, and this device is not among them. */
+/** Whether the bundle names its recipients, and this device isn't one of them. */
 export const messageNotForDevice = ({ wraps }: Pick<Bundle, 'wraps'>, deviceHex: string): boolean =>
   wraps.some(isTagged) && !wraps.some(isFor(deviceHex));
 
 export const hasWrapForDevice = (bundle: MaybeBundle, deviceHex: string): boolean =>
   wrapIndexForDevice(bundle, deviceHex) >= 0;
 
-/** -1 when there is none. */
+/** -1 if there is no wrap for the device. */
 export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): number =>
   bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
 
-/** Of the wrap that this device would open; null when there is none, or a damaged one. */
+/**
+ * The ratchet header of the wrap that this device would open. Null if there is none, or if it is
+ * damaged.
+ */
 export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): RatchetHeader | null {
   const wraps = bundle?.wraps ?? [];
   const wrap = wraps.some(isTagged) ? wraps.find(isFor(deviceHex)) : wraps[0];
   return wrap && wrap.wrap.length >= HEADER_BYTES ? unpackWrap(wrap).header : null;
 }
 
-/** Whether this very device sent the message. Without `ownDeviceId` any own device counts. */
+/** Whether this device sent the message. Without `ownDeviceId`, all own devices count. */
 export function isOwnEcho(
   { sender, deviceId }: { sender: Uint8Array; deviceId: Uint8Array },
   ownDid: Uint8Array,
@@ -111,7 +114,7 @@ const didOf = (body: Uint8Array): string => normalizeDid(bytesToHex(body));
 
 const isTagged = ({ tag }: Wrap): boolean => Boolean(tag?.length);
 
-/** Null for a wrap that names no device. */
+/** Null if the wrap names no device. */
 const deviceOf = ({ tag }: Wrap): string | null => (tag?.length ? bytesToHex(tag) : null);
 
 function isFor(deviceHex: string): (wrap: Wrap) => boolean {
@@ -130,7 +133,7 @@ function packWrap({ header, ct }: SealedWrap, target?: WrapTarget): Wrap {
   };
 }
 
-/** A wrap that is too short becomes one that never opens. */
+/** A wrap that is too short is turned into one that can never be opened. */
 function unpackWrap({ wrap }: Wrap): SealedWrap {
   const header = new Uint8Array(HEADER_BYTES);
   header.set(wrap.subarray(0, HEADER_BYTES));

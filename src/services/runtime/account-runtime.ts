@@ -6,15 +6,15 @@ import { noteNetStep, resetNetPhase } from '@/services/relay/lifecycle/net-phase
 
 export interface AccountRuntimePorts {
   loadDeviceSession(): Promise<DeviceSession | null>;
-  /** Later calls to the identity's store find its address in memory. Empty when there is none. */
+  /** Finds the address of the identity's server and keeps it in memory. Empty if there is none. */
   resolveStoreForDid(did: Did): Promise<string>;
-  /** Tries until it succeeds or another identity is loaded. */
+  /** Retries until it succeeds or another identity is loaded. */
   waitForFreshBlocks(did: Did, onFresh: () => void): Promise<Did[]>;
-  /** Fails only with the list of blocked people. */
+  /** Fails only if loading the list of blocked people fails. */
   loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void>;
-  /** Received messages wait until it is known who may write. */
+  /** Holds back received messages until `ready` resolves and the app knows who may write. */
   setBlockListGate(did: Did, ready: Promise<unknown>): void;
-  /** Moves messaging to the identity of the stored device session. */
+  /** Switches messaging to the identity of the stored device session. */
   switchMessaging(): Promise<void>;
   stopMessaging(): Promise<void>;
   syncOffline(): Promise<number>;
@@ -26,9 +26,9 @@ export interface AccountRuntimePorts {
   hydrateNotifyPrefs(did: Did): Promise<void>;
 }
 
-/** Brings an identity to life on this phone, as often as anybody asks. */
+/** Starts everything that an identity needs on this phone. May be called repeatedly. */
 export function createAccountRuntime(ports: AccountRuntimePorts) {
-  /** Whether this device has keys for the identity, and still should use them. */
+  /** Whether this device has keys for the identity and the start has not been cancelled. */
   async function isCurrent(did: Did, signal: AbortSignal): Promise<boolean> {
     if (signal.aborted) return false;
     const session = await ports.loadDeviceSession();
@@ -52,12 +52,12 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
       unlessOver(() => noteNetStep('blocks', 'ok')),
     );
     const whoMayWrite = Promise.all([blockedSnapshot, ports.loadWhoMayWrite(did, blockedSnapshot)]);
-    // It fails when another identity comes, and then perhaps nobody waits for it.
+    // This fails when another identity is loaded, and then nobody may be waiting for it.
     whoMayWrite.catch(() => {});
     ports.setBlockListGate(did, whoMayWrite);
     switchTo(signal).catch((error) => {
       logFailure('[relay-service] 账号启动/切换失败:')(error);
-      // Or the list of chats would wait for a sync that doesn't come.
+      // Without this the chat list would keep waiting for a sync that has failed.
       unlessOver(ports.markSyncedOnce)();
     });
     ports
@@ -76,7 +76,7 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
   }
 
   return {
-    /** Without an identity messaging stops. What it returns ends the start, not the messaging. */
+    /** Without `did`, messaging stops. The returned function only cancels the start. */
     startAccountRuntime(did: Did): () => void {
       const life = new AbortController();
       if (did) start(did, life.signal).catch(logFailure('[auth] 核对当前设备会话失败:'));

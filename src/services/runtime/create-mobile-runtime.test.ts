@@ -5,7 +5,7 @@ import { createMobileRuntime } from './create-mobile-runtime';
 import type { Returned } from './watch-return';
 
 const ANN = 'did:zq:ann';
-/** Each return to the app. */
+/** Everything that is refreshed when the user returns to the app. */
 const REFRESHED = ['chain', 'profile', 'contacts', 'preferences', 'settings'];
 
 function setUp() {

@@ -6,22 +6,25 @@ import type { appState } from '@/platform/app-state';
 import type { attention } from '@/platform/attention';
 import type { Returned } from './watch-return';
 
-/** After so long the system may have cut the connections. */
+/** After this time in the background, the system may have cut the connections. */
 const AWAY_MS = 20_000;
-/** Pins and read marks of other devices send no notice, and a browser may stay in front all day. */
+/**
+ * How often to check for conversations that were read or pinned on other devices. They send no
+ * notice of that, and a browser may stay in front all day.
+ */
 const READ_ELSEWHERE_MS = 60_000;
 
 interface MobileRuntimePorts {
-  /** Empty when signed out. */
+  /** Empty if no identity is signed in. */
   signedInDid(): Did;
   subscribeAuth(listener: () => void): () => void;
-  /** Rises whenever the keys of this device were saved. */
+  /** Increases each time the keys of this device are saved. */
   deviceSessionEpoch(): number;
   subscribeDeviceSessionEpoch(listener: () => void): () => void;
   startAccountRuntime(did: Did): () => void;
-  /** Makes calls and meetings ring for that identity, or for nobody. */
+  /** Lets calls and meetings ring for this identity, or for none. */
   bindAccount(did: Did | null): void;
-  /** Its keys were saved, perhaps because this phone is another device of the identity now. */
+  /** The identity's keys were saved again, so this phone may now count as another device. */
   rebindDevice(did: Did): void;
   appState: typeof appState;
   attention: Pick<typeof attention, 'isHere' | 'onReturn'>;
@@ -29,33 +32,33 @@ interface MobileRuntimePorts {
   watchReturn(callback: (returned: Returned) => void): () => void;
 
   presence: { start(): void; stop(): void };
-  /** Null when messaging doesn't run. */
+  /** Null if messaging isn't running. */
   messagingStartedAt(): number | null;
-  /** A 1:1 call, also one that only rings. */
+  /** True also for a call that is still ringing. Meetings don't count. */
   isInCall(): boolean;
   reconnect(): Promise<void>;
   syncOffline(): Promise<unknown>;
   refreshRealtimeIfLost(reason: Returned): Promise<void>;
-  /** In the background, phones are woken by pushes, but not in a call, and browsers never. */
+  /** False only for phones in the background without a call, because pushes wake them. */
   isRealtimeNeeded(): boolean;
-  /** Reads the conversation on the screen. */
+  /** Marks the conversation on the screen as read. */
   onAppForeground(): void;
-  /** Sends what couldn't go out. */
+  /** Sends the messages that could not be sent before. */
   flushOutbox(): Promise<void>;
   refreshWalletCreationChain(): Promise<unknown>;
   hydrateMyProfileFromServer(did: Did): Promise<unknown>;
   refreshContactsFromStore(did: Did): Promise<unknown>;
-  /** What other devices have read, pinned and muted. */
+  /** Loads which conversations other devices have read, pinned and muted. */
   refreshAccountConvPrefs(did: Did): Promise<unknown>;
-  /** Who may reach the identity, and of what it wants to be notified. */
+  /** Loads who may contact the identity and what it is notified of. */
   refreshAccountPrefs(did: Did): Promise<unknown>;
   hasUnread(): boolean;
 }
 
-/** Follows who is signed in, and whether the app is in front. */
+/** Reacts when the user signs in or out, and when the app comes to the front or leaves it. */
 export function createMobileRuntime(ports: MobileRuntimePorts) {
   const { signedInDid, appState, presence } = ports;
-  /** The phone has another network, and the relay of the old one wasn't looked after yet. */
+  /** Whether the network changed in the background, so that the connection must be renewed. */
   let hasMoved = false;
 
   function followIdentity(): () => void {
@@ -93,17 +96,17 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
       const awayMs = state === 'active' && leftAt ? serverTimeNow() - leftAt : 0;
       pushLog('call', 'info', 'app state', { ctx: { state, bgMs: awayMs } });
       showPresence();
-      // An iPhone goes through "inactive" on its way out and back.
+      // An iPhone is "inactive" for a moment before it is in the background, and on its return.
       leftAt = state === 'active' ? 0 : leftAt || serverTimeNow();
       wasHidden ||= state === 'background';
       if (state !== 'active') return;
-      // Below a dialog or the notifications of the system it went on.
+      // If only a system dialog covered the app, it kept running and needs no refresh.
       if (wasHidden) comeBack(awayMs);
       wasHidden = false;
     });
   }
 
-  /** Whoever has to unlock first reads nothing yet: by then the conversation has left the screen. */
+  /** The timeout lets an app lock hide the conversation first, so that it isn't marked as read. */
   const followReader = (): (() => void) =>
     ports.attention.onReturn(() => setTimeout(ports.onAppForeground));
 
@@ -121,7 +124,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     ports.refreshAccountPrefs(did).catch(logFailure('[account-prefs] not refreshed in front:'));
   }
 
-  /** Also sends what was changed offline. */
+  /** Also sends the changes that were made offline. */
   const refreshContacts = (did: Did): void =>
     void ports
       .refreshContactsFromStore(did)
@@ -132,7 +135,10 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
       .refreshAccountConvPrefs(did)
       .catch(logFailure('[conv-prefs] not refreshed in front:'));
 
-  /** Else the count of what was read on the phone would stay on the computer's screen. */
+  /**
+   * Looks regularly for conversations that were read on another device. Otherwise a computer would
+   * keep showing them as unread.
+   */
   function followOtherDevices(): () => void {
     const look = () => {
       const did = signedInDid();
@@ -147,7 +153,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     hasMoved = false;
     if (awayMs > AWAY_MS) {
       await ports.reconnect();
-      // Meanwhile nobody could tell the authors of what is read on the screen.
+      // While messaging was disconnected, no read receipts could be sent.
       if (ports.attention.isHere()) ports.onAppForeground();
       await ports.syncOffline();
     } else {
@@ -155,7 +161,10 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     }
   }
 
-  /** A push or an earlier screen may have started messaging long ago: no "active" tells of the return. */
+  /**
+   * Refreshes everything if a push or an earlier screen has already started messaging: the app is
+   * then in front without a change to "active".
+   */
   function goOn(startedAt: number | null): void {
     if (startedAt !== null && !ports.isInCall()) comeBack(serverTimeNow() - startedAt);
   }
@@ -166,13 +175,16 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     const did = signedInDid();
     if (did) refreshContacts(did);
     hasMoved = !ports.isRealtimeNeeded();
-    // The relay's next regular look can be 20 s away. `comeBack` sees to the rest.
+    // Reconnects now, as the relay's next regular check may be 20 s away. In the background this
+    // waits for `comeBack`.
     if (hasMoved) return;
     ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));
   }
 
   return {
-    /** To be called once it is known who was signed in last time. What it returns ends everything. */
+    /**
+     * Call this once the last signed-in identity is known. The returned function stops everything.
+     */
     startMobileRuntime(): () => void {
       goOn(ports.messagingStartedAt());
       const ends = [

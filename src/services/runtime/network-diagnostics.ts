@@ -4,7 +4,7 @@ import { watchNetwork } from '@/platform/network';
 
 let isStarted = false;
 
-/** Notes each change of the network, for people who look into a call that broke off. */
+/** Logs each change of the network, which helps to explain dropped calls. */
 export function startNetDiag(): void {
   if (isStarted) return;
   isStarted = true;

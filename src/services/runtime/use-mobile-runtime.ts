@@ -61,7 +61,7 @@ function bindAccount(did: Did | null): void {
   bindPushes(did).catch(logFailure('[push] token 登记装配失败(收不到推送,不影响聊天):'));
 }
 
-/** Of what comes afterwards, the user is notified. */
+/** From this call on, the user gets notifications for new events. */
 const startPushes = async () => (await import('@/services/push/push-background')).startPushes();
 
 async function bindPushes(did: Did | null): Promise<void> {
@@ -69,7 +69,7 @@ async function bindPushes(did: Did | null): Promise<void> {
   await (await import('@/services/push/registration/push-account')).bindPushes(did);
 }
 
-/** Of the same device, the push services know already. */
+/** For an identity whose device is already registered with the push services. */
 async function rebindPushes(did: Did): Promise<void> {
   if (!hasPushService) return;
   await (await import('@/services/push/registration/push-lifecycle')).bindPushAccount(did);
@@ -100,8 +100,8 @@ const runtime = createMobileRuntime({
 });
 
 /**
- * Makes the phone live for whoever is signed in, now and later. To be called once it is known who was
- * signed in last time.
+ * Starts messaging, calls and pushes for the signed-in identity, and again after each change of
+ * identity. Call this once the last signed-in identity has been read.
  */
 export function startMobileRuntime(): () => void {
   chats.setForegroundChecker(attention.isHere);

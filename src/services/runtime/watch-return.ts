@@ -1,10 +1,10 @@
 import { appState } from '@/platform/app-state';
 import { watchNetwork } from '@/platform/network';
 
-/** What has come back: the phone's network, perhaps as another one, or its user. */
+/** "network": online again, or in another network. "foreground": the user is back in the app. */
 export type Returned = 'network' | 'foreground';
 
-/** Calls back whenever what failed for want of a connection is worth another try. */
+/** Calls back when it is worth retrying what failed without a connection. */
 export function watchReturn(
   callback: (returned: Returned) => void,
   phone = { watchNetwork, appState },
@@ -12,7 +12,7 @@ export function watchReturn(
   let before: string | undefined;
   const endNetwork = phone.watchNetwork(({ type, isConnected, isInternetReachable }) => {
     const network = isConnected === true && isInternetReachable !== false ? type : '';
-    // Whoever leaves their WiFi needn't be offline in between.
+    // A phone that leaves a WiFi may change to mobile data without being offline in between.
     if (network && before !== undefined && network !== before) callback('network');
     before = network;
   });

@@ -2,7 +2,7 @@ import { searchMessages } from '@/services/chat/chat-dao';
 import type { MessageSearchHit } from '@/services/chat/chat-records';
 import { getAccountDb } from '@/state/db/account-db';
 
-/** Searches the messages of the signed-in identity. Null while its database isn't open. */
+/** Searches the signed-in identity's messages. Null if its database isn't open. */
 export function searchAccountMessages(
   keyword: string,
   limit: number,

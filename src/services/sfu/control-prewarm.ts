@@ -14,10 +14,7 @@ interface ControlPrewarmPorts {
   nowMonotonic(): number;
 }
 
-/**
- * Opens the control channel of a media server briefly before a call needs it. The real connection
- * is faster after that.
- */
+/** Opens a media server's control channel briefly, so that a call can open it faster later. */
 export function createControlPrewarmer(ports: ControlPrewarmPorts) {
   const { openSocket, measureCallStep, nowMonotonic } = ports;
   const warmUps = createWarmUps(nowMonotonic);

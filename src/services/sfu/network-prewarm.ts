@@ -14,10 +14,7 @@ interface NetworkPrewarmPorts {
 
 export type CallNetworkPrewarmer = ReturnType<typeof createNetworkPrewarmer>;
 
-/**
- * Sends a small request to a media server before a call, so that its name is resolved and the first
- * handshake done.
- */
+/** Contacts a media server before a call, so that its name and the handshake are cached. */
 export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
   const { fetch, measureCallStep, nowMonotonic } = ports;
   const warmUps = createWarmUps(nowMonotonic);

@@ -8,10 +8,7 @@ export const PROBE_TTL_MS = 600_000;
 export const DEPRIORITIZE_MS = 300_000;
 const PROBE_TIMEOUT_MS = 1500;
 const MAX_SAMPLE_AGE_MS = 30_000;
-/**
- * A relay counts as good if its score is at most this factor above the best. The clients are spread
- * over all good ones.
- */
+/** Relays whose score is within this factor of the best share the clients. */
 const NEAR_BEST = 1.2;
 
 export interface RelayProbe {
@@ -26,10 +23,7 @@ interface RelaySelectionPorts {
   getRelays(): Promise<readonly RelayEntry[]>;
   httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
   now?(): number;
-  /**
-   * A clock that never jumps. The server time can, because the first answers of servers may correct
-   * it.
-   */
+  /** A clock that never jumps. The server time does when an answer corrects it. */
   stopwatch?(): number;
 }
 
@@ -114,10 +108,7 @@ function createRelaySelector({
       if (!isFresh()) await probeAll(relays, options);
     },
 
-    /**
-     * Sorts the relays, the best first. Relays without a good measurement come last, in their old
-     * order.
-     */
+    /** The best first. Relays without a good measurement come last, in their old order. */
     orderByScore(relays: readonly RelayEntry[], at = now()): RelayEntry[] {
       const usable = isFresh(at) ? probed.filter((probe) => isUsable(probe, at)) : [];
       const scores = new Map(usable.map(({ record, score }) => [record.peerId, score]));
@@ -125,10 +116,7 @@ function createRelaySelector({
       return [...relays].sort((a, b) => scoreOf(a) - scoreOf(b));
     },
 
-    /**
-     * Chooses a relay. A current relay that is still good stays, and so does one if nothing better
-     * is known. May be empty.
-     */
+    /** Keeps the current relay while it is good or no other is known. May return "". */
     preferredPeerId(
       relays: readonly RelayEntry[],
       { currentPeerId = '', rng = Math.random }: { currentPeerId?: string; rng?(): number } = {},
@@ -147,10 +135,7 @@ function createRelaySelector({
       if (peerId) pushedBack.set(peerId, at + DEPRIORITIZE_MS);
     },
 
-    /**
-     * Call this after the network has changed, because the old measurements say nothing about the
-     * new one.
-     */
+    /** Call this after the network has changed, which makes all measurements useless. */
     invalidate(): void {
       probed = [];
       probedAt = 0;

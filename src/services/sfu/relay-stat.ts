@@ -34,10 +34,7 @@ export function parseStat(answer: unknown): RelayStat | null {
   };
 }
 
-/**
- * The round trip in milliseconds, plus penalties for load and distance. The lower, the better. An
- * unknown load counts as full.
- */
+/** The round trip in milliseconds plus penalties. Lower is better. Unknown load counts as full. */
 export function scoreRelay(
   { rttMs, stat, record }: { rttMs: number; stat: RelayStat; record: Pick<RelayEntry, 'region'> },
   preferRegion?: string,

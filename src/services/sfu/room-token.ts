@@ -118,9 +118,7 @@ export function createTokenSigner(keys: {
   };
 }
 
-/**
- * Asks the servers one after the other. Stops at an error that the next server would return, too.
- */
+/** Asks one server after another, until an error that all would return. */
 export async function exchangeToken(
   candidates: readonly TokenSource[],
   meetingId: string,
@@ -189,10 +187,7 @@ async function requestToken(
   };
 }
 
-/**
- * Makes a token of the ticket that the control channel has sent. The channel has checked this
- * device already.
- */
+/** The control channel has sent this ticket, and has checked the device before. */
 export function roomTokenFromMeetingTicket(
   { jwt, wsUrl, identity, expiresAtMs }: MediaTicket,
   expected: { now: number; identity: string; meetingId: string; peerId: string },
@@ -310,10 +305,7 @@ export function createRoomTokenCache() {
       });
     },
 
-    /**
-     * Call this if a connection with the token has failed, so that the next call requests a new
-     * one.
-     */
+    /** Call this if a connection with the token has failed. */
     invalidate: (meetingId: string, did: Did): void => void tokens.delete(keyOf(meetingId, did)),
   };
 }

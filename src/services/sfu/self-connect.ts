@@ -175,10 +175,7 @@ export function createSelfConnect(ports: SelfConnectPorts) {
   }
 
   return {
-    /**
-     * Ends the connection of any other meeting, because the microphone and camera can serve only
-     * one.
-     */
+    /** Ends another meeting's connection, because only one can use microphone and camera. */
     async connectToSfu(request: SelfConnectRequest): Promise<SfuConnection> {
       const { meetingId } = request;
       const { state, meetingId: connected } = conn.getConnSnapshot();

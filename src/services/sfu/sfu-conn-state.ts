@@ -13,9 +13,7 @@ export interface SfuConnState {
   readonly meetingId?: string;
   /** The peer id of the server. */
   readonly peerId?: string;
-  /**
-   * The number of the server that is being tried, from 1. 0 while the servers are being looked up.
-   */
+  /** The number of the server being tried, from 1. 0 while servers are looked up. */
   readonly attempt: number;
   readonly error?: string;
   readonly timings: {

@@ -162,10 +162,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
       }
     },
 
-    /**
-     * Lets the device on standby speak and hear. If the room doesn't allow that in time, the device
-     * leaves it, and the result is false.
-     */
+    /** Lets the device speak and hear. If the room doesn't allow that in time, it is left. */
     async promoteStandbyMedia(meetingId: string, timeoutMs: number): Promise<boolean> {
       if (owner !== meetingId) return false;
       const promote = () => media.promoteStandby(meetingId, timeoutMs);
@@ -183,9 +180,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
     /** Does nothing and returns false if the room belongs to another meeting. */
     disconnectFromSfuIfMeeting,
 
-    /**
-     * For connections without the control channel of a meeting, such as tests of the media servers.
-     */
+    /** For connections without a meeting's control channel, such as tests of the servers. */
     room: {
       conn,
       current: (): SfuConnection | undefined => connection,

@@ -41,7 +41,6 @@ export const { connectToSfu } = createSelfConnect({
   selector: sfuSelector,
   tokens: roomTokenCache,
   measureCallStep,
-  // Called through a function because that module is part of an import cycle and may not be loaded
-  // yet.
+  // Wrapped in a function, because an import cycle may load that module later.
   pushLog: (...entry) => pushLog(...entry),
 });

@@ -52,10 +52,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
   let cached: { at: number; result: SfuLookupResult } | undefined;
   let running: Promise<SfuLookupResult> | undefined;
 
-  /**
-   * Takes the first answer that contains a server. An empty answer doesn't count, because the relay
-   * may have just started.
-   */
+  /** Takes the first answer with a server. An empty one may come from a relay that just started. */
   async function discover(options: LookupOptions): Promise<SfuLookupResult> {
     const { limit = LIMIT, timeoutMs, diagnosticMeetingId: id = '' } = options;
     const body = { limit: Math.min(Math.max(1, limit), MAX_LIMIT) };

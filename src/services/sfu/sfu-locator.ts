@@ -85,10 +85,7 @@ export function createSfuLocator(ports: LocatorPorts) {
       }
     },
 
-    /**
-     * Call this after the network has changed. Everything that was measured and prepared over the
-     * old one is dropped.
-     */
+    /** Call this after the network has changed. Drops all that was measured and prepared. */
     invalidateCallPrewarm(): void {
       directory.invalidate();
       selector.invalidate();

@@ -43,10 +43,7 @@ interface SelectorPorts {
   httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
   measureCallStep: typeof measureCallStep;
   now(): number;
-  /**
-   * A clock that never jumps. The server time can, because the first answers of servers may correct
-   * it.
-   */
+  /** A clock that never jumps. The server time does when an answer corrects it. */
   stopwatch(): number;
 }
 
@@ -111,10 +108,7 @@ export function createSfuSelector(ports: SelectorPorts) {
     isFresh,
     prewarm,
 
-    /**
-     * Undefined if no server is usable. As long as the last measurement is fresh, its servers count
-     * rather than `candidates`.
-     */
+    /** Undefined if no server is usable. New candidates count only after the next measurement. */
     async select(
       candidates: readonly SfuCandidate[],
       options: SelectOptions = {},
@@ -140,10 +134,7 @@ export function createSfuSelector(ports: SelectorPorts) {
       probedAt = 0;
     },
 
-    /**
-     * Call this after the network has changed. Servers that have failed still aren't selected for a
-     * while.
-     */
+    /** Call this after the network has changed. Failed servers are still avoided for a while. */
     invalidate(): void {
       probed = [];
       probedAt = 0;
@@ -152,10 +143,7 @@ export function createSfuSelector(ports: SelectorPorts) {
   };
 }
 
-/**
- * The round trip in milliseconds, plus penalties for load and distance. A server with an unknown
- * load comes last.
- */
+/** The round trip in milliseconds plus penalties. A server with an unknown load comes last. */
 export function scoreCandidate(
   {
     rttMs,

@@ -10,10 +10,7 @@ interface WarmUp {
   stop: AbortController;
 }
 
-/**
- * Runs each warm-up once: calls with the same key share the running attempt, and do nothing shortly
- * after a success.
- */
+/** Shares running attempts with the same key, and skips those that have just succeeded. */
 export function createWarmUps(now = nowMonotonic) {
   const warmUps = new Map<string, WarmUp>();
 

@@ -9,7 +9,7 @@ import { wireDid } from './wire-did';
 export * from './backup-calls';
 export { type StoreDevice, storeListDevices, warmStoreDevices } from './device-roster';
 
-/** A new device, as it is published. Bytes in base64. */
+/** The published record of a new device. Bytes are in base64. */
 export interface DeviceRecord {
   deviceId: string;
   deviceIkPub: string;
@@ -36,7 +36,7 @@ export interface RegistrationBody {
   };
   accountIkPub: string;
   firstDevice: DeviceRecord;
-  /** These three say how the fee of a wallet identity was paid. */
+  /** These three fields describe how the fee of a wallet identity was paid. */
   chain?: string;
   txHash?: string;
   payer?: string;
@@ -49,7 +49,7 @@ export async function storeExists(did: Did) {
   return { exists: reply.exists === true, registeredAt: reply.registeredAt };
 }
 
-/** Both empty and false for an identity that the store doesn't know; a revoked one has its key. */
+/** An unknown identity has an empty key and `valid: false`. A revoked one still has its key. */
 export async function storeGetAccountIK(did: Did, payment?: PaymentFlow) {
   const { accountIkPub, valid } = await ask<{ accountIkPub: string; valid: boolean }>(
     did,
@@ -67,7 +67,7 @@ export const storeRegisterDID = (did: Did, body: RegistrationBody, payment?: Pay
   return changeDevices<{ registeredAt: string }>(did, '/v1/did/register', body, flow);
 };
 
-// Whoever calls these builds and signs the body.
+// The callers of the following functions build and sign the body.
 
 export const storeLogin = (did: Did, body: object) => changeDevices(did, '/v1/users/login', body);
 
@@ -80,7 +80,7 @@ export const storeRevokeDevice = (did: Did, body: object) =>
 export const storeRevokeDID = (did: Did, body: object) =>
   changeDevices(did, '/v1/did/revoke', body);
 
-/** `opkTotal` is how many the store holds now. */
+/** `opkTotal` is the number of one-time prekeys that the store has now. */
 export const storeReplenishOPK = (did: Did, body: object) =>
   ask<{ opkTotal: number }>(did, '/v1/users/prekeys', body);
 
@@ -99,7 +99,10 @@ async function ask<Reply extends object>(
   return postProto<Reply>(store, path, body, undefined, undefined, payment);
 }
 
-/** A list of devices from before the change must reach nobody who asks after it. */
+/**
+ * Sends a change of the devices. Cached lists are deleted before and after it, so that nobody gets
+ * an outdated one.
+ */
 async function changeDevices<Reply extends object>(
   did: Did,
   path: string,

@@ -5,13 +5,13 @@ import { ServiceError } from '@/services/http/service-error';
 
 export const BACKGROUND_SLOTS_PER_HOST = 3;
 
-/** How long nobody waits for a host that has just let somebody wait in vain. */
+/** How long requests to a host fail at once after several have timed out. */
 const SILENT_MS = 30_000;
 
 interface Lane {
   running: number;
   waiting: (() => void)[];
-  /** Requests in a row that timed out. */
+  /** How many requests in a row have timed out. */
   unanswered: number;
   silentUntil: number;
 }
@@ -19,15 +19,15 @@ interface Lane {
 const lanes = new Map<string, Lane>();
 const HEARD = { unanswered: 0, silentUntil: 0 };
 
-/** For a new look at all hosts: the phone itself may have been out of reach. */
+/** Lets all hosts be asked again. Perhaps it was the phone that had no connection. */
 export function forgetSilentHosts(): void {
   for (const lane of lanes.values()) Object.assign(lane, HEARD);
 }
 
 /**
- * Long reads, a few at a time for each host, leave connections to those for which somebody waits. When
- * a host hangs, what is to be read from it fails at once for a while: hundreds of chats may be on it,
- * and those on other hosts would wait behind them.
+ * Runs long reads, a few at a time for each host, so that connections stay free for requests that
+ * the user waits for. If a host hangs, further reads from it fail at once for a while. Otherwise
+ * hundreds of chats on that host would hold up those on other hosts.
  */
 export async function inBackgroundLane<T>(baseUrl: string, task: () => Promise<T>): Promise<T> {
   const host = /^https?:\/\/([^/]+)/i.exec(baseUrl)?.[1]?.toLowerCase() ?? baseUrl;
@@ -55,7 +55,7 @@ export async function inBackgroundLane<T>(baseUrl: string, task: () => Promise<T
 
 function noteTimeout(lane: Lane): void {
   lane.unanswered += 1;
-  // Fewer may have gone to connections that died when the phone changed its network.
+  // This many timeouts can come from connections that broke when the phone changed its network.
   if (lane.unanswered <= BACKGROUND_SLOTS_PER_HOST) return;
   lane.silentUntil = nowMonotonic() + SILENT_MS;
 }

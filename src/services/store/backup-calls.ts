@@ -5,13 +5,13 @@ import { b64ToHex } from './bytes';
 import { postProto } from './post-proto';
 import { resolveStoreForBackupIndex } from './store-route';
 
-/** Both are sealed by the phone, and in base64. */
+/** The phone has sealed both values. They are in base64. */
 export interface BackupBlobs {
   encBlob: string;
   encSalt: string;
 }
 
-/** Shows that the caller signed in as the owner of what is kept under an index. */
+/** Proves that the caller has signed in as the owner of the backups under an index. */
 export type BackupGating =
   | {
       oidc: {
@@ -34,7 +34,7 @@ export type BackupGating =
       };
     };
 
-/** The index in base64. It follows from the sign-in, not from the identity. */
+/** The index in base64. It is derived from the sign-in, not from the identity. */
 export interface BackupRequest {
   index: string;
   gating: BackupGating;
@@ -48,8 +48,8 @@ export async function storePutBackup(
 }
 
 /**
- * Takes the place of every copy: an older one in another store would go on opening without the new
- * password. `reading` is what lets the caller read them.
+ * Replaces the backup in every store. An old copy that was left somewhere could still be opened
+ * without the new password. `reading` proves that the caller may read the backups.
  */
 export async function storeRenewBackup(
   body: BackupRequest & { blobs: BackupBlobs },
@@ -70,7 +70,7 @@ async function renewCopy(store: string, body: BackupRequest, gating: BackupGatin
   if (found) await postProto(store, '/v1/backup/put', body);
 }
 
-/** Backups may lie in either of the configured stores too, from when the swarm was smaller. */
+/** Also looks in both configured stores, where older backups may be. */
 export async function storeGetBackup(body: BackupRequest): Promise<BackupBlobs | undefined> {
   for (const store of await storesOf(body)) {
     const reply = await postProto<{ found: boolean; blobs: BackupBlobs }>(
@@ -83,7 +83,7 @@ export async function storeGetBackup(body: BackupRequest): Promise<BackupBlobs |
   return undefined;
 }
 
-/** Whether there was one. */
+/** Gives whether there was a backup. */
 export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
   let isDeleted = false;
   for (const store of await storesOf(body)) {
@@ -96,10 +96,11 @@ export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
 const storeOf = ({ index }: BackupRequest): Promise<string> =>
   resolveStoreForBackupIndex(b64ToHex(index ?? ''));
 
-/** Every store that may keep what belongs to a sign-in, the right one first. */
+/** All stores that may have the backups of a sign-in, with the right one first. */
 export async function storesOf(body: BackupRequest): Promise<Set<string>> {
   const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
   const configured = [storeSwarm0Url, storeSwarm1Url].filter(Boolean);
-  // An empty address stays: asking it fails, which is better than "there is no backup".
+  // An empty address isn't removed: asking it fails, which is better than reporting that there is
+  // no backup.
   return new Set([await storeOf(body), ...configured]);
 }

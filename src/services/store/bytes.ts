@@ -1,7 +1,7 @@
 import { numberToBytesBE } from '@noble/curves/utils.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 
-// The forms in which servers and signed requests want bytes.
+// The byte formats of servers and signed requests.
 
 export {
   bytesToHex,
@@ -10,17 +10,20 @@ export {
   utf8ToBytes as utf8,
 } from '@noble/hashes/utils.js';
 
-/** A function takes only so many arguments. Divisible by three, so that the pieces fit together. */
+/**
+ * The size of a piece, since a function takes a limited number of arguments. It is divisible by
+ * three, so that the base64 of the pieces can be joined.
+ */
 const PIECE_BYTES = 3 * 8192;
 
 /** For addresses and signatures of wallets, which begin with "0x". */
 export const walletHexToBytes = (hex: string): Uint8Array => hexToBytes(hex.replace(/^0x/i, ''));
 
-/** Whole files pass through here, so this and the way back have to be fast. */
+/** Whole files are converted with this function and `b64ToBytes`, so both must be fast. */
 export function bytesToB64(bytes: Uint8Array): string {
   const pieces: string[] = [];
   for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
-    // Any list will do as arguments, and a list of numbers would be a slow copy.
+    // `apply` accepts any list, although its type asks for an array. A conversion would be slow.
     const piece = bytes.subarray(start, start + PIECE_BYTES) as unknown as number[];
     pieces.push(btoa(String.fromCharCode.apply(null, piece)));
   }
@@ -40,7 +43,7 @@ export const b64ToHex = (text: string): string => bytesToHex(b64ToBytes(text));
 
 export const utf8ToB64 = (text: string): string => bytesToB64(utf8ToBytes(text));
 
-/** Takes decimal texts too, as which 64-bit numbers travel. */
+/** Also accepts decimal texts, because servers send 64-bit numbers in this form. */
 export function u64BE(value: number | bigint | string): Uint8Array {
   const bytes = new Uint8Array(8);
   new DataView(bytes.buffer).setBigUint64(0, BigInt(value));

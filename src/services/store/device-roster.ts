@@ -6,7 +6,7 @@ import { hexToB64 } from './bytes';
 import { postProto } from './post-proto';
 import { resolveStoreForAccount } from './store-route';
 
-/** A device of an identity, as everybody may see it. Bytes in base64, times as decimal texts. */
+/** The public record of an identity's device. Bytes are in base64, times are decimal texts. */
 export interface StoreDevice {
   deviceId: string;
   signerPub?: string;
@@ -22,7 +22,10 @@ interface DeviceRosterPorts {
   serverTimeNow(): number;
 }
 
-/** The devices of identities. A call reads them ahead, as it may not wait once it is placed. */
+/**
+ * Reads and caches the devices of identities. For calls they are read ahead, because a call that
+ * has begun must not wait for them.
+ */
 function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
   const reads = createSharedRuns<StoreDevice[]>();
   const warmUps = new Map<DidHex, { at: number; run: Promise<StoreDevice[]> }>();
@@ -45,7 +48,7 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
   }
 
   return {
-    /** With `maxStaleMs`, a list that was read ahead will do if it is no older. */
+    /** With `maxStaleMs`, a list that was read ahead is used if it isn't older than this. */
     async storeListDevices(
       did: Did,
       { maxStaleMs }: { maxStaleMs?: number } = {},
@@ -65,7 +68,7 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
       });
     },
 
-    /** For when the devices change: nobody new gets a list from before. */
+    /** To be called when the devices change, so that later callers don't get an old list. */
     forgetDevices(did: Did): void {
       reads.forget(bodyOf(did));
       warmUps.delete(bodyOf(did));

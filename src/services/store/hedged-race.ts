@@ -2,15 +2,15 @@ const HEDGE_MS = 250;
 
 interface Race<T> {
   ask(server: string, signal: AbortSignal): Promise<T>;
-  /** An answer that isn't counts only when no server has a better one. */
+  /** If this gives false, the answer is used only if no server has a better one. */
   isGood(answer: T): boolean;
-  /** The failure when there are no servers. */
+  /** The error to throw if there are no servers. */
   nobody: Error;
 }
 
 /**
- * Asks the first server, and the next one whenever an answer takes long or is of no use. The first
- * good answer ends the other requests.
+ * Asks the first server, and then the next one each time an answer takes long or isn't good. The
+ * first good answer cancels the other requests.
  */
 export function hedgedRace<T>(
   servers: readonly string[],

@@ -30,12 +30,13 @@ import { bytesToB64, concatU8, decToBytesBE, hexToB64, u64BE, utf8 } from './byt
 import { batchGetPresence, getPresence, putPresence } from './presence-calls';
 import { encodeCursor, listReactions, parsePulled, pullMessages } from './stored-messages';
 
-// The real calls against the servers of the local network, which refuse what real ones would.
+// These tests send the real requests to the servers of the local network, which refuse what real
+// servers would refuse.
 
 let network: LocalNetwork;
 let ann: Awaited<ReturnType<typeof register>>;
 let ben: Awaited<ReturnType<typeof register>>;
-/** Whose phone this is at the moment. */
+/** The device session that the requests use at the moment. */
 let active: DeviceSession;
 
 beforeAll(async () => {
@@ -126,7 +127,7 @@ function createDevice(accountIk: KeyPair, did: string) {
   return { session, record };
 }
 
-/** What the account key signs itself. */
+/** A proof signed by the account key itself, instead of a device. */
 function byAccount({ did, accountIk }: typeof ann, tag: string, ...fields: Uint8Array[]) {
   const now = Date.now();
   const signed = concatU8(utf8(tag), did16(did), ...fields, u64BE(now));

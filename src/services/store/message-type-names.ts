@@ -4,7 +4,7 @@ const PREFIX = 'MESSAGE_TYPE_';
 
 export const UNKNOWN_MSG_TYPE = -1;
 
-/** By their names in the schema, with and without the prefix. */
+/** The types by their names in the schema, with and without the prefix. */
 export const MSG_TYPE_NAMES: ReadonlyMap<string, number> = new Map(
   Object.entries({ ...MessageType, [`${PREFIX}GROUP_MESSAGE`]: MessageType.MESSAGE_TYPE_TEXT })
     .filter((entry): entry is [string, number] => entry[0].startsWith(PREFIX))
@@ -16,7 +16,7 @@ export const MSG_TYPE_NAMES: ReadonlyMap<string, number> = new Map(
 
 const reported = new Set<string>();
 
-/** Stores give a type by its name, or by its number when they know no name for it. */
+/** Stores send a type as its name, or as a number if they don't know the name. */
 export function parseMsgType(type: string | number | null | undefined): number {
   if (!type) return MessageType.MESSAGE_TYPE_UNSPECIFIED;
   const known = MSG_TYPE_NAMES.get(`${type}`) ?? Number(type);

@@ -15,10 +15,10 @@ import { storesOf } from './stores-of';
 
 export const PRESENCE_POLL_MS = 30_000;
 
-/** Less than the pace of polling, so that each poll asks. */
+/** Shorter than the polling interval, so that every poll sends a request. */
 const FRESH_MS = 25_000;
 
-/** So long somebody counts as online when no newer answer comes. */
+/** How long a person counts as online without a newer answer. */
 const KNOWN_MS = 3 * PRESENCE_POLL_MS;
 
 const LABELS: Record<CoarseSeen, string> = {
@@ -45,13 +45,15 @@ interface PeerPresencePorts {
 
 type Cache = Map<DidHex, PeerPresence & { at: number }>;
 
-/** What the viewer, the active identity, knows of who is online. */
+/** Remembers who is online, as far as the viewer may know. The viewer is the active identity. */
 export function createPeerPresence(ports: PeerPresencePorts) {
   const version = createSnapshot(0);
   const raiseVersion = () => version.set(version.get() + 1);
 
   let viewer: DidHex = '';
-  /** Each viewer gets a new one: what is still on its way for another ends in the old one. */
+  /**
+   * Each viewer gets a new cache. Answers that arrive late for a former viewer go into the old one.
+   */
   let cache: Cache = new Map();
 
   function keep(own: Cache, body: DidHex, { coarseSeen, visible }: PresenceView): void {
@@ -63,7 +65,10 @@ export function createPeerPresence(ports: PeerPresencePorts) {
     return known !== undefined && ports.serverTimeNow() - known.at < maxAgeMs;
   }
 
-  /** For whoever couldn't be asked: they may have left long ago. */
+  /**
+   * Shows a person as no longer online if the store couldn't be asked for long, because they may
+   * have left.
+   */
   function fade(did: Did): void {
     const known = cache.get(bodyOf(did));
     if (known?.coarse !== 'online' || isFresh(did, KNOWN_MS)) return;
@@ -74,7 +79,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
     keep(own, bodyOf(did), await ports.getPresence(did));
   }
 
-  /** Gives those that have to be asked for one by one. */
+  /** Asks one store for several people. Gives those who have to be asked for one by one. */
   async function readFrom(own: Cache, store: string, dids: Did[]): Promise<Did[]> {
     if (!store) return dids;
     const unanswered: Did[] = [];
@@ -106,7 +111,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
         await readOne(cache, did);
         if (isObserved) onChange();
       }
-      // Whoever can't be asked now is asked again with the next poll.
+      // If a request fails, the next poll repeats it.
       const poll = () =>
         void refresh().catch(() => {
           fade(did);
@@ -122,7 +127,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
 
     presenceSnapshot: (did: Did): PeerPresence | undefined => cache.get(bodyOf(did)),
 
-    /** Refreshes those that are out of date, and gives their number. */
+    /** Refreshes the outdated entries, and gives their number. */
     async loadPresenceMany(dids: readonly Did[], concurrency = 6): Promise<number> {
       const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), did]));
       const due = [...wanted.values()].filter((did) => !isFresh(did));
@@ -144,7 +149,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
       return due.length;
     },
 
-    /** The version rises when many may have changed at once. */
+    /** The version changes when the state of many people may have changed at once. */
     subscribeVersion: version.subscribe,
     getVersion: version.get,
 
@@ -154,7 +159,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
   };
 }
 
-/** In Chinese, for translation. */
+/** The label in Chinese. The caller translates it. */
 export const peerPresenceLabel = (coarse: CoarseSeen, visible: boolean): string =>
   visible ? (LABELS[coarse] ?? '') : '';
 

@@ -11,7 +11,7 @@ afterEach(() => {
   close();
 });
 
-/** A server whose answers come one after the other, the last one for good. */
+/** Starts a server that gives the answers one after the other. The last one is repeated. */
 async function serve(...answers: RequestListener[]) {
   const bodies: string[] = [];
   const server = createServer(async (request, response) => {

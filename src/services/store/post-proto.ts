@@ -9,10 +9,10 @@ import { ServiceError } from '@/services/http/service-error';
 const TIMEOUT_MS = 20_000;
 const REPEAT_AFTER_MS = 300;
 
-/** Said by something on the way to a server that is just starting or overloaded. */
+/** A proxy sends these codes while a server is starting or overloaded. */
 const PASSING_STATUS = [502, 503, 504];
 
-/** What a paid registration is traced with. */
+/** Ids that allow a paid registration to be traced. */
 export interface PaymentFlow {
   flowId: string;
   [field: string]: unknown;
@@ -20,14 +20,15 @@ export interface PaymentFlow {
 
 let observeError: ((code: string) => void) | null = null;
 
-/** One observer hears the code of every call that failed. */
+/** Sets the one function that is called with the error code of every failed request. */
 export function setServiceErrorObserver(observer?: ((code: string) => void) | null): void {
   observeError = observer ?? null;
 }
 
 /**
- * Asks a store or a relay. Its answers leave out what is empty or 0, so any field may be missing.
- * Every failure is a `ServiceError`. With `retry`, the same body may be sent twice.
+ * Sends a request to a store or a relay. Servers leave out fields that are empty or 0, so any field
+ * of the answer may be missing. Every failure is a `ServiceError`. With `retry`, the same body may
+ * be sent twice.
  */
 export async function postProto<Reply extends object>(
   baseUrl: string,
@@ -59,7 +60,10 @@ interface Limits {
   retry: boolean;
 }
 
-/** The time covers everything, since callers may hold up others while they wait. */
+/**
+ * The time limit covers the whole request with its answer, because other tasks may wait for the
+ * caller.
+ */
 async function ask(
   baseUrl: string,
   path: string,
@@ -107,7 +111,8 @@ async function post(url: string, body: string, signal: AbortSignal): Promise<obj
       return null;
     });
   if (!response.ok) throw refusal(response.status, Object(reply).error ?? reply);
-  // Somebody on the way answered, such as the sign-in page of a wireless network.
+  // The answer didn't come from the server, but for example from the sign-in page of a wireless
+  // network.
   if (!(reply instanceof Object)) throw networkError(undefined, response.status);
   return reply;
 }

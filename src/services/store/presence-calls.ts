@@ -22,7 +22,10 @@ import { wireDid } from './wire-did';
 
 export const BATCH_PRESENCE_LIMIT = 500;
 
-/** How long ago somebody was last there. Places in the list are signed, so they never change. */
+/**
+ * How long ago a person was last online. The index in this list is part of signed data, so the
+ * order must never change.
+ */
 const COARSE_SEEN = [
   'unspecified',
   'online',
@@ -35,7 +38,9 @@ const COARSE_SEEN = [
 
 export type CoarseSeen = (typeof COARSE_SEEN)[number];
 
-/** What the store lets this identity know. Without `visible` nothing is to be shown. */
+/**
+ * What the store tells this identity about a person. If `visible` is false, nothing may be shown.
+ */
 export interface PresenceView {
   coarseSeen: CoarseSeen;
   visible: boolean;
@@ -55,7 +60,7 @@ export class BatchPresenceUnavailable extends CodedError {
   }
 }
 
-/** Tells the own store when this identity was last there. */
+/** Tells the own store when this identity was last online. */
 export async function putPresence(
   coarseSeen: CoarseSeen = 'online',
   lastSeen = serverTimeNow(),
@@ -94,7 +99,10 @@ export async function getPresence(did: Did): Promise<PresenceView> {
   return viewOf(view);
 }
 
-/** Asks one store for those that it serves. The answers come by the body of the DID. */
+/**
+ * Asks one store for the people that it serves. The keys of the result are the bodies of their
+ * DIDs.
+ */
 export async function batchGetPresence(
   baseUrl: string,
   dids: readonly Did[],

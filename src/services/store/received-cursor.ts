@@ -2,14 +2,17 @@ import { serverTimeNow } from '@/core/server-time';
 import { b64ToBytes } from './bytes';
 import type { PullCursor, PullReply } from './stored-messages';
 
-/** Stores order messages by clocks of their senders, which may be ahead. */
+/**
+ * How far a cursor may be ahead. Stores order messages by the clocks of their senders, which may be
+ * fast.
+ */
 const AHEAD_MS = 24 * 3_600_000;
 
-/** Ten and sixteen bytes. */
+/** The base64 of a clock with 10 bytes and of a device id with 16. */
 const CLOCK = /^[a-z\d+/]{14}(==)?$/i;
 const DEVICE = /^[a-z\d+/]{22}(==)?$/i;
 
-/** Nothing for a damaged one, with which the store would refuse every pull from now on. */
+/** Undefined for a damaged cursor, because the store would refuse every pull with it. */
 export function receivedCursor(value: unknown): PullCursor | undefined {
   const { hlc, senderDeviceId, senderSeq } = Object(value) as Partial<Record<string, unknown>>;
   const parts = [
@@ -22,8 +25,8 @@ export function receivedCursor(value: unknown): PullCursor | undefined {
 }
 
 /**
- * Where a page ends, if it can be so. Only messages lead a cursor on, and not far into the future: behind
- * a false one nothing would ever be found again.
+ * The cursor after a page, if it is plausible. It must belong to a message, and must not be far in
+ * the future. Behind a false cursor, no message would ever be found again.
  */
 export function cursorBehind(
   { messages = [], maxPullIndex }: Partial<PullReply>,
@@ -39,7 +42,7 @@ export function cursorBehind(
 export const isFarAhead = (cursor: PullCursor): boolean =>
   timeOf(cursor) > serverTimeNow() + AHEAD_MS;
 
-/** The first six bytes of its clock, in milliseconds. */
+/** The time of a cursor in milliseconds. It is in the first six bytes of the clock. */
 const timeOf = ({ hlc }: PullCursor): number =>
   b64ToBytes(hlc)
     .subarray(0, 6)

@@ -2,7 +2,7 @@ import { type BuildSettings, RELAYS } from '@/core/build-config';
 
 export type RelayEntry = BuildSettings['RELAYS'][number];
 
-/** In the order in which to try them. */
+/** The relays in the order in which they should be tried. */
 export const getRelays = async (): Promise<readonly RelayEntry[]> => RELAYS;
 
 export const getRelayRestUrls = async (): Promise<string[]> =>
@@ -10,5 +10,8 @@ export const getRelayRestUrls = async (): Promise<string[]> =>
 
 export const restToUrl = (rest: string): string => rest.replace(/\/$/, '');
 
-/** Nothing to do while the list is part of the build. One that is fetched would be fetched here. */
+/**
+ * Does nothing while the list of relays is part of the build. If it has to be fetched one day, that
+ * happens here.
+ */
 export function prewarmRelaySeed(): void {}

@@ -13,8 +13,8 @@ export const refuse = (status: number, code?: string): Response =>
   Response.json({ error: { code, message: 'no', trace_id: 't1' } }, { status });
 
 /**
- * Answers in place of the stores, with a signed-in device. Relays send everybody to the store
- * `store.example`.
+ * Answers requests instead of the stores, for a signed-in device. The relays name `store.example`
+ * as the store for everybody.
  */
 export function playStores(answer: (asked: Asked) => object) {
   const session = aDeviceSession();

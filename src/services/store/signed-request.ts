@@ -3,18 +3,18 @@ import { clockRejectedDespiteCalibration, isClockRejection } from '@/core/server
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { postProto } from './post-proto';
 
-// With these a request is put together: its fields, then `wireProof` over the bytes to be signed.
+// The parts of a signed request: its fields, and `wireProof` over the bytes to be signed.
 export { sign, wireGrant, wireProof } from '@/services/e2ee/device-signer';
 export { concatU8 as concat, u64BE, utf8 } from './bytes';
 
-/** The active identity's. */
+/** The device session of the active identity. Fails if there is none. */
 export async function requireSession(): Promise<DeviceSession> {
   const session = await chatDeviceSession().loadDeviceSession();
   if (!session) throw new Error('store:未登录(无设备会话),无法签名请求');
   return session;
 }
 
-/** `label` names the call in the log. Without `retry` the server gets the body once at most. */
+/** `label` names the request in the log. Without `retry`, the body is sent only once. */
 export async function postStore<Reply extends object>(
   label: string,
   baseUrl: string,
@@ -43,8 +43,8 @@ export async function postStore<Reply extends object>(
 }
 
 /**
- * A refusal for its time has set the server clock right, so the read is signed anew and sent once
- * more. `buildBody` therefore takes the time when it is called.
+ * Sends a signed read. If the server refuses its time, its answer has corrected the clock, and the
+ * read is signed again and sent once more. So `buildBody` must read the time when it is called.
  */
 export async function postSignedRead<Reply extends object>(
   label: string,

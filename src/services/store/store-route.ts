@@ -22,29 +22,37 @@ export {
 
 const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 
-// Base addresses of stores. Without an answer it is the first configured store, which may be empty.
+// The following functions give base addresses of stores. If no relay answers, they give the first
+// configured store, which may be empty.
 
 export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
 
 /**
- * For whether an identity exists, and to make one. Fails while no relay can say it: the wrong store
- * knows nobody, and whom it takes in nobody else finds.
+ * The store for checking whether an identity exists, and for creating one. Fails if no relay
+ * answers. A guess would be harmful: the wrong store knows no identity, and nobody would find one
+ * that is created there.
  */
 export const resolveStoreForAccount = (did: Did): Promise<string> =>
   resolve('receiver', didHex(did), { mayGuess: false });
 
-/** Takes the address of a session or of a group. */
+/** `address` belongs to a conversation or a group. */
 export const resolveStoreForSession = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address));
 
-/** Fails while no relay can say it: the wrong store knows no such group, which would count as its end. */
+/**
+ * Fails if no relay answers. The wrong store wouldn't know the group, which would then count as
+ * dissolved.
+ */
 export const resolveStoreForGroup = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address), { mayGuess: false });
 
 export const resolveStoreForBackupIndex = (indexHex: string): Promise<string> =>
   resolve('backup', indexHex);
 
-/** When the store proves to be the wrong one, looks it up anew and calls once more. */
+/**
+ * Runs a request. If the store turns out to be the wrong one, it is looked up again and the request
+ * repeated.
+ */
 export async function withRouteSelfHeal<T>(
   invalidate: () => Promise<void>,
   resolveStore: () => Promise<string>,
@@ -73,7 +81,7 @@ async function resolve(
     const endpoint = pickRoutableEndpoint(endpoints);
     return endpoint ? baseUrlOf(endpoint) : storeSwarm0Url;
   } catch (error) {
-    // With one swarm there is nothing to guess.
+    // With only one configured store, that one must be right.
     if (!mayGuess && storeSwarm1Url && isPassing(error)) throw error;
     const { code = '', message } = Object(error) as Partial<ServiceError>;
     const fallback = storeSwarm0Url || '**空 —— 公网无兜底,下游会报「地址未配置」**';

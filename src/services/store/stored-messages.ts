@@ -12,19 +12,19 @@ import { cursorBehind } from './received-cursor';
 export * from './background-lane';
 export * from './message-type-names';
 
-/** Where a page ended. It goes back to the store as it came. */
+/** The place where a page ended. It is sent back to the store unchanged. */
 export interface PullCursor {
   hlc: string;
   senderDeviceId: string;
   senderSeq: string;
 }
 
-/** Bytes in base64, as in all that follows. */
+/** Bytes are in base64, here and in the following types. */
 export interface PullRequest {
-  /** This identity and device. */
+  /** The DID of this identity. The device id belongs to this device. */
   did: string;
   deviceId: string;
-  /** The address of the session or group. */
+  /** The address of the conversation or group. */
   sessionId: string;
   group?: true;
   limit: number;
@@ -34,19 +34,22 @@ export interface PullRequest {
 export interface PullReply {
   messages: StoredMessage[];
   maxPullIndex: PullCursor;
-  /** The store has nothing after this page. */
+  /** Whether the store has no messages after this page. */
   reachedEnd: boolean;
 }
 
 export interface ReactionsRequest {
-  /** The sending device in 16 bytes, then the sequence number in 8. */
+  /** The sending device in 16 bytes, followed by the sequence number in 8. */
   targetMsgId: string;
   addr: string;
-  /** Of a session or a group. */
+  /** "s" for a conversation, "g" for a group. */
   scope: 's' | 'g';
 }
 
-/** A relay message in JSON. 64-bit numbers are decimal texts; what is empty or 0 may be missing. */
+/**
+ * A relay message in JSON. 64-bit numbers are decimal texts. Fields that are empty or 0 may be
+ * missing.
+ */
 export interface StoredMessage {
   sender?: string;
   receiver?: string;
@@ -61,7 +64,10 @@ export interface StoredMessage {
   messageContent?: string;
 }
 
-/** Of a page's messages, once one was too long or hasn't come in time: several may share a slow line. */
+/**
+ * How many messages to request after a page was too long or came too late. Several pulls may share
+ * a slow connection.
+ */
 const FEWEST = 10;
 const QUICK_MS = 2000;
 let mostOnPage = Number.POSITIVE_INFINITY;
@@ -76,7 +82,7 @@ export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Par
       if (isTooMuch) mostOnPage = FEWEST;
       throw error;
     });
-    // The last page may be quick only because it is short.
+    // The last page doesn't count, because it may be quick only because it is short.
     const isQuick = !reply.reachedEnd && nowMonotonic() - askedAt < QUICK_MS;
     if (isQuick) mostOnPage = Math.max(mostOnPage, 2 * limit);
     const { maxPullIndex: _, ...rest } = reply;
@@ -90,14 +96,16 @@ export const listReactions = (
 ): Promise<{ reactions?: StoredMessage[] }> =>
   inBackgroundLane(baseUrl, () => postProto(baseUrl, '/v1/reactions/list', request));
 
-/** To go on after a certain message. `hlc` is its clock in 10 bytes. */
+/** A cursor after the given message. `hlc` is the message's clock in 10 bytes. */
 export const encodeCursor = (hlc: Uint8Array, deviceId: Uint8Array, seq: number): PullCursor => ({
   hlc: bytesToB64(hlc),
   senderDeviceId: bytesToB64(deviceId),
   senderSeq: `${seq}`,
 });
 
-/** Reads 1:1 messages. Damaged ones are left out, or their page could never be taken. */
+/**
+ * Reads 1:1 messages. Damaged ones are left out, because an error would block their page for ever.
+ */
 export const readPulled = (messages: readonly StoredMessage[] = []) =>
   messages.flatMap((message) => {
     try {
@@ -108,7 +116,7 @@ export const readPulled = (messages: readonly StoredMessage[] = []) =>
     }
   });
 
-/** Fails for a damaged message. */
+/** Fails if the message is damaged. */
 export function parsePulled(message: StoredMessage) {
   const { messageId, hlc, helloParams, messageHash, ackMarks } = message;
   return {
@@ -135,7 +143,7 @@ export function parsePulled(message: StoredMessage) {
   };
 }
 
-/** Fails for what no honest store passes on, like the codec of live messages. */
+/** Fails for values that no honest store sends, as the codec of live messages does. */
 export function numberOf(value: unknown = 0): number {
   const number = receivedInteger(value);
   if (number === undefined) throw new CodedError('ERR_WIRE_FORMAT', 'a number out of range');
@@ -152,7 +160,9 @@ function helloOf({ ik, spk, opk }: NonNullable<StoredMessage['helloParams']>): H
   };
 }
 
-/** Anybody may have sent damaged content. It counts as empty, or its page could never be read. */
+/**
+ * Damaged content counts as empty. Anybody can send it, and an error would block its page for ever.
+ */
 function bundleOf(content?: string): Bundle {
   try {
     return decodeBundle(bytesOf(content));

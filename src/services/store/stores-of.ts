@@ -4,8 +4,9 @@ import { inParallel } from '@/lib/in-parallel';
 const AT_ONCE = 6;
 
 /**
- * The store of each of them, empty where nobody can tell. A few at a time: a list can have hundreds, and
- * a text or a call that begins meanwhile would wait behind them.
+ * Looks up the stores of several addresses. Unknown stores are empty. Only a few look-ups run at a
+ * time, because a list can have hundreds, and a text or call that begins meanwhile would have to
+ * wait for them.
  */
 export async function storesOf(
   dids: readonly Did[],

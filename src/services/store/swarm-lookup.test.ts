@@ -11,7 +11,7 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-/** `answers` says what each relay does. One without an answer is silent. */
+/** `answers` has the answer of each relay. A relay without one doesn't answer. */
 function setUp(answers: Record<string, SwarmRoute | Error | undefined>) {
   const kv = new Map<string, unknown>();
   const asked: string[] = [];

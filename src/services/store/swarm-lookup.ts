@@ -13,13 +13,19 @@ const DEFAULT_TTL_MS = 60_000;
 const MIN_TTL_MS = 30_000;
 const MAX_TTL_MS = 300_000;
 
-/** So old may a stored answer be and still do while a new one is fetched. */
+/** How old a stored answer may be to be used while a new one is fetched. */
 const MAX_STALE_MS = 7 * 24 * 60 * 60_000;
 const STALE_LIFETIME_MS = 30_000;
-/** Where relays name no store, whoever writes much would ask them at each message. */
+/**
+ * How long an answer without a store is kept. Otherwise the relays would be asked again for every
+ * message.
+ */
 const USELESS_LIFETIME_MS = 30_000;
 
-/** An identity, the address of a session or group, or the index of a backup. */
+/**
+ * "receiver": an identity. "session": the address of a conversation or group. "backup": the index
+ * of a backup.
+ */
 export type SwarmAddressType = 'receiver' | 'session' | 'backup';
 
 export interface StoreEndpoint {
@@ -27,7 +33,7 @@ export interface StoreEndpoint {
   http_port: number;
 }
 
-/** The relay's answer, as it came. */
+/** The relay's answer, unchanged. */
 export interface SwarmRoute {
   endpoints?: StoreEndpoint[];
   ttl_seconds?: number;
@@ -61,15 +67,18 @@ interface Query {
   key: string;
 }
 
-/** Asks the relays which store serves an address, and remembers what they say. */
+/** Asks the relays which store serves an address, and caches the answers. */
 export function createSwarmLookup(ports: SwarmLookupPorts) {
   const routes = new Map<string, { resp: SwarmRoute; expiresAt: number }>();
   const runs = createSharedRuns<SwarmRoute>();
-  /** Nobody waits for these, so they leave the relays to the others. */
+  /**
+   * Refreshes in the background. Nobody waits for them, so they leave connections free for other
+   * look-ups.
+   */
   const refreshes = createSharedRuns<SwarmRoute>();
   const refreshing = createQueue();
 
-  /** What an earlier look-up has stored, if it will still do. */
+  /** The answer that an earlier look-up has stored, if it isn't too old. */
   async function storedRoute(query: Query, now: number): Promise<SwarmRoute | undefined> {
     const { type, key } = query;
     if (!isStored(type)) return undefined;
@@ -80,7 +89,8 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     const { resp, at, ttlMs } = Object(stored) as Partial<StoredRoute>;
     if (!resp || typeof at !== 'number' || typeof ttlMs !== 'number') return undefined;
 
-    // The phone's clock may have been ahead, and the answer would then stay new for as long.
+    // `at` may lie in the future if the phone's clock was ahead. Without `abs`, the answer would
+    // stay valid until then.
     const age = Math.abs(now - at);
     if (age >= MAX_STALE_MS) return undefined;
     if (age < ttlMs) {
@@ -98,7 +108,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     const at = ports.serverTimeNow();
     const ttlMs = ttlOf(resp);
     routes.set(key, { resp, expiresAt: at + ttlMs });
-    // A later look-up does without it.
+    // If this fails, a later look-up just asks the relays again.
     if (isStored(type)) {
       ports
         .kv()
@@ -162,7 +172,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
       return lookUp(query);
     },
 
-    /** For a route that proved wrong. A look-up under way still counts. */
+    /** To be called when a route turned out to be wrong. A running look-up isn't cancelled. */
     async invalidateSwarmCache(
       type: SwarmAddressType,
       address: string,
@@ -176,13 +186,13 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
         .catch(() => {});
     },
 
-    /** They tell with whom this phone had to do. */
+    /** Deletes all stored routes, because they show with whom this phone had contact. */
     async forgetRoutes(): Promise<void> {
       routes.clear();
       await ports.kv().removeMany(await ports.kv().keysWithPrefix(diskKey('')));
     },
 
-    /** Stored routes stay. */
+    /** Clears the cache in memory. Stored routes stay. */
     clearSwarmLookupCache(): void {
       routes.clear();
       runs.forgetAll();
@@ -190,7 +200,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
   };
 }
 
-/** The first that other machines can reach. */
+/** The first endpoint that other machines can reach. */
 export const pickRoutableEndpoint = (
   endpoints: readonly StoreEndpoint[] = [],
 ): StoreEndpoint | undefined =>
@@ -207,7 +217,7 @@ function queryOf(type: SwarmAddressType, address: string, isRoutable: boolean): 
   return { type, addr, isRoutable, key: `${type}|${addr}|${isRoutable ? 1 : 0}` };
 }
 
-/** Which backups belong to this phone is nobody's business. */
+/** Routes of backups aren't stored, because they would show which backups belong to this phone. */
 const isStored = (type: SwarmAddressType): boolean => type !== 'backup';
 
 const diskKey = (key: string): string => `swarm.route.v1.${key}`;

@@ -8,12 +8,12 @@ import {
   subscribeVersion,
 } from './peer-presence';
 
-/** For screens that read `presenceSnapshot` for a list. */
+/** Redraws a screen that reads `presenceSnapshot` for a whole list. */
 export const usePresenceVersion = (): number => useSyncExternalStore(subscribeVersion, getVersion);
 
-/** Keeps asking while the screen is shown. The label still has to be translated. */
+/** Polls while the screen is shown. The caller has to translate the label. */
 export function usePeerPresence(did?: Did): { online: boolean; label: string } {
-  // A new function would end the polling and begin it anew.
+  // The function must stay the same, because a new one would restart the polling.
   const subscribe = useCallback(
     (redraw: () => void) => (did ? observePresence(did, redraw) : () => {}),
     [did],

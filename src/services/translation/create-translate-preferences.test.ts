@@ -4,7 +4,7 @@ import {
   DEFAULT_TRANSLATE_PREFS,
 } from './create-translate-preferences';
 
-/** Messages are read in the language of the app. */
+/** By default, messages are translated into the app's language. */
 const DEFAULTS = { ...DEFAULT_TRANSLATE_PREFS, translateLang: 'fr' };
 
 function setUp(stored: unknown = null) {

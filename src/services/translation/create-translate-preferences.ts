@@ -2,26 +2,29 @@ import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { LanguageCode } from './language-names';
 
-/** The app's own translation server, a proxy to others, or the device itself. */
+/**
+ * "pralwen" is the app's own translation server, "thirdparty" a proxy to other services, and
+ * "offline" the device itself.
+ */
 export type TranslateServiceKind = 'pralwen' | 'thirdparty' | 'offline';
 
-/** One record for all identities of the device. */
+/** The translation settings. All identities on the device share them. */
 export interface TranslatePrefs {
   service: TranslateServiceKind;
-  /** Into which received messages are translated. */
+  /** The language into which received messages are translated. */
   translateLang: LanguageCode;
-  /** They are translated by themselves as they come into view. */
+  /** Whether received messages are translated automatically when they are shown. */
   receiveOn: boolean;
-  /** In place of what was written, not below it. */
+  /** Whether the translation replaces the original text instead of standing below it. */
   onlyTranslation: boolean;
-  /** Drafts are translated before they go out. */
+  /** Whether the user's own messages are translated before they are sent. */
   sendOn: boolean;
   sendLang: LanguageCode;
-  /** The user sees the translation of a draft first. */
+  /** Whether the user sees the translation and confirms it before it is sent. */
   sendConfirm: boolean;
 }
 
-/** Until they are loaded. */
+/** Applies until the stored settings are loaded. */
 export const DEFAULT_TRANSLATE_PREFS: Readonly<TranslatePrefs> = {
   service: 'pralwen',
   translateLang: 'zh',
@@ -37,7 +40,7 @@ const KEY = 'translate.prefs.v1';
 interface TranslatePreferencesPorts {
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
-  /** The app's own, which its user reads. */
+  /** The language that the app is shown in. */
   currentLocale(): LanguageCode;
 }
 
@@ -55,16 +58,18 @@ export function createTranslatePreferences({
   });
 
   return {
-    /** Never fails. */
+    /** Gives the default settings if the stored ones can't be read. */
     loadTranslatePrefs: async (): Promise<TranslatePrefs> =>
       withDefaults(await kvGet(KEY).catch(logFailure('[translate-prefs] 读取失败,用默认值:'))),
 
-    /** Gives the whole record once the change is written. */
+    /** Resolves to all settings once the change is stored. */
     patchTranslatePrefs: (patch: Partial<TranslatePrefs>): Promise<TranslatePrefs> =>
       inTurn(async () => {
-        // What can't be read now may still be there, and must not be overwritten.
+        // If reading fails, this fails too, because the stored settings may still exist and must
+        // not be overwritten. Only damaged ones are replaced.
         const stored = await kvGet(KEY).catch(nothingIfDamaged);
-        // Not the defaults: who never chose a language reads in the app's, also in its next one.
+        // The defaults aren't stored: as long as the user has chosen no language, the app's
+        // language applies, even if it changes later.
         const chosen = { ...(stored as Partial<TranslatePrefs> | null | undefined), ...patch };
         await kvSet(KEY, chosen);
         return withDefaults(chosen);
@@ -72,7 +77,6 @@ export function createTranslatePreferences({
   };
 }
 
-/** Whether received messages are translated by themselves. */
 export const shouldTranslateIncoming = ({ receiveOn, translateLang }: TranslatePrefs): boolean =>
   receiveOn && translateLang !== '';
 

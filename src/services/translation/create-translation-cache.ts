@@ -7,22 +7,22 @@ import type { LanguageCode } from './language-names';
 
 export interface CachedTranslation {
   translation: string;
-  /** Empty when nobody told it. */
+  /** Empty if no service has named the language. */
   srcLang: LanguageCode;
 }
 
 interface TranslationCachePorts {
-  /** Null while no database is open. */
+  /** Null if no database is open. */
   getAccountDb(): AccountDb | null;
   dbWrite<T>(task: () => Promise<T>): Promise<T>;
 }
 
 /**
- * What was translated stays in the identity's database, one row for a message and a language. It
- * counts only for the text that was translated: when that changes or goes, the database drops it.
+ * Stores translations in the identity's database, one row for each message and language. The
+ * database deletes a translation when its message is edited or deleted.
  */
 export const createTranslationCache = ({ getAccountDb, dbWrite }: TranslationCachePorts) =>
-  /** Null when there is nothing to keep it in. */
+  /** Null if no database is open. */
   function translationsOf({ id, text }: Pick<ChatMessage, 'id' | 'text'>) {
     const db = getAccountDb();
     const isStill = 'FROM message WHERE id = ? AND body = ?';

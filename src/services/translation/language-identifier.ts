@@ -2,7 +2,7 @@ import type { LanguageCode } from './language-names';
 import { MLKIT_LANGS, type ModelCode } from './offline-languages';
 import { hasLetters, isAllHan } from './script-classes';
 
-/** What people begin with is too short for statistics. */
+/** Greetings are too short to be identified by statistics, so their languages are listed here. */
 const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
   Object.entries({
     en: 'hello hi hey bye ok okay yes no thanks sorry lol',
@@ -17,15 +17,15 @@ const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
   }).flatMap(([language, words]) => words.split(' ').map((word) => [word, language])),
 );
 
-/** Of a longer text, this many characters tell as much. */
+/** The first 1000 characters of a text are enough to identify its language. */
 const ENOUGH = 1000;
 
-/** Empty when nobody could tell. */
+/** Returns an empty text if the language can't be identified. */
 export async function identifyLanguage(
   text: string,
   among: readonly ModelCode[] = MLKIT_LANGS,
 ): Promise<LanguageCode> {
-  // Names belong to no language.
+  // Mentioned names are removed, because they say nothing about the language.
   const said = text.replace(/@\S+/g, ' ').trim().slice(0, ENOUGH);
   if (!hasLetters(said)) return '';
   if (isAllHan(said)) return 'zh';

@@ -1,10 +1,10 @@
-/** Such as "en", "zh-Hans" or "pt-BR". Each service spells them in its own way. */
+/** For example "en", "zh-Hans" or "pt-BR". Each translation service has its own spellings. */
 export type LanguageCode = string;
 
 export interface LanguageLabel {
-  /** In the language itself. */
+  /** The language's name in the language itself. */
   native: string;
-  /** A source text. */
+  /** The language's name as a source text, which screens translate. */
   secondary: string;
 }
 
@@ -42,11 +42,11 @@ const LANGUAGE_NAMES: ReadonlyMap<LanguageCode, LanguageLabel> = new Map(
   }),
 );
 
-/** Of a variant without a name of its own, that of its language. Unknown ones are named by their code. */
+/** Variants may use the name of their language. Unknown languages are named by their code. */
 export const languageName = (code: LanguageCode): LanguageLabel =>
   LANGUAGE_NAMES.get(code) ?? LANGUAGE_NAMES.get(primarySubtag(code)) ?? label(code);
 
 export const languageNative = (code: LanguageCode): string => languageName(code).native;
 
-/** "pt" of "pt-BR". */
+/** For example "pt" for "pt-BR". */
 export const primarySubtag = (code: LanguageCode): string => code.split(/[-_]/)[0] ?? '';

@@ -3,13 +3,13 @@ import type { TranslateServiceKind } from './create-translate-preferences';
 import { type LanguageCode, primarySubtag } from './language-names';
 import { MLKIT_LANGS, mlkitModelCode, normalizeLang } from './offline-languages';
 
-/** What the app's own server translates, in the order in which people choose. */
+/** The languages that the app's own server translates, in the order in which screens list them. */
 export const PRALWEN_LANGS: readonly LanguageCode[] = [
   ...['zh-Hans', 'zh-Hant', 'en', 'ja', 'ko', 'es-419', 'fr', 'ru', 'ar', 'de', 'pt-BR', 'tr'],
   ...['id', 'it', 'vi', 'th', 'hi', 'ms'],
 ];
 
-/** Its last ones are still refused by the proxy. */
+/** The languages planned for the proxy. It still refuses some of the last ones. */
 export const THIRDPARTY_LANGS: readonly LanguageCode[] = [
   ...['zh-Hans', 'zh-Hant', 'en', 'ja', 'ko', 'es-419', 'fr', 'ru', 'ar', 'de', 'pt-BR', 'tr'],
   ...['id', 'it', 'vi', 'th', 'hi', 'nl', 'pl', 'sv', 'uk', 'fa', 'ms', 'fil'],
@@ -18,11 +18,11 @@ export const THIRDPARTY_LANGS: readonly LanguageCode[] = [
 export function langsForKind(kind: TranslateServiceKind): readonly LanguageCode[] {
   if (kind === 'offline') return APP_LOCALE_CODES;
   if (kind === 'pralwen') return PRALWEN_LANGS;
-  // Whoever could choose the others would get no translation at all.
+  // Languages that the proxy refuses aren't offered, as they would never be translated.
   return THIRDPARTY_LANGS.filter((code) => isSupported(kind, code));
 }
 
-/** The language as both servers spell it. */
+/** Returns the language code as both servers spell it. */
 export function toProductLang(code: LanguageCode): LanguageCode {
   const lower = code.trim().toLowerCase();
   if (/^zh(-(hans|cn|sg))?$/.test(lower)) return 'zh-Hans';
@@ -32,18 +32,18 @@ export function toProductLang(code: LanguageCode): LanguageCode {
   return primarySubtag(lower);
 }
 
-/** The one spelling of a service. */
+/** Returns the language code as the given service spells it. */
 export const canonLangFor = (kind: TranslateServiceKind, code: LanguageCode): LanguageCode =>
   kind === 'offline' ? normalizeLang(code) : toProductLang(code);
 
-/** The proxy finds out a source language by itself when it is "auto". */
+/** Only the proxy accepts "auto" as a source, because it identifies the language itself. */
 export function isSupported(kind: TranslateServiceKind, code: LanguageCode): boolean {
   if (kind === 'offline') return MLKIT_LANGS.includes(mlkitModelCode(code));
   const language = toProductLang(code);
   return language === 'auto' ? kind === 'thirdparty' : PRALWEN_LANGS.includes(language);
 }
 
-/** With both languages as the service spells them. */
+/** If the pair is supported, both codes are spelled as the service expects them. */
 export type LangCheckResult =
   | { ok: true; src: LanguageCode; tgt: LanguageCode }
   | { ok: false; reason: 'same-lang' | 'src-unsupported' | 'tgt-unsupported' };

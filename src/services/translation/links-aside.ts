@@ -1,13 +1,15 @@
-/** Chinese and Japanese follow a link without a blank. */
+/**
+ * Chinese and Japanese text may follow a link without a space, so these characters can end a link.
+ */
 const ADJOINING = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ー`;
 const INSIDE = String.raw`[^\s<>"\u3000-\u303F\uFF00-\uFFEF]`;
-/** Of any kind: some open a group, or somebody's files. */
+/** Matches links of any scheme, as some of them give access to a group or to files. */
 const LINK = String.raw`[a-z][a-z\d+.-]{0,30}://${INSIDE}*(?:/[${ADJOINING}]+|(?![${ADJOINING}])${INSIDE})`;
 const MARK = /\{\s*(\d+)\s*\}/g;
 
 /**
- * Puts marks in place of links, which are nobody's business and no language. What the author wrote
- * like a mark is treated the same.
+ * Replaces links with marks such as `{1}` before a text is translated. Links may be private, and
+ * they belong to no language. Text of the author that looks like a mark is replaced as well.
  */
 export function setLinksAside(text: string) {
   const aside: string[] = [];
@@ -18,7 +20,7 @@ export function setLinksAside(text: string) {
 
   return {
     text: marked,
-    /** Puts them into a translation. Those whose marks got lost come at its end. */
+    /** Replaces the marks with the links. Links whose marks were lost are added at the end. */
     putBack(translation: string): string {
       const lost = new Set(aside);
       const whole = translation.replace(MARK, (mark, number) => {

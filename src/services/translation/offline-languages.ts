@@ -1,9 +1,9 @@
 import { type LanguageCode, primarySubtag } from './language-names';
 
-/** A language as the translator on the device names it: it has one model for both Chinese scripts. */
+/** The name of a language model on the device. Both Chinese scripts share one model. */
 export type ModelCode = string;
 
-/** All that such a translator knows. */
+/** All languages for which the device can download a model. */
 export const MLKIT_LANGS: readonly ModelCode[] = (
   'af ar be bg bn ca cs cy da de el en eo es et fa fi fr ga gl gu he hi hr ht hu id is it ja ka kn ' +
   'ko lt lv mk mr ms mt nl no pl pt ro ru sk sl sq sv sw ta te th tl tr uk ur vi zh'
@@ -15,7 +15,7 @@ export type OfflineObstacle =
   | { kind: 'unsupported'; lang: ModelCode }
   | { kind: 'missing-pack'; langs: ModelCode[] };
 
-/** The language as the service on the device has it: traditional Chinese is one of its own. */
+/** Returns the code for translations on the device, where traditional Chinese has its own. */
 export function normalizeLang(code: LanguageCode): LanguageCode {
   const trimmed = code.trim();
   return /^zh-(hant|tw|hk)$/i.test(trimmed) ? 'zh-Hant' : primarySubtag(trimmed.toLowerCase());
@@ -23,11 +23,11 @@ export function normalizeLang(code: LanguageCode): LanguageCode {
 
 export const mlkitModelCode = (code: LanguageCode): ModelCode => primarySubtag(normalizeLang(code));
 
-/** Null when the translator is there with both models. */
+/** Null if the device can translate and has both models. */
 export function precheckOffline(
   source: ModelCode,
   target: ModelCode,
-  /** Undefined when the device has no translator. */
+  /** Undefined if the device has no translator. */
   downloaded: readonly ModelCode[] | undefined,
 ): OfflineObstacle | null {
   if (!downloaded) return { kind: 'native-absent' };

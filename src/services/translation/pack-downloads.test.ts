@@ -36,7 +36,7 @@ test('languages that are ready come first, and none is translated into itself', 
   expect(completeObservedPacks(downloads, ['en', 'zh']).get('en')).toMatchObject({ done: true });
 });
 
-/** What the user gets to see, with a translator that answers as the test says. */
+/** Runs a download with the given translator and returns the events that the screen would get. */
 async function downloaded(
   present: string[],
   downloadLanguage: (model: string, models: string[]) => Promise<void>,

@@ -5,7 +5,7 @@ import type { LanguageCode } from './language-names';
 import type { ModelCode } from './offline-languages';
 import { modelsToDownload } from './pack-rules';
 
-/** Of a single model. What is late may still arrive. */
+/** Time limit for a single model. A download that takes longer may still succeed later. */
 const PACK_DOWNLOAD_TIMEOUT_MS = 300_000;
 
 export type OfflinePackAccess = Pick<
@@ -14,15 +14,16 @@ export type OfflinePackAccess = Pick<
 >;
 
 interface PackDownloadEvents {
-  /** With how many models there are to fetch. */
+  /** `models` is the number of models to download. */
   started(models: number): void;
-  /** With all models that the device has now. */
+  /** `present` lists all models that are on the device now. */
   downloaded(present: ModelCode[]): void;
   failed(): void;
 }
 
 /**
- * Fetches what the device lacks to translate from one language into another. Never fails.
+ * Downloads the models that the device lacks for translating from one language into another.
+ * Never fails.
  *
  *     nothing is missing ─────────────────────────────────→ downloaded
  *     started → one model after the other ────────────────→ downloaded
@@ -37,7 +38,7 @@ export async function downloadPackPair(
   events: PackDownloadEvents,
 ): Promise<void> {
   const needed = modelsToDownload(source, target, present);
-  // An earlier download may have ended since it was given up.
+  // An earlier download may have finished after its time limit.
   if (needed.length === 0) return events.downloaded([...present]);
   events.started(needed.length);
   try {

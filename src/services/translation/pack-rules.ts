@@ -2,29 +2,29 @@ import { APP_LOCALE_CODES } from '@/i18n/locales';
 import type { LanguageCode } from './language-names';
 import { type ModelCode, mlkitModelCode } from './offline-languages';
 
-/** Of a language that isn't on the device yet. */
+/** The download size that the list shows for a language that isn't on the device yet. */
 export const PACK_SIZE_LABEL = '约 43 MB';
-/** So long a row that was seen to be complete still shows 100 %. */
+/** How long a finished row shows 100 % before it changes to "ready". */
 export const DONE_HOLD_MS = 600;
 
 const MODEL_SIZE_MB = 30;
 const ASSUMED_RATE_MB_PER_S = 1;
-/** More is only shown once the models are there. */
+/** The highest estimated progress. 100 % only shows when the models are on the device. */
 const FAKE_PROGRESS_CAP = 90;
 
-/** What became of the download of a row. */
+/** The state of a row's download: running or failed. */
 export type PackDownload =
   | {
       startedAt: number;
       models: number;
-      /** Into which the language is to be translated. */
+      /** The language into which this one will be translated. */
       tgt: LanguageCode;
-      /** Its models have been seen on the device. */
+      /** Set when the models were found on the device. */
       done?: true;
     }
   | { error: true };
 
-/** By the language of the row. */
+/** The downloads of all rows. The keys are the rows' languages. */
 export type PackDownloads = ReadonlyMap<LanguageCode, PackDownload>;
 
 export interface PackRow {
@@ -32,14 +32,17 @@ export interface PackRow {
   state: 'failed' | 'downloading' | 'ready' | 'absent';
 }
 
-/** An estimate, as the system tells nothing before the end: it comes ever more slowly to its cap. */
+/**
+ * Estimates the progress, because the system reports none before the end. The estimate slows down
+ * as it gets closer to its limit.
+ */
 export function fakeProgressPercent(elapsedMs: number, models: number): number {
   if (elapsedMs <= 0) return 0;
   const usualMs = (Math.max(1, models) * MODEL_SIZE_MB * 1000) / ASSUMED_RATE_MB_PER_S;
   return Math.round(FAKE_PROGRESS_CAP * (1 - Math.exp((-2.3 * elapsedMs) / usualMs)));
 }
 
-/** The languages that can be translated into the target, those that are ready first. */
+/** Languages that can be translated into the target, those with models on the device first. */
 export function packRowsFrom(
   target: LanguageCode,
   present: readonly ModelCode[],
@@ -57,7 +60,7 @@ export function packRowsFrom(
   return [...rows.filter(isReady), ...rows.filter((row) => !isReady(row))];
 }
 
-/** What the device still lacks to translate from one into the other. */
+/** The models that the device lacks for translating from `source` into `target`. */
 export const modelsToDownload = (
   source: LanguageCode,
   target: LanguageCode,
@@ -65,7 +68,7 @@ export const modelsToDownload = (
 ): ModelCode[] =>
   [...new Set([target, source].map(mlkitModelCode))].filter((model) => !present.includes(model));
 
-/** The system may tell of a finished download much later than its models are there. */
+/** Finds finished downloads by their models, as the system may report the end much later. */
 export function completeObservedPacks(
   downloads: PackDownloads,
   present: readonly ModelCode[],

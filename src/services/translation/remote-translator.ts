@@ -14,7 +14,7 @@ const TIMEOUT_MS = 20_000;
 
 export interface RemoteTranslation {
   translation: string;
-  /** Of a text whose language was "auto", if the service tells it. */
+  /** The language that the service identified, if the source language was "auto". */
   detectedLang?: LanguageCode;
 }
 
@@ -22,7 +22,7 @@ interface RemoteTranslatorPorts {
   requireSession: typeof requireSession;
 }
 
-/** Asks once. Fails with a `ServiceError`, or as `requireSession` does. */
+/** Sends one request, without retrying. Fails like `requireSession` or with a `ServiceError`. */
 export const createRemoteTranslator = (ports: RemoteTranslatorPorts) =>
   async function remoteTranslate(
     kind: RemoteService,
@@ -43,7 +43,8 @@ export const createRemoteTranslator = (ports: RemoteTranslatorPorts) =>
 
 function translationIn(reply: unknown): RemoteTranslation {
   const { translation, detected_lang } = Object(Object(reply).body) as Record<string, unknown>;
-  // Rich messages begin with this character: a server could put one in the place of a draft.
+  // Rich messages begin with U+0000. It is removed, so that a server can't turn the user's draft
+  // into a rich message.
   const text = typeof translation === 'string' ? translation.replaceAll('\0', '') : '';
   if (text.trim() === '') throw new ServiceError('ERR_SERVER', '翻译服务返回体缺少译文');
   return {
@@ -54,7 +55,7 @@ function translationIn(reply: unknown): RemoteTranslation {
 
 type Reason = readonly [code: string, text: string];
 
-/** By what the server says, or else by the status of its reply. */
+/** The keys are the server's error codes or, if it sends none, the status of its reply. */
 const REASONS = new Map<unknown, Reason>([
   ['ERR_UNSUPPORTED_LANG', ['ERR_TRANSLATE_LANG', '该翻译服务不支持这组语种,请换一个语言']],
   ['ERR_CONSENT_REQUIRED', ['ERR_TRANSLATE_CONSENT', '尚未同意将内容发送给第三方翻译']],
@@ -80,7 +81,7 @@ const REASONS = new Map<unknown, Reason>([
   [504, ['ERR_TRANSLATE_UPSTREAM', '上游翻译不可用(504)']],
 ]);
 
-/** Without the server's own words: they may repeat the text, and reasons end up in the log. */
+/** Leaves out the server's error text, which may repeat the message and would be logged. */
 function reasonOf({ code, status }: Partial<ServiceError>): ServiceError {
   const [known, text] = REASONS.get(code) ??
     REASONS.get(status) ?? ['ERR_SERVER', `翻译服务返回 ${status}`];

@@ -4,7 +4,7 @@ const LETTER = /\p{L}/u;
 const LATIN = /\p{sc=Latin}/u;
 const HAN = /\p{sc=Han}/u;
 
-/** Those in which a language is written. */
+/** The script in which each language is written. */
 const SCRIPTS: ReadonlyMap<string, RegExp> = new Map([
   ['zh', HAN],
   ['ja', /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ーｰ]/u],
@@ -18,7 +18,7 @@ const SCRIPTS: ReadonlyMap<string, RegExp> = new Map([
   ),
 ]);
 
-/** Two letters of these can say something. */
+/** In these scripts, two letters can already be a word or a sentence. */
 const DENSE = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ーｰ\p{sc=Hangul}\p{sc=Thai}]/u;
 
 export const hasLetters = (text: string): boolean => LETTER.test(text);
@@ -26,7 +26,9 @@ export const hasLetters = (text: string): boolean => LETTER.test(text);
 export const isAllHan = (text: string): boolean =>
   hasLetters(text) && lettersOf(text).every((letter) => HAN.test(letter));
 
-/** The words of a text that aren't in the script of a language. Null when that isn't known. */
+/**
+ * Returns the parts of a text that aren't in the language's script. Null if the script isn't known.
+ */
 export function foreignLetters(text: string, language: LanguageCode): string | null {
   const script = SCRIPTS.get(primarySubtag(language.trim().toLowerCase()));
   if (!script) return null;
@@ -37,7 +39,7 @@ export function foreignLetters(text: string, language: LanguageCode): string | n
     .trim();
 }
 
-/** Whether they are more than a name or a mark. */
+/** Whether the foreign letters are more than a name or a symbol, and so worth translating. */
 export function enoughForeign(letters: string): boolean {
   const all = lettersOf(letters);
   if (all.filter((letter) => DENSE.test(letter)).length >= 2) return true;

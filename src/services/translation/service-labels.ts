@@ -1,6 +1,5 @@
 import type { TranslateServiceKind } from './create-translate-preferences';
 
-/** What people call the services. */
 export const TRANSLATE_SERVICE_LABEL: Record<TranslateServiceKind, string> = {
   pralwen: 'Kelbo 翻译',
   thirdparty: '第三方翻译',

@@ -4,15 +4,15 @@ type Convert = (text: string) => string;
 
 let simplify: Convert | undefined;
 
-/** Whether some character of it is written only so. */
+/** Whether the text contains a character that only exists in traditional Chinese. */
 export async function isTraditional(text: string): Promise<boolean> {
   simplify ??= (await import('opencc-js/t2cn')).Converter({ from: 't', to: 'cn' });
   return simplify(text) !== text;
 }
 
 /**
- * Writes simplified Chinese with traditional characters, as the translator on the device knows only
- * the former. Its dictionary is large, and loaded when it is needed. Without it, texts stay as they
+ * Converts simplified to traditional Chinese, because the translator on the device only writes
+ * simplified. The large dictionary is loaded at the first use. If that fails, texts stay as they
  * are.
  */
 export function createTraditionalConverter(loadOpenCC: () => Promise<Convert>) {

@@ -15,12 +15,12 @@ export type RemoteService = Exclude<TranslateServiceKind, 'offline'>;
 
 export interface TranslationJob {
   text: string;
-  /** Both as servers spell them. The proxy also takes "auto" as a source. */
+  /** Both languages in the servers' spelling. The proxy also accepts "auto" as a source. */
   src: LanguageCode;
   tgt: LanguageCode;
 }
 
-/** Holds nothing of a message but its text. */
+/** The request contains only the text of a message, nothing else about it. */
 export function signedTranslateRequest(
   kind: RemoteService,
   { text, src, tgt }: TranslationJob,

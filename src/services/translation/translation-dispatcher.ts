@@ -12,23 +12,26 @@ import { enoughForeign, foreignLetters, hasLetters } from './script-classes';
 import { isTraditional, toTraditional } from './traditional-converter';
 import type { TranslationJob } from './translate-request';
 
-/** So short a text looks like Estonian or Latvian too easily: it is rather in a language of some server. */
+/**
+ * Texts shorter than this are easily taken for Estonian or Latvian. So their language is only
+ * searched among those that the servers translate.
+ */
 const FEW_WORDS = 20;
 const USUAL_LANGS = THIRDPARTY_LANGS.map(mlkitModelCode);
 
 export interface TranslationRequest {
   text: string;
-  /** In any spelling. */
+  /** The code may be spelled in any way. */
   target: LanguageCode;
   kind: TranslateServiceKind;
-  /** What is kept of a message. Drafts have nothing. */
+  /** The stored translations of a message. Drafts have none. */
   kept?: TranslationsOfMessage | null;
 }
 
 export interface TranslationResult {
-  /** Null when the text needs none, or nobody can tell its language. */
+  /** Null if the text needs no translation or its language is unknown. */
   translation: string | null;
-  /** Empty when unknown. */
+  /** Empty if the language is unknown. */
   srcLang: LanguageCode;
 }
 
@@ -49,14 +52,17 @@ const live = {
 };
 
 /**
- * The one road of every translation:
+ * Every translation goes through these steps:
  *
  *   text ──> translated before ─────────────────────────────────────────> its translation
- *     └────> its language ──> unknown, or the wanted one throughout ────> none
+ *     └────> its language ──> unknown, or all in the wanted one ────────> none
  *                       └───> a server or the device translates ──> kept ┴> its translation
  */
 export function createTranslationDispatcher(ports: typeof live = live) {
-  /** Where the language has to be known, a failure must not pass for a text that needs no translation. */
+  /**
+   * Only the proxy can do without the language. For the other services a failure is passed on, or
+   * the text would seem to need no translation.
+   */
   function identify(kind: TranslateServiceKind, text: string): Promise<LanguageCode> {
     const among = kind === 'pralwen' && text.length < FEW_WORDS ? USUAL_LANGS : undefined;
     return ports.identifyLanguage(text, among).catch((error) => {
@@ -66,7 +72,10 @@ export function createTranslationDispatcher(ports: typeof live = live) {
     });
   }
 
-  /** All Chinese is identified as "zh", but who reads traditional characters needs only the rest. */
+  /**
+   * All Chinese is identified as "zh". For users who read traditional Chinese, texts that are
+   * already written so need no translation.
+   */
   async function sourceOf({ kind, text, target }: TranslationRequest): Promise<LanguageCode> {
     const language = await identify(kind, text);
     if (language !== 'zh' || target !== 'zh-Hant') return language;
@@ -74,14 +83,14 @@ export function createTranslationDispatcher(ports: typeof live = live) {
     return isRead ? target : language;
   }
 
-  /** The proxy finds out by itself what the app can't tell or doesn't know. */
+  /** For unknown or unsupported languages the source is "auto", which only the proxy accepts. */
   async function languagesOf(request: TranslationRequest) {
     const { kind, text, target } = request;
     const check = checkLangs(kind, (await sourceOf(request)) || 'auto', target);
     if (check.ok || check.reason === 'tgt-unsupported') return check;
     if (check.reason === 'src-unsupported') return checkLangs(kind, 'auto', target);
 
-    // It may still hold a sentence in another language.
+    // The text is mostly in the wanted language but may contain a sentence in another one.
     const foreign = foreignLetters(text, target) ?? '';
     if (!enoughForeign(foreign)) return check;
     const mixed = checkLangs(kind, await identify(kind, foreign), target);

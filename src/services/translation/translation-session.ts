@@ -14,14 +14,17 @@ import {
   type TranslationView,
 } from './translation-view';
 
-/** By then it is clear of most messages that they need no translation, or had one before. */
+/**
+ * How long to wait before a message shows "translating". Most messages need no translation or have
+ * a stored one, which is known by then.
+ */
 const QUIET_MS = 300;
 
 interface Entry {
-  /** What was translated. Once the message says something else, this is worth nothing. */
+  /** The text that was translated. If the message is edited, this entry no longer applies. */
   text: string;
   isRunning: boolean;
-  /** Null while there is nothing to tell. */
+  /** Null if there is nothing to show. */
   view: TranslationView | null;
 }
 
@@ -33,8 +36,8 @@ const live = { translateOnce, translationsOf, pushLog };
  * The translations of an open conversation. What a message shows:
  *
  *   nothing ──> translating ──> its translation
- *      └────<──────┤ it needs none, and nobody asked
- *                  └──────────> failed ──> translating, when somebody asks
+ *      └────<──────┤ no translation needed, and the user didn't ask for one
+ *                  └──────────> failed ──> translating, if the user asks again
  */
 export function createMessageTranslationSession(ports: typeof live = live) {
   const entries = createSnapshot<TranslationEntries>(new Map());
@@ -42,7 +45,7 @@ export function createMessageTranslationSession(ports: typeof live = live) {
   const put = (id: MessageRowId, entry: Entry): void =>
     entries.set(new Map(entries.get()).set(id, entry));
 
-  /** `isAsked`: by the user, who then wants to see something in any case. */
+  /** If the user has asked for the translation (`isAsked`), the message always shows a result. */
   async function translate(message: ChatMessage, prefs: TranslatePrefs, isAsked: boolean) {
     const { id } = message;
     const text = ownTextOf(message.text);
@@ -52,7 +55,7 @@ export function createMessageTranslationSession(ports: typeof live = live) {
     });
     let entry = entryWith(isAsked ? 'translating' : null, true);
     const replace = (next: Entry): void => {
-      // Else the message was edited, and its new text has an entry of its own.
+      // If the entry is another one, the message was edited, and its new text has its own entry.
       if (entries.get().get(id) === entry) put(id, next);
       entry = next;
     };
@@ -75,11 +78,11 @@ export function createMessageTranslationSession(ports: typeof live = live) {
     }
   }
 
-  /** Not of what nobody asked for: a long talk would drive out everything else. */
+  /** Only for translations on request. Automatic ones would push everything else out of the log. */
   const logStart = (path: 'receive' | 'send', kind: string, tgt: LanguageCode): void =>
     ports.pushLog('translate', 'info', '开始翻译', { ctx: { path, kind, tgt } });
 
-  /** Tells why, and passes the failure on. */
+  /** Logs the reason of a failure and throws the error again. */
   const logged =
     (path: 'receive' | 'send', { service }: TranslatePrefs) =>
     (error: unknown) => {
@@ -92,14 +95,17 @@ export function createMessageTranslationSession(ports: typeof live = live) {
   return {
     entries,
 
-    /** Does nothing while it is being translated. Fails with a `TranslationError`. */
+    /**
+     * Translates a message because the user has asked for it. Does nothing if its translation is
+     * already running. Fails with a `TranslationError`.
+     */
     async translate(message: ChatMessage, prefs: TranslatePrefs): Promise<void> {
       if (entryOf(entries.get(), message)?.isRunning) return;
       logStart('receive', prefs.service, prefs.translateLang);
       await translate(message, prefs, true).catch(logged('receive', prefs));
     },
 
-    /** Only once for each text, and never own ones. */
+    /** Translates each received text once. The user's own messages are skipped. */
     autoTranslate(message: ChatMessage, prefs: TranslatePrefs): void {
       if (message.fromMe || !shouldTranslateIncoming(prefs)) return;
       if (!isWritten(message) || entryOf(entries.get(), message)) return;
@@ -108,7 +114,7 @@ export function createMessageTranslationSession(ports: typeof live = live) {
         .catch(() => {});
     },
 
-    /** What needs no translation comes back as it is. Fails with a `TranslationError`. */
+    /** Returns the text unchanged if it needs no translation. Fails with a `TranslationError`. */
     async translateDraft(text: string, target: LanguageCode, prefs: TranslatePrefs) {
       logStart('send', prefs.service, target);
       const request = { text, target, kind: prefs.service };

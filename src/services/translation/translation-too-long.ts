@@ -1,5 +1,5 @@
 import { hasCode } from '@/lib/errors';
 
-/** Whether the app's own translation server refused a text that others might take. */
+/** Whether the app's own server refused a text as too long. Other services may accept it. */
 export const isDefaultTranslationTooLong = (error: unknown): boolean =>
   hasCode(error, 'ERR_TRANSLATE_TOO_LONG') && Object(error).at === 'pralwen';

@@ -7,19 +7,19 @@ import { type LanguageCode, languageNative } from './language-names';
 
 /** What the bubble of a translated message shows. */
 export interface TranslationView {
-  /** What was written; null when only the translation is shown. */
+  /** The original text. Null if only the translation is shown. */
   top: string | null;
   bottom: string | null;
-  /** Between the two. */
+  /** Whether there is a line between the original and the translation. */
   divider: boolean;
   status: '翻译中…' | '翻译失败' | '';
-  /** The language it was translated from, as a source text. Empty when unknown. */
+  /** The name of the original language, as a source text. Empty if it is unknown. */
   from: string;
-  /** The phone itself failed to translate, which a language pack may change. */
+  /** Whether to link to the language packs, as a missing one may be why the translation failed. */
   packLink?: boolean;
 }
 
-/** In fewer words than on the screens that list them. */
+/** Names for the bubbles, which are shorter than those in the language lists. */
 const SHORT_NAMES: ReadonlyMap<LanguageCode, string> = new Map([
   ['zh', '中文'],
   ['zh-Hant', '繁体中文'],
@@ -41,11 +41,10 @@ const SHORT_NAMES: ReadonlyMap<LanguageCode, string> = new Map([
   ['tr', '土耳其语'],
 ]);
 
-/** How far the translation of a text has come. */
 export type TranslationState =
   'translating' | 'failed' | { translation: string; srcLang: LanguageCode };
 
-/** Of a message that somebody wrote in another language. */
+/** For a received message. */
 export function bubbleTranslationView(
   original: string,
   state: TranslationState,
@@ -59,23 +58,23 @@ export function bubbleTranslationView(
   return translated(onlyTranslation ? null : original, translation, srcLang);
 }
 
-/** Of an own message that is translated before it goes out. The same one for the same message. */
+/** For an own message that is translated before it is sent. */
 export const sentTranslationView = oncePer((message: ChatMessage): TranslationView | null => {
   const { fromMe, status, originalText, editedAt, translatedFrom = '' } = message;
   if (!fromMe) return null;
   const text = ownTextOf(message.text);
   if (status === 'translating') return untranslated(text, '翻译中…');
   if (status === 'translateFailed') return untranslated(text, '翻译失败');
-  // An edit changes only what was sent, and some texts need no translation.
+  // An edit changes only the sent text, and some texts needed no translation.
   const isTranslated = originalText && originalText.trim() !== text.trim() && !editedAt;
   return isTranslated ? translated(originalText, text, translatedFrom) : null;
 });
 
-/** Whether somebody wrote it: the app words calls, and names pictures and cards. */
+/** Whether a person wrote the text. Those of calls, pictures and cards come from the app. */
 export const isWritten = (message: ChatMessage): boolean =>
   isForwardable(message) && ownTextOf(message.text).trim() !== '';
 
-/** Some show their translation already. */
+/** Own messages that already show their translation can't be translated again. */
 export const canTranslate = (message: ChatMessage): boolean =>
   isWritten(message) && !sentTranslationView(message);
 

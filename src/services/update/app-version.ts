@@ -1,19 +1,19 @@
 import { receivedText } from '@/lib/received-values';
 import { ServiceError } from '@/services/http/service-error';
 
-/** What the question has room for. */
+/** The longest version name that the update dialog can show, in characters. */
 const MOST_NAME = 50;
 const MOST_CHANGELOG = 5000;
 
-/** What the name service says of the newest version. */
+/** The name service's description of the newest version. */
 export interface AppVersionInfo {
   build: number;
   version_name: string;
-  /** Where it can be had. */
+  /** The address from which the new version can be installed. */
   url: string;
   platform: string;
   changelog: string;
-  /** Seconds for which the answer holds. */
+  /** For how many seconds this answer may be cached. */
   ttl?: number;
 }
 
@@ -45,7 +45,7 @@ export function parseAppVersion(json: unknown, platform: string): AppVersionInfo
   };
 }
 
-/** Null when nobody knows which build is installed. */
+/** Null if the installed build isn't known. */
 export function compareVersion(
   { build, version_name, changelog, url }: AppVersionInfo,
   installed: string | number | null | undefined,

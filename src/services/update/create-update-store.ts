@@ -6,7 +6,7 @@ const PROMPTED_KEY = 'update.promptedBuild.v1';
 const CACHE_MS = 300_000;
 
 export interface UpdateStorePorts {
-  /** Empty: there is nothing to look for. */
+  /** Empty on platforms that need no updates. */
   currentPlatform(): string;
   nativeBuildVersion(): string | number | null;
   openUpgradeUrl(url: string): Promise<void>;
@@ -17,7 +17,7 @@ export interface UpdateStorePorts {
   serverTimeNow(): number;
 }
 
-/** Knows whether there is a newer version of the app. */
+/** Checks whether there is a newer version of the app. */
 export function createUpdateStore(ports: UpdateStorePorts) {
   const info = createSnapshot<UpdateInfo | null>(null);
   let checkedAt = 0;
@@ -36,7 +36,7 @@ export function createUpdateStore(ports: UpdateStorePorts) {
     return next;
   }
 
-  /** Null when nobody can tell now. What was found before stays. */
+  /** Null if the check fails. An earlier result is kept. */
   async function checkForUpdate({ force = false } = {}): Promise<UpdateInfo | null> {
     const known = info.get();
     if (!force && known && ports.serverTimeNow() - checkedAt < cacheMs) return known;
@@ -52,7 +52,7 @@ export function createUpdateStore(ports: UpdateStorePorts) {
     return running;
   }
 
-  /** The question comes by itself only once for each build. */
+  /** The update dialog only opens by itself once for each new build. */
   async function shouldAutoPrompt(): Promise<boolean> {
     const found = info.get();
     if (!found?.hasUpdate) return false;
@@ -60,7 +60,7 @@ export function createUpdateStore(ports: UpdateStorePorts) {
     return prompted !== found.build;
   }
 
-  /** Where it can't be written, the question comes once more. */
+  /** If this can't be stored, the dialog will open once more. */
   async function markAutoPrompted(): Promise<void> {
     const found = info.get();
     if (found) await ports.kvSet(PROMPTED_KEY, found.build).catch(() => {});
@@ -74,7 +74,7 @@ export function createUpdateStore(ports: UpdateStorePorts) {
     shouldAutoPrompt,
     markAutoPrompted,
 
-    /** Whether to ask now, at the start of the app. */
+    /** Returns whether the update dialog should open at the start of the app. */
     async runColdStartCheck(): Promise<boolean> {
       await ports.requestNotificationPermissionBestEffort();
       await checkForUpdate();
@@ -83,7 +83,7 @@ export function createUpdateStore(ports: UpdateStorePorts) {
       return true;
     },
 
-    /** Whether the way to the newer version is open. */
+    /** Returns whether the page or store with the new version was opened. */
     async triggerUpgrade(): Promise<boolean> {
       const url = info.get()?.url;
       if (!url) return false;

@@ -1,10 +1,10 @@
 import { appInfo } from '@/platform/app-info';
 import { openUrl } from '@/platform/linking';
 
-/** A page, or an app store. Nothing else that a server names is opened. */
+/** Only web pages and app stores may be opened, whatever address the server sends. */
 const UPGRADE_ADDRESS = /^(https?|market|itms-apps):/i;
 
-/** Empty where the app isn't installed, as a page is always the newest. */
+/** Empty in browsers, because a web page is always the newest version. */
 export const currentPlatform = (): string => (appInfo.platform === 'web' ? '' : appInfo.platform);
 
 export const nativeBuildVersion = (): string | null => appInfo.build;

@@ -141,7 +141,7 @@ test('opens the wallet once the app is in front; the time to sign counts from th
   await vi.advanceTimersByTimeAsync(1000);
   expect(settled).toHaveBeenCalledWith(new Error('MetaMask 签名超时,请重试'));
 
-  // Never in front again: nothing is opened, and the refusal still arrives.
+  // The app doesn't return to the front: no wallet is opened, but the refusal must still arrive.
   enter('background');
   provider.request.mockRejectedValue({ code: 4001 });
   connector.personalSign(METAMASK, provider, '0x1', 'a').catch(settled);

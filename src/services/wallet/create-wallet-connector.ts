@@ -19,14 +19,14 @@ const EVENTS = ['chainChanged', 'accountsChanged'];
 export interface WalletConnection {
   provider: EthereumProvider;
   address: string;
-  /** Numbers of the chains that the wallet approved. */
+  /** The ids of the chains that the wallet has approved. */
   evmChains: number[];
 }
 
 export interface WalletSessionPeek {
   provider: WalletProvider;
   address: string;
-  /** What the wallet calls itself, in lower case. */
+  /** The wallet's own name, in lower case. */
   peerName: string;
 }
 
@@ -40,7 +40,10 @@ export interface TypedData {
 interface WalletConnectorPorts {
   createProvider(): Promise<WalletProvider>;
   opening: ReturnType<typeof createWalletOpening>;
-  /** How the list of wallets reached the one that it connected last. */
+  /**
+   * The link and name of the app that was opened for the latest connection from the wallet list.
+   * Null if another phone scanned the code.
+   */
   openedWalletLink(): Promise<{ href?: string; name?: string } | null>;
   openUrl(url: string): Promise<void>;
   translate: Translator;
@@ -48,14 +51,19 @@ interface WalletConnectorPorts {
   signRouteChain(chainIds: readonly number[]): string;
 }
 
-/** Reaches the wallets on this phone: connects them, and asks them for signatures. */
+/** Connects to wallets on this phone and requests signatures from them. */
 export function createWalletConnector(ports: WalletConnectorPorts) {
   const { opening, translate, signRouteChain } = ports;
-  /** Shared by all who ask, also when it failed, until `reset`. */
+  /** All callers share this provider until `reset`, even if creating it has failed. */
   let provider: Promise<WalletProvider> | undefined;
-  /** Who goes back and tries again leaves an attempt behind, which ends much later. */
+  /**
+   * Counts the attempts to connect. If the user goes back and tries again, the earlier attempt may
+   * still end much later and must then change nothing.
+   */
   let attempts = 0;
-  /** The wallet gave no answer. Whoever deletes a connection there can't always tell this side. */
+  /**
+   * Set when the wallet didn't answer. It may have deleted the connection without telling this app.
+   */
   let mayBeForgotten = false;
 
   const obtainProvider = (): Promise<WalletProvider> => {
@@ -71,11 +79,11 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
   async function reset(): Promise<void> {
     const old = provider;
     provider = undefined;
-    // Nobody needs that session any more.
+    // The old session is no longer needed, so a failure to end it doesn't matter.
     if (old) await endSession(old).catch(() => {});
   }
 
-  /** Asks for approval, on the wallet's own screen. */
+  /** Asks the wallet for a connection. The user approves it in the wallet app. */
   async function pair(
     made: WalletProvider,
     spec: WalletSpec,
@@ -140,7 +148,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
   ): Promise<string> {
     const params = [`0x${bytesToHex(bytes)}`, address];
     const answer = signer.request({ method: 'personal_sign', params }, chain);
-    // It may be refused while the wallet is still being opened.
+    // The wallet may refuse before anybody awaits the answer, which must not count as unhandled.
     answer.catch(() => {});
     await foreground(spec);
     return signatureFrom(spec, answer);
@@ -149,14 +157,13 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
   return {
     isInstalled: opening.isInstalled,
 
-    /** The connection that there already is. */
     async peekWalletSession(): Promise<WalletSessionPeek | null> {
       const made = await obtainProvider();
       const address = addrFromSession(made.session);
       return address ? { provider: made, address, peerName: peerNameOf(made) } : null;
     },
 
-    /** Takes a connection to the same wallet that there already is, unless it has to be `fresh`. */
+    /** Reuses an existing connection to the same wallet, unless `fresh` is set. */
     async connect(
       spec: WalletSpec,
       { fresh = false }: { fresh?: boolean } = {},
@@ -181,7 +188,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
 
     foreground,
 
-    /** For a wallet from the list: `link` is its own address, by which it told to be opened. */
+    /** Opens a wallet from the wallet list by `link`, the address that the wallet has named. */
     async foregroundByScheme(link: string | undefined): Promise<void> {
       if (!link) return;
       if (!(await isOnThisPhone())) {
@@ -221,7 +228,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
       await endSession().catch(() => {});
     },
 
-    /** The next use begins from nothing. */
+    /** Ends the connection. The next use creates a new provider. */
     reset,
   };
 }
@@ -238,7 +245,7 @@ const peerNameOf = ({ session }: WalletProvider) => session?.peerName.toLowerCas
 export const addrFromSession = (session: WalletSession | null): string | undefined =>
   session?.accounts[0]?.split(':')[2];
 
-/** In the wallet's order. Empty for a provider without a session. */
+/** Returns the chain ids in the wallet's order. Empty if there is no session. */
 export function sessionEvmChains(provider: EthereumProvider | null | undefined): number[] {
   const session = (provider as Partial<WalletProvider> | null | undefined)?.session;
   const chains = session?.chains ?? session?.accounts ?? [];

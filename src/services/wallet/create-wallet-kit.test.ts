@@ -38,7 +38,7 @@ test('connects the wallet that was chosen', async () => {
   expect(openUrl).toHaveBeenCalledWith(expect.stringMatching(/^metamask:\/\/wc\?uri=/));
   approve(sessionWith('MetaMask Wallet', ['eip155:56']));
   await expect.poll(() => kit.getSnapshot().account.isConnected).toBe(true);
-  // Screens take a closed list without a connection for a change of mind.
+  // If the list closed before the connection is there, screens would think the user cancelled.
   expect(seen).not.toContain('closed alone');
   expect(kit.getSnapshot()).toMatchObject({
     isOpen: false,

@@ -10,7 +10,7 @@ import { addrFromSession, sessionEvmChains } from './create-wallet-connector';
 import type { createWalletOpening } from './wallet-opening';
 import type { WalletApp } from './wallet-spec';
 
-/** Without a network the provider would wait for ever. */
+/** Time limit for starting a connection. Without a network, the provider would wait forever. */
 const START_MS = 20_000;
 const DISCONNECT_MS = 8000;
 
@@ -20,11 +20,11 @@ const NAMESPACE = {
 };
 
 export interface WalletKitSnapshot {
-  /** Whether the list of wallets is showing. */
+  /** Whether the list of wallets is visible. */
   isOpen: boolean;
-  /** Those on this phone. */
+  /** The wallets that are installed on this phone. */
   wallets: readonly WalletApp[];
-  /** What a wallet needs to connect: shown as a code to other phones. */
+  /** The address with which a wallet connects. Other phones scan it as a code. */
   pairingUri: string | null;
   hasFailed: boolean;
 
@@ -35,7 +35,7 @@ export interface WalletKitSnapshot {
 
 interface WalletKitPorts {
   createProvider(): Promise<WalletProvider>;
-  /** "eip155:1" and the like. The first is the default. */
+  /** Chains such as "eip155:1". The first one is the default. */
   chains: readonly string[];
   wallets: readonly WalletApp[];
   opening: Pick<ReturnType<typeof createWalletOpening>, 'isInstalled' | 'openWallet'>;
@@ -47,7 +47,7 @@ export type WalletKit = ReturnType<typeof createMobileAppKit>;
 const DISCONNECTED = { account: { isConnected: false }, provider: undefined, wallet: undefined };
 const CLOSED = { isOpen: false, pairingUri: null, hasFailed: false };
 
-/** Connects any wallet: one on this phone by its link, one on another phone by a code. */
+/** Connects a wallet of the user's choice: on this phone by a link, on another phone by a code. */
 export function createMobileAppKit(ports: WalletKitPorts) {
   const { opening, chains } = ports;
   ports.markBootStep('appkitDeps');
@@ -56,7 +56,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
   const change = (part: Partial<WalletKitSnapshot>) => state.set({ ...state.get(), ...part });
 
   let provider: Promise<WalletProvider> | undefined;
-  /** Each opening of the list is a new one, and so is its end. */
+  /** Increases when the list opens or closes, so that earlier attempts know they are outdated. */
   let attempt = 0;
   let chosen: WalletApp | undefined;
 
@@ -81,7 +81,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
 
   async function pair(isCurrent: () => boolean): Promise<void> {
     const made = await obtainProvider();
-    // One from before: nobody may sign in with it unasked.
+    // Ends any earlier connection, because it must not be used to sign in without asking the user.
     await limitTime(made.disconnect(), START_MS, () => new Error('disconnect 超时'));
     let stopListening = () => {};
     const hasUri = new Promise<void>((resolve) => {
@@ -106,7 +106,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
       stopListening();
     }
     if (!isCurrent()) return made.disconnect();
-    // In one step: a closed list without a connection means that the user gave up.
+    // Both change at once, as a closed list without a connection means that the user cancelled.
     change({ ...CLOSED, ...connectionOf(made, chosen) });
   }
 
@@ -140,7 +140,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
 
     close,
 
-    /** Goes on in the wallet on this phone. */
+    /** Opens the chosen wallet on this phone, where the user approves the connection. */
     async choose(wallet: WalletApp): Promise<void> {
       const { pairingUri } = state.get();
       if (!pairingUri) return;
@@ -148,7 +148,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
       await opening.openWallet(wallet, pairingUri).catch(logFailure('[wallet-kit] 打开钱包失败:'));
     },
 
-    /** How the list reached the connected wallet. `null` when another phone read the code. */
+    /** The app that was opened for this connection. Null if another phone scanned the code. */
     openedLink: (): { href?: string; name?: string } | null =>
       chosen ? { href: chosen.schemes[0], name: chosen.displayName } : null,
 

@@ -2,13 +2,13 @@ import type { Translator } from '@/i18n/i18n';
 
 const PAY_NETWORKS = ['ETH', 'BSC', 'Polygon'] as const;
 
-/** Where a wallet's identity was created, and its fee paid. */
+/** The chain on which a wallet identity was created and its fee was paid. */
 export type WalletCreationChain = (typeof PAY_NETWORKS)[number];
 
 export interface WalletNetwork {
   chainId: number;
   payNet: WalletCreationChain;
-  /** Its name at the service that looks for payments. */
+  /** The chain's name at the service that finds payments. */
   scan: string;
   label: string;
 }
@@ -28,7 +28,7 @@ export interface SessionNetwork {
   chainId: number;
 }
 
-/** The best comes first. */
+/** The supported chains for each environment, the preferred ones first. */
 const NETWORKS: Record<string, readonly WalletNetwork[]> = {
   mainnet: [
     { chainId: 1, payNet: 'ETH', scan: 'eth', label: 'Ethereum' },
@@ -42,7 +42,7 @@ const NETWORKS: Record<string, readonly WalletNetwork[]> = {
   ],
 };
 
-/** Chains that a wallet may have approved, though no fee is paid there. */
+/** Names of chains that a wallet may have approved but on which no fee can be paid. */
 const OTHER_CHAINS: Record<number, string> = {
   1: 'Ethereum',
   10: 'Optimism',
@@ -63,7 +63,9 @@ interface WalletNetworksPorts {
   translate: Translator;
 }
 
-/** Knows each chain by all its names. Chain ids come in the order in which the wallet lists them. */
+/**
+ * Translates between the different names of a chain. Chain ids are expected in the wallet's order.
+ */
 export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPorts) {
   const networks = NETWORKS[networkEnv] ?? NETWORKS.testnet ?? [];
 
@@ -97,13 +99,16 @@ export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPo
 
     detectNetwork,
 
-    /** The one to show for a wallet: where the fee can be paid, or else any but the main chain. */
+    /**
+     * Chooses the chain to show for a wallet: preferably one on which the fee can be paid,
+     * otherwise any but the main chain.
+     */
     resolveNetwork(chainIds: readonly number[] = []): NetworkInfo {
       const [payable] = approvedBy(chainIds);
       return detectNetwork(payable?.chainId ?? chainIds.find((id) => id !== 1) ?? chainIds[0]);
     },
 
-    /** Those on which the wallet can pay the fee. */
+    /** The chains on which the wallet can pay the fee. */
     listSessionNetworks: (
       chainIds: readonly number[],
       { evmAddress }: { evmAddress?: string | null },
@@ -126,7 +131,9 @@ export const isWalletCreationChain = (value: unknown): value is WalletCreationCh
 export const walletCreationChain = (value: unknown): WalletCreationChain | undefined =>
   isWalletCreationChain(value) ? value : undefined;
 
-/** The chain over which a wallet is asked for signatures: the first that it approved. */
+/**
+ * The chain through which the wallet is asked for signatures: the first one that it has approved.
+ */
 export function signRouteChain([first]: readonly number[] = []): string {
   return `eip155:${first !== undefined && Number.isFinite(first) && first > 0 ? first : 1}`;
 }

@@ -4,13 +4,13 @@ import { keyValue } from '@/platform/storage/key-value';
 import { reset } from './wallet-connector';
 import { appKit } from './wallet-kit';
 
-/** Nobody waits longer for a connection to close. */
+/** How long to wait for the connections to close. */
 const END_MS = 5000;
 
-/** So begin the names of what the package keeps: addresses, and the keys of connections. */
+/** Matches the wallet library's storage keys. It stores addresses and connection keys there. */
 const KEPT = /^(wc@|WALLETCONNECT_)/;
 
-/** Ends the connections to wallets, as far as this process has opened them, and leaves nothing of any. */
+/** Ends the wallet connections of this process, and deletes the stored data of all others. */
 export async function forgetWallets(): Promise<void> {
   const ended = Promise.all([reset(), appKit.disconnect()]);
   await limitTime(ended, END_MS, () => new Error('disconnect 超时')).catch(

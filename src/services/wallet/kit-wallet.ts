@@ -8,27 +8,27 @@ import type { WalletKit, WalletKitSnapshot } from './wallet-kit';
 import { askForSignature } from './wallet-signatures';
 import { isWalletId, type WalletId } from './wallet-spec';
 
-/** It may lie in another room. */
+/** Time limit for a signature. The user may first have to fetch the phone with the wallet. */
 const SIGN_MS = 120_000;
 
-/** A wallet that agreed to sign for one of its addresses. */
+/** A connected wallet that has agreed to sign for one of its addresses. */
 export interface ConnectedWallet {
   address: string;
-  /** Numbers of the chains that it approved. */
+  /** The ids of the chains that the wallet has approved. */
   evmChains: number[];
   walletId: WalletId | undefined;
-  /** Asks the user, every time. `chain` is written "eip155:1". */
+  /** The wallet asks the user for each signature. `chain` has the form "eip155:1". */
   sign(challenge: Uint8Array, chain?: string): ReturnType<SignChallenge>;
 }
 
-/** Which of the wallets with an id of their own bears this name. */
+/** Returns the id of a known wallet by its name. Undefined for other wallets. */
 export function kitWalletId(name = ''): WalletId | undefined {
   const text = name.toLowerCase();
   const known = (['metamask', 'okx', 'trust'] as const).find((id) => text.includes(id));
   return known ?? (isWalletId(text) ? text : undefined);
 }
 
-/** Lets the user choose in the kit's list. Null when the list was closed, which `signal` does too. */
+/** Lets the user choose a wallet from the list. Null if the user or `signal` closed the list. */
 export async function connectKitWallet(
   kit: WalletKit,
   signal: AbortSignal,
@@ -63,14 +63,14 @@ const closedList = (kit: WalletKit): Promise<WalletKitSnapshot> =>
     });
   });
 
-/** Signs with the wallet that the kit is connected to, and brings it forward each time. */
+/** Signs with the wallet that is connected at that moment, and opens it for each signature. */
 function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['sign'] {
   return async (challenge, chain) => {
     const { provider, account, wallet } = kit.getSnapshot();
     if (!provider) throw new Error(t('未连接钱包'));
     const params = [`0x${bytesToHex(challenge)}`, account.address];
     const answer = provider.request({ method: 'personal_sign', params }, chain);
-    // It may be refused while the wallet is still being opened.
+    // The wallet may refuse before anybody awaits the answer, which must not count as unhandled.
     answer.catch(() => {});
     await foregroundByScheme(wallet?.redirect.native || wallet?.redirect.universal);
     const late = () =>

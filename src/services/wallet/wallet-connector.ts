@@ -11,7 +11,7 @@ import { hasPairingLink, type WalletId } from './wallet-spec';
 export type { WalletConnection, WalletSessionPeek } from './create-wallet-connector';
 export { sessionEvmChains } from './create-wallet-connector';
 
-/** The local network's wallet is part of this app, so there is no other one to open. */
+/** On the local network the test wallet is part of this app, so no other app has to be opened. */
 const links: Pick<typeof linking, 'canOpenUrl' | 'openUrl'> = {
   canOpenUrl: async (url) => LOCAL_NETWORK || linking.canOpenUrl(url),
   openUrl: async (url) => {
@@ -19,7 +19,10 @@ const links: Pick<typeof linking, 'canOpenUrl' | 'openUrl'> = {
   },
 };
 
-/** Whether the wallet is connected by opening it here. If not, it reads the code of the list. */
+/**
+ * Whether the wallet is connected by opening its app on this device. Otherwise it has to scan the
+ * code in the wallet list.
+ */
 export const isConnectedByLink = (walletId: string | undefined): walletId is WalletId =>
   hasPairingLink(walletId) && (LOCAL_NETWORK || linking.OPENS_APPS);
 
@@ -45,7 +48,7 @@ export const {
       isLocal: LOCAL_NETWORK,
     }),
   opening: walletOpening,
-  // The list of wallets is only loaded when it is needed.
+  // The wallet list is only loaded when it is needed.
   openedWalletLink: async () => (await import('./wallet-kit')).appKit.openedLink(),
   openUrl: links.openUrl,
   translate: t,

@@ -11,7 +11,7 @@ export const sessionWith = (peerName: string, chains = ['eip155:1']): WalletSess
   peerName,
 });
 
-/** A wallet on another side of a link. `approve` is what it does when somebody wants to connect. */
+/** A fake connection to a wallet. `approve` is called when the app wants to connect. */
 export function fakeProvider(
   session: WalletSession | null,
   approve: () => Promise<WalletSession> = async () => sessionWith('MetaMask Wallet'),
@@ -48,7 +48,7 @@ export function fakeProvider(
   return Object.assign(provider, { end, uriListeners });
 }
 
-/** A phone on which the given links can be opened. */
+/** A fake phone on which only the given links can be opened. */
 export function fakePhone(installed: readonly string[]) {
   const listeners = new Set<(state: AppState) => void>();
   const appState = {

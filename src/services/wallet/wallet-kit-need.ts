@@ -3,7 +3,7 @@ import { createSnapshot } from '@/lib/snapshot';
 
 let needed = createSnapshot(false);
 
-/** From now on the list of wallets belongs to the app, for as long as it runs. */
+/** Loads the wallet list. It stays loaded until the app ends. */
 export function requireWalletKit(): void {
   if (!needed.get()) needed.set(true);
 }

@@ -11,19 +11,22 @@ interface WalletOpeningPorts {
   translate: Translator;
 }
 
-/** Finds wallets on this phone and brings them forward. */
+/** Finds the wallets on this phone and opens them. */
 export function createWalletOpening(ports: WalletOpeningPorts) {
   const { openUrl, appState, translate } = ports;
   const canOpen = (url: string) => ports.canOpenUrl(url).catch(() => false);
 
-  /** Opens the first that works. Phones may hide an app from the test, so the first is tried at last. */
+  /**
+   * Opens the first link that works. If none seems to work, the first one is tried anyway, because
+   * phones may hide installed apps.
+   */
   async function openOneOf(links: readonly { scheme: string; url: string }[]): Promise<void> {
     for (const { scheme, url } of links) {
       if (!(await canOpen(scheme))) continue;
       try {
         return await openUrl(url);
       } catch {
-        // The next one may work.
+        // The next link may work.
       }
     }
     if (links[0]) await openUrl(links[0].url);
@@ -31,14 +34,14 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
 
   return {
     async isInstalled({ schemes, wcLinks = [] }: WalletApp): Promise<boolean> {
-      // On Android an app may answer to whole links alone.
+      // Some Android apps only react to complete links, not to their scheme alone.
       for (const link of [...schemes, ...wcLinks.map(({ build }) => build(''))]) {
         if (await canOpen(link)) return true;
       }
       return false;
     },
 
-    /** With a pairing address on the screen where it is approved. */
+    /** With `pairingUri` the wallet opens the screen on which the user approves the connection. */
     async openWallet(spec: WalletApp, pairingUri?: string): Promise<void> {
       if (!pairingUri) return openOneOf(spec.schemes.map((url) => ({ scheme: url, url })));
       if (!spec.wcLinks?.length) {
@@ -51,8 +54,9 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
     },
 
     /**
-     * Fails after so long in front without an answer. Each return begins the time anew: the wallet was
-     * in front meanwhile, and an iPhone hears its answer only then.
+     * Waits for a wallet's answer. Fails if the app has been in front for `ms` without one. Each
+     * return to the app restarts the time, because the user was in the wallet before, and iPhones
+     * only receive the answer after the return.
      */
     async waitInFront<T>(answer: Promise<T>, ms: number, lateError: () => Error): Promise<T> {
       let timer: ReturnType<typeof setTimeout> | undefined;
@@ -71,7 +75,10 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
       });
     },
 
-    /** Phones open another app only for the one in front. False when this one doesn't get there. */
+    /**
+     * Waits until this app is in front, because phones only let the app in front open another one.
+     * False if that takes too long.
+     */
     waitForActive: (): Promise<boolean> =>
       new Promise((resolve) => {
         if (appState.current === 'active') return resolve(true);

@@ -3,10 +3,12 @@ import { withSystemUI } from '@/services/app-lock/system-ui';
 
 const asked = createSnapshot(0);
 
-/** How many signatures a wallet is being asked for. It may lie on the table, so screens say so. */
+/** How many signatures a wallet is being asked for. Screens remind the user of the wallet. */
 export const signaturesAsked = { get: asked.get, subscribe: asked.subscribe };
 
-/** Around each request for a signature: its user goes to the wallet, and comes back from there. */
+/**
+ * Wraps a request for a signature, so that the app doesn't lock while the user is in the wallet.
+ */
 export async function askForSignature<T>(ask: () => Promise<T>): Promise<T> {
   asked.set(asked.get() + 1);
   try {

@@ -3,20 +3,20 @@ import { isWalletId, type WalletId } from '@/state/persist-common';
 
 export { isWalletId, type WalletId };
 
-/** Opens a wallet's pairing screen. */
+/** A link that opens the screen on which a wallet approves connections. */
 export interface WalletLink {
-  /** Where this can be opened, the link can too. */
+  /** If the phone can open this scheme, it can also open the link. */
   scheme: string;
   build(pairingUri: string): string;
 }
 
-/** What can be opened on this phone. */
+/** A wallet app that may be installed on this phone. */
 export interface WalletApp {
   id: string;
   displayName: string;
-  /** Each opens the app. The best comes first. */
+  /** Links that open the app, the preferred ones first. */
   schemes: readonly string[];
-  /** Without one the wallet is paired by the code that the list of wallets shows. */
+  /** If this is missing, the wallet has to scan the code in the wallet list. */
   wcLinks?: readonly WalletLink[];
 }
 
@@ -64,7 +64,7 @@ export const COINBASE: WalletSpec = {
   androidPackages: ['org.toshi'],
 };
 
-/** Pairing addresses open whatever wallet takes them. With several, Android asks the user. */
+/** Any wallet may answer to such a pairing address. If several do, Android asks the user. */
 export const OTHER_WALLET: WalletApp = {
   id: 'other',
   displayName: '其他钱包',

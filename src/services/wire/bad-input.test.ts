@@ -1,9 +1,10 @@
 /**
- * Gives every decoder good messages with random damage. It has to answer, or refuse with the error
- * of its row: without a hang, and without taking more memory than the input justifies.
+ * Gives every decoder valid messages with random damage. A decoder must either return a result or
+ * throw an error that its row allows. It must not hang, or use more memory than the input
+ * justifies.
  *
- * A new decoder takes part by a row in `decoders`, or in `sealedDecoders` if it needs keys. The
- * damage follows from the number of the round, so a failure comes back when the test is run again.
+ * To add a decoder, add a row to `decoders`, or to `sealedDecoders` if it needs keys. The damage
+ * depends only on the number of the round, so a failure can be repeated.
  */
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
@@ -271,7 +272,7 @@ test.each(decoders)('$name', ({ read, good, refuses = () => false, change = nest
   }
 });
 
-/** Roughly, the memory that a value takes. */
+/** A rough measure of the memory that a value needs. */
 function weight(value: unknown): number {
   if (value instanceof Uint8Array || typeof value === 'string') return 1 + value.length;
   if (value instanceof Map) return weight([...value]);

@@ -10,19 +10,25 @@ export interface Decoder {
   name: string;
   read(input: Uint8Array): unknown;
   good: Uint8Array[];
-  /** Which errors it may throw. None by default. */
+  /** Whether the decoder may throw this error. Without the function, it may throw none. */
   refuses?(error: unknown): boolean;
-  /** Damages what the bytes mean, where that is more than Protocol Buffers. */
+  /** Damages the meaning of the bytes, for formats that contain more than Protocol Buffers. */
   change?: Damage;
 }
 
-/** A `TypeError` is a fault of ours, unless a primitive says it of a key that is too short. */
+/**
+ * Accepts any error of the decoder's own. A `TypeError` counts as a bug, except when a crypto
+ * function reports a key of the wrong length.
+ */
 export const refusesSomehow = (error: unknown) =>
   error instanceof Error &&
   !/call stack/.test(error.message) &&
   (!(error instanceof TypeError) || /^invalid \w+ length$/.test(error.message));
 
-/** One kind of damage, `change` among them, at a random place. The same round does the same. */
+/**
+ * Damages a random place in a random way. `change` is one of the ways. The same round always gives
+ * the same damage.
+ */
 export function damageOf(
   round: number,
   original: Uint8Array,
@@ -39,7 +45,7 @@ const truncate = (input: Uint8Array, random: Random): Uint8Array =>
 const replace = (input: Uint8Array, random: Random): Uint8Array =>
   input.with(random(input.length), random(256));
 
-/** In the place of a length it announces far more than there is. */
+/** Inserts a number that, read as a length, announces far more bytes than there are. */
 function insertLongNumber(input: Uint8Array, random: Random): Uint8Array {
   const at = random(input.length);
   const number = hexToBytes(
@@ -51,7 +57,7 @@ function insertLongNumber(input: Uint8Array, random: Random): Uint8Array {
 const repeat = (input: Uint8Array, random: Random): Uint8Array =>
   concatBytes(...Array.from({ length: 1 + random(500) }, () => input));
 
-/** Puts the message into a field of itself, again and again. */
+/** Puts the message into one of its own fields, again and again. */
 export function nest(input: Uint8Array, random: Random): Uint8Array {
   const field = 1 + random(15);
   let nested = input;
@@ -61,7 +67,7 @@ export function nest(input: Uint8Array, random: Random): Uint8Array {
   return nested;
 }
 
-/** Puts something else into the place of one value. */
+/** Replaces one value with another. */
 export function changeJson(input: Uint8Array, random: Random): Uint8Array {
   const others = ['null', '-1', '1e999', '0.5', '""', '[]', '{}', 'true', '{"toString":1}'];
   others.push('['.repeat(5000) + ']'.repeat(5000));
@@ -72,7 +78,7 @@ export function changeJson(input: Uint8Array, random: Random): Uint8Array {
   return utf8ToBytes(text.replace(values, (value) => (place-- === 0 ? other : value)));
 }
 
-/** The same numbers for the same seed. */
+/** A random number generator that gives the same numbers for the same seed. */
 function randomFrom(seed: number): Random {
   let state = Math.imul(seed + 1, 0x9e3779b1);
   return (below) => {

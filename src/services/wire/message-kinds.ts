@@ -1,8 +1,8 @@
 import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE, type MessageType, MSG_TYPE } from './message-types';
 
-/** How a message is treated on its way. Stores keep all of them, whatever their type. */
+/** How a type of message is treated by senders and receivers. Stores keep messages of all types. */
 export interface MessageKind {
-  /** Who takes it in on the receiving device. */
+  /** The part of the app that processes the message on the receiving device. */
   taker:
     | 'chat'
     | 'receipts'
@@ -12,28 +12,37 @@ export interface MessageKind {
     | 'account'
     | 'calls'
     | 'meetings';
-  /** Whether people would miss it: if it doesn't open, a line in the conversation says so. */
+  /**
+   * Whether people would miss the message. If so, a line in the conversation tells them when it
+   * can't be opened.
+   */
   isMissed: boolean;
-  /** Whether its sender is told that it arrived. */
+  /** Whether the sender gets a receipt when the message arrives. */
   isAcknowledged: boolean;
-  /** Whether it says nothing of the session that it came in, or comes again anyway. */
+  /**
+   * Whether a failure to open the message is ignored, because it tells nothing about the session,
+   * or because the message comes again anyway.
+   */
   isQuiet: boolean;
-  /** Whether it means the same whenever it comes, and may be opened before its turn. */
+  /**
+   * Whether the message means the same whenever it arrives, so that it may be opened before its
+   * turn.
+   */
   isOrderFree: boolean;
   /**
-   * What the sender's other devices get: a copy that they find in the store when they next look, one
-   * that the relay brings at once as well, or none.
+   * What the sender's other devices get. "later": a copy in the store, which they find when they
+   * next look. "at once": also a copy over the relay. "none": no copy.
    */
   ownCopy: 'later' | 'at once' | 'none';
-  /** Whether a member whom the group has muted may still send it. */
+  /** Whether muted members of a group may send it. */
   isOpenToMuted: boolean;
-  /** Whether a closed app is woken for it. */
+  /** Whether it wakes the app with a push if the app is closed. */
   isPushed: boolean;
-  /** What it invites to, if it makes phones ring. */
+  /** The kind of call that it invites to. Only set if it makes phones ring. */
   invitesTo?: 'audio' | 'video';
 }
 
-// What most of a family have in common. A row names what is different.
+// The usual values of each family of types. The rows of the table only name what differs.
 
 const CONTENT: MessageKind = {
   taker: 'chat',
@@ -46,7 +55,7 @@ const CONTENT: MessageKind = {
   isPushed: true,
 };
 
-/** A reaction or an edit, which comes to a message that is there already. */
+/** A reaction or an edit, which belongs to an earlier message. */
 const CHANGE: MessageKind = {
   ...CONTENT,
   isMissed: false,
@@ -66,7 +75,7 @@ const RECEIPT: MessageKind = {
   isPushed: false,
 };
 
-/** Something that one app tells another, and people never see. */
+/** A message between apps that people never see. */
 const NOTICE: MessageKind = {
   taker: 'account',
   isMissed: false,
@@ -120,7 +129,8 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
 
   [MSG_TYPE.GROUP_KEY_DIST]: { ...NOTICE, taker: 'group keys' },
   [MSG_TYPE.GROUP_KEY_REQ]: { ...NOTICE, taker: 'group key requests', ownCopy: 'none' },
-  // Travels only on the topics of private groups, which have their own way in.
+  // This type is only sent on the topics of private groups, which have their own code for incoming
+  // messages.
   [MSG_TYPE.PRIVACY_KEY_UPDATE]: { ...CONTENT, isMissed: false, isPushed: false },
   [MSG_TYPE.ACCOUNT_SYNC]: { ...NOTICE, isAcknowledged: false },
 
@@ -131,7 +141,7 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
   [REJECT]: CALL,
   [BUSY]: CALL,
   [CANCEL]: CALL,
-  // These two become lines in the conversation.
+  // These two types become lines in the conversation.
   [HANGUP]: { ...CALL, ownCopy: 'at once' },
   [MISSED]: { ...CALL, ownCopy: 'at once' },
   [GROUP_INVITE_AUDIO]: { ...MEETING, ownCopy: 'none', isPushed: true, invitesTo: 'audio' },
@@ -140,14 +150,14 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
   [GROUP_CTRL]: MEETING,
 };
 
-/** Newer apps send types that this one doesn't know. They count as something that people wrote. */
+/** Newer apps send types that this one doesn't know. They are treated like texts. */
 const UNKNOWN: MessageKind = { ...CONTENT, isPushed: false };
 
-/** Without a type it is a text. */
+/** A message without a type is a text. */
 export function messageKind(type: number = MSG_TYPE.MESSAGE): MessageKind {
   return Object.hasOwn(KINDS, type) ? KINDS[type as MessageType] : UNKNOWN;
 }
 
-/** Whether it acknowledges 1:1 messages, or those of a group on the group's own topic. */
+/** Whether the type is a receipt, for 1:1 messages or for messages of a group. */
 export const isReceiptType = (type: number | undefined): boolean =>
   messageKind(type).taker === 'receipts';

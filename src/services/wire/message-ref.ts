@@ -1,16 +1,19 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { decMessageId, encMessageId, type MessageId } from './relay-codec';
 
-/** Names a relay message in calls, receipts and pushes: an encoded `MessageId` in hex. */
+/** Names a relay message in calls, receipts and pushes. It is an encoded `MessageId` in hex. */
 export type MessageRef = string;
 
 export const messageRefHex = (id: MessageId): MessageRef => bytesToHex(encMessageId(id));
 
-/** Null when there is no device in the reference, or no reference at all. */
+/** Null if the reference names no device, or isn't valid. */
 export const senderDeviceHexFromRef = (ref: unknown): string | null =>
   msgRefParts(ref)?.senderDeviceHex ?? null;
 
-/** With a group's address the message came on that group's topic. Null for what is no reference. */
+/**
+ * The parts of a reference. It has a group's address if the message came on that group's topic.
+ * Null if it isn't valid.
+ */
 export function msgRefParts(
   ref: unknown,
 ): { senderDeviceHex: string | null; groupAddrHex: string | null } | null {
@@ -23,7 +26,7 @@ export function msgRefParts(
   }
 }
 
-/** The id of the message in its chat, but for private groups. Null for what is no reference. */
+/** The id of the message in its chat. Not for private groups. Null if the reference isn't valid. */
 export function messageIdFromRef(ref: MessageRef): string | null {
   try {
     const { senderDeviceId, senderSeq } = decMessageId(hexToBytes(ref));

@@ -1,4 +1,4 @@
-/** What a relay message is. `message-kinds` says how each is treated. */
+/** The types of relay messages. `message-kinds` says how each is treated. */
 export const MSG_TYPE = {
   /** Private groups send their texts and key requests without a type. */
   UNSPECIFIED: 0,

@@ -1,11 +1,11 @@
 /**
- * Codecs of Protocol Buffers records, from a table of their fields:
+ * Codecs for Protocol Buffers records, made from a table of their fields:
  *
  *     const hlc = recordCodec<Hlc>({ physicalTime: int64(1), logicalCounter: uint(2) });
  *
- * Fields are written in the order of the table. Empty bytes and texts, 0 and false are left out,
- * and a reader takes them for granted; wrap a field in `optional` to have it absent instead.
- * Reading skips unknown fields, since newer peers may send more, and fails for damaged input.
+ * Fields are written in the order of the table. Empty bytes and texts, 0 and false aren't written,
+ * and a reader fills them in. A field in `optional` stays undefined instead. Unknown fields are
+ * skipped, because newer peers may send more. Damaged input makes the reader fail.
  */
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { utf8Decode } from '@/services/crypto/utf8';
@@ -13,13 +13,13 @@ import { Reader, Writer } from './wire-io';
 
 interface Field<T> {
   number: number;
-  /** Skipped when it arrives. */
+  /** Whether readers skip the field. */
   writeOnly?: true;
-  /** What a record holds without the field. */
+  /** The value for a record without this field. */
   absent(): T | undefined;
   isDefault(value: T): boolean;
   write(writer: Writer, number: number, value: T): void;
-  /** `before` is what the record holds so far. */
+  /** `before` is the value that the record has so far. */
   read(reader: Reader, before: T | undefined): T;
 }
 
@@ -105,7 +105,7 @@ export const bool = (number: number): Field<boolean> => ({
   read: (reader) => reader.bool(),
 });
 
-/** A record within the record. Written whenever it is there, even when it holds nothing. */
+/** A record inside the record. It is written even if all its fields are empty. */
 export const nested = <T>(
   number: number,
   codec: Pick<RecordCodec<T>, 'encode' | 'read'>,
@@ -117,7 +117,7 @@ export const nested = <T>(
   read: (reader) => codec.read(reader.record()),
 });
 
-/** Any number of records, each written as a field of its own. */
+/** A list of records. Each is written as a field of its own. */
 export const list = <T>(number: number, codec: RecordCodec<T>): Field<T[]> => ({
   number,
   absent: () => [],
@@ -131,13 +131,13 @@ export const list = <T>(number: number, codec: RecordCodec<T>): Field<T[]> => ({
   },
 });
 
-/** Absent after reading unless it was written. */
+/** A field that stays undefined if it wasn't sent. */
 export const optional = <T>(field: Field<T>): Field<T | undefined> => ({
   ...(field as Field<T | undefined>),
   absent: () => undefined,
 });
 
-/** Optional, and written whenever it is there: an empty or zero value means something. */
+/** Like `optional`, but empty and zero values are written too, because they have a meaning. */
 export const explicit = <T>(field: Field<T>): Field<T | undefined> => ({
   ...optional(field),
   isDefault: () => false,

@@ -1,7 +1,7 @@
 /**
- * The records that travel on relay topics. Every payload there is a `Message`; its content is a
- * `Bundle`, `GroupBundle`, `PrivacyGroupMessage` or `KeyUpdate`, or a notice that these carry.
- * Peers and stores read them, so a field number keeps its meaning for ever.
+ * The records that are sent on relay topics. Every payload is a `Message`. Its content is a
+ * `Bundle`, `GroupBundle`, `PrivacyGroupMessage` or `KeyUpdate`, or a notice inside one of these.
+ * Peers and stores read them, so a field number must never change its meaning.
  */
 import {
   bool,
@@ -18,29 +18,29 @@ import {
 export interface MessageId {
   senderDeviceId: Uint8Array;
   senderSeq: number;
-  /** The group's address, on group topics. */
+  /** The group's address. Only set on group topics. */
   groupId?: Uint8Array;
 }
 
-/** A hybrid logical clock: milliseconds, and a counter for what happens within one. */
+/** A hybrid logical clock: milliseconds, and a counter for events in the same millisecond. */
 export interface Hlc {
   physicalTime: number;
   logicalCounter: number;
 }
 
-/** Acknowledges the messages of a device up to and including `watermarkSeq`. */
+/** Acknowledges all messages of a device up to and including `watermarkSeq`. */
 export interface AckMark {
   senderDeviceId: Uint8Array;
   watermarkSeq: number;
 }
 
-/** What the recipient needs to answer a first message. */
+/** What the recipient needs to open the first message of a session. */
 export interface HelloParams {
   /** The sending device's identity key. */
   ik?: Uint8Array;
-  /** The sender's ephemeral key, in spite of the name. */
+  /** The sender's ephemeral key, in spite of the field's name. */
   spk?: Uint8Array;
-  /** The recipient's one-time prekey that was used up, if there was one. */
+  /** The recipient's one-time prekey that the sender used, if there was one. */
   opk?: Uint8Array;
 }
 
@@ -52,7 +52,7 @@ export interface WireGrant {
 
 /** The key of a bundle's body, sealed for one device. */
 export interface Wrap {
-  /** The device's id. */
+  /** The id of the device that the key is sealed for. */
   tag?: Uint8Array;
   wrap: Uint8Array;
   hello?: HelloParams;
@@ -63,7 +63,7 @@ export interface Bundle {
   senderId: Uint8Array;
   body: Uint8Array;
   wraps: Wrap[];
-  /** By the device's signer, over `body`. */
+  /** The signature of the device's signer over `body`. */
   sigSigner: Uint8Array;
   grant?: WireGrant;
   bodyNonce?: Uint8Array;
@@ -81,7 +81,7 @@ export interface GroupBundle {
 export interface PrivacyGroupMessage {
   groupId: Uint8Array;
   groupAddr: Uint8Array;
-  /** Anonymous: it says nothing about the member's DID. */
+  /** The member's signing key. It doesn't reveal their DID. */
   signPub: Uint8Array;
   keyEpoch: number;
   nonce: Uint8Array;
@@ -107,15 +107,15 @@ export interface KeyUpdate {
 
 export interface Message {
   messageContent: Uint8Array;
-  /** Empty in private groups. */
+  /** The body of the sender's DID. Empty in private groups. */
   sender: Uint8Array;
-  /** A DID's body, or a group's address. */
+  /** The body of the receiver's DID, or a group's address. */
   receiver: Uint8Array;
   /** Server time of sending, in milliseconds. */
   timestamp: number;
   messageId?: MessageId;
   hlc?: Hlc;
-  /** The message that a reaction or an edit refers to. */
+  /** The message that a reaction or an edit belongs to. */
   anchorMsgId?: MessageId;
   messageHash?: Uint8Array;
   signature?: Uint8Array;
@@ -123,18 +123,18 @@ export interface Message {
   serverTimestamp?: number;
   messageStored?: boolean;
   serverSignature?: Uint8Array;
-  /** One of `MSG_TYPE`, or of the types of calls. */
+  /** One of `MSG_TYPE`, or a type of call signals. */
   messageType?: number;
   helloParams?: HelloParams;
   ackMarks?: AckMark[];
   ackDevice?: Uint8Array;
   anchorHlc?: Hlc;
   mentionAll?: boolean;
-  /** For the store only: readers skip it. */
+  /** Only the store uses this field. Readers skip it. */
   meetingGroupId?: Uint8Array;
 }
 
-/** Also part of the records that travel inside messages. */
+/** Records that are sent inside messages use this codec too. */
 export const messageIdRecord = recordCodec<MessageId>({
   senderDeviceId: bytes(1),
   senderSeq: uint(2),

@@ -63,7 +63,7 @@ test('the JSON form has names, decimal texts and no defaults', () => {
   const unnamed: number = MSG_TYPE.GROUP_KEY_REQ;
   expect(common.messageTypeToJSON(unnamed)).toBe('UNRECOGNIZED');
 
-  vi.stubGlobal('Buffer', undefined); // as in browsers
+  vi.stubGlobal('Buffer', undefined); // Browsers have no `Buffer`.
   const snakeCase = { message_type: 31, message_id: { sender_seq: '7' }, sender: '-_8' };
   const message = Message.fromJSON(snakeCase);
   vi.unstubAllGlobals();

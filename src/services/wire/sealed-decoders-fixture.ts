@@ -13,7 +13,7 @@ import { decodeBundle, decodeMessage, encodeBundle, encodeMessage } from './rela
 const id = new Uint8Array(16).fill(7);
 const key = new Uint8Array(32).fill(8);
 
-/** A device that writes to this one, and what this one needs to understand it. */
+/** A device that writes to this one, and the keys that this one needs to open its messages. */
 const DID = `did:zq:${bytesToHex(id)}`;
 const account = crypto.generateAccountIk();
 const accountPub = bytesToHex(account.publicKey);
@@ -42,7 +42,7 @@ const pairGrant = {
 };
 const { ciphertext, ref: mediaRef } = crypto.sealMedia(key);
 
-/** What others seal for this device, and what opens it. */
+/** Messages that others have sealed for this device, with the functions that open them. */
 export const sealedDecoders: Decoder[] = [
   {
     name: 'sealed envelopes',

@@ -19,7 +19,7 @@ export const {
   deleteAccountDb,
 } = createAccountDb({
   driver: { open: openDatabase, remove: removeDatabase },
-  // Looked up when called: `persist` and the report belong to a load cycle.
+  // These modules are part of an import cycle, so they can only be used when called.
   keyStore: {
     get: (key) => secureStorage.get(key),
     set: (key, text) => secureStorage.set(key, text),

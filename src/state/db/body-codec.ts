@@ -1,6 +1,6 @@
 /**
- * Some SQL drivers cut a text at U+0000, so texts that hold one are stored as JSON behind this
- * mark. So are those that begin with the mark itself.
+ * Marks texts that are stored as JSON. Texts with a U+0000 need that, because some SQL drivers cut
+ * them off there, and so do texts that begin with this mark.
  */
 const MARK = '\u0001';
 

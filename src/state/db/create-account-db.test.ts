@@ -9,7 +9,7 @@ afterEach(() => vi.restoreAllMocks());
 
 let lastRun = 0;
 
-/** Real files. Every test has identities of its own: `a` and `b`. */
+/** Opens real database files. Each test gets two identities of its own, `a` and `b`. */
 function setUp() {
   const run = ++lastRun;
   const keys = new Map<string, string>();

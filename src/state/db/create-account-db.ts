@@ -15,9 +15,9 @@ const PRAGMAS = `PRAGMA journal_mode=WAL;
 export type AccountDb = Database;
 
 interface SqlDriver {
-  /** The key is 64 hex digits. A file under another key fails. */
+  /** The key is 64 hex digits. Fails if the file was encrypted with another key. */
   open(fileName: string, key: string): Promise<AccountDb>;
-  /** Fails when there is no such file. */
+  /** Fails if the file doesn't exist. */
   remove(fileName: string): Promise<void>;
 }
 
@@ -32,7 +32,7 @@ export interface AccountDbPorts {
 
 /**
  * Keeps the database of one identity open and runs all database work of the process through one
- * queue. None of its asynchronous operations may be awaited inside a task of that queue.
+ * queue. A task of that queue must not await any of these functions, or it waits for itself.
  */
 export function createAccountDb({
   driver,
@@ -46,7 +46,7 @@ export function createAccountDb({
 
   let current: { id: string; db: AccountDb } | null = null;
   let opening: { id: string; done: Promise<AccountDb> } | null = null;
-  /** The opening that takes the place of another identity's open database. */
+  /** The running change from one identity's database to another's. */
   let switching: Promise<AccountDb> | null = null;
 
   async function openAccountDb(did: string): Promise<AccountDb> {
@@ -78,7 +78,7 @@ export function createAccountDb({
 
   async function openFile(id: string, knownKey: string | null): Promise<AccountDb> {
     const key = knownKey ?? (await readKey(id));
-    // Where no new key can be stored, the other identity's database stays open.
+    // If no new key can be stored, the other identity's database stays open.
     if (key) await closeCurrent();
     const db = key ? await driver.open(fileOf(id), key) : await createFile(id);
     await closeCurrent();
@@ -94,14 +94,15 @@ export function createAccountDb({
   }
 
   /**
-   * A file that has outlived its key is lost, and would make every opening fail, so it goes first.
-   * The key is stored last: whatever ends this early, the next opening starts afresh.
+   * Creates a database with a new key. An old file without a key can't be read and would make every
+   * opening fail, so it is deleted first. The key is stored last: if the app ends before that, the
+   * next opening starts again.
    */
   async function createFile(id: string): Promise<AccountDb> {
     await driver.remove(fileOf(id)).then(
       () => console.warn('[db] 密钥已丢失,旧库无法解密,已删除'),
       (error) => {
-        // Another tab may be making this very database. Otherwise there was no file.
+        // Another tab may be creating this database. Other errors mean that there was no file.
         if (hasCode(error, DATABASE_IN_USE)) throw error;
       },
     );
@@ -118,7 +119,7 @@ export function createAccountDb({
 
   const accountDbDidHex = (): string | null => (switching ? null : (current?.id ?? null));
 
-  /** What is queued already still runs on the connection. */
+  /** Tasks that are already queued still run before the connection closes. */
   async function closeAccountDb(): Promise<void> {
     if (!current) return;
     const { db } = current;
@@ -126,7 +127,7 @@ export function createAccountDb({
     await dbWrite(() => close(db));
   }
 
-  /** For reading without a switch. `null` when this phone has no database of the identity. */
+  /** Reads another identity's database without switching to it. Null if this phone has none. */
   async function withOtherAccountDb<T>(
     did: string,
     use: (db: AccountDb) => Promise<T>,
@@ -147,7 +148,7 @@ export function createAccountDb({
 
   async function deleteAccountDb(did: string): Promise<void> {
     const id = accountId(did);
-    // An opening that ends later would bring it back.
+    // An opening that is still running would create the file again after its deletion.
     if (opening?.id === id) await opening.done.catch(() => {});
     if (current?.id === id) await closeAccountDb();
     await driver.remove(fileOf(id)).catch(logFailure('[db] 删库文件失败(可能本就不存在):'));

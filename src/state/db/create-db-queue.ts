@@ -11,8 +11,8 @@ interface Entry {
 }
 
 /**
- * Runs one task at a time, those of boosted peers first. A task that waits for another task of the
- * queue waits for ever.
+ * Runs one task at a time, those of boosted peers first. A task must not wait for another task of
+ * the queue, or both wait forever.
  */
 export function createDbQueue() {
   const entries: Entry[] = [];

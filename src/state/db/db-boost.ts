@@ -1,11 +1,14 @@
 const DEFAULT_BOOST_MS = 30_000;
 
-/** Deadlines on the monotonic clock, by the key of database tasks: a peer's DID or a conversation id. */
+/**
+ * When each boost ends, on the monotonic clock. The keys are those of database tasks: a peer's DID
+ * or a conversation id.
+ */
 const deadlines = new Map<string, number>();
 
 let conversationOf: (peerDid: string) => string | null | undefined = () => null;
 
-/** Tasks under the key overtake those that wait. Never shortens a boost. */
+/** Lets tasks with this key run before others. Never shortens a running boost. */
 export function boostDbKey(key: string, durationMs = DEFAULT_BOOST_MS): void {
   if (!key) return;
   const deadline = performance.now() + durationMs;
@@ -26,7 +29,7 @@ export function unboostDbKey(key: string): void {
   deadlines.delete(key);
 }
 
-/** Whether it is worth looking; the boosts may have expired. */
+/** Cheap check before looking up single keys. Boosts that have expired may still count. */
 export const hasBoosts = () => deadlines.size > 0;
 
 export function registerPeerConvResolver(resolver: typeof conversationOf): void {
@@ -42,7 +45,7 @@ export function unboostPeerDb(peerDid: string): void {
   for (const key of keysOfPeer(peerDid)) unboostDbKey(key);
 }
 
-/** For a conversation that is made after its peer's boost began. */
+/** Extends a peer's running boost to a conversation that was created after the boost began. */
 export function boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void {
   if (isDbKeyBoosted(peerKey)) boostDbKey(conversationKey);
 }

@@ -2,7 +2,7 @@ import { decodeBody } from './body-codec';
 import type { AccountDb } from './create-account-db';
 
 export interface MigrationDeps {
-  /** What people would search a message for. */
+  /** The part of a message that the search should find. */
   searchableText(body: string): string;
 }
 
@@ -14,7 +14,7 @@ export interface Migration {
 
 type IndexedColumn = 'body' | 'search_text';
 
-/** Released ones never change. Version 11 does not exist. */
+/** Released migrations must never change. Version 11 does not exist. */
 export const MIGRATIONS: readonly Migration[] = [
   {
     version: 1,
@@ -226,7 +226,7 @@ export const MIGRATIONS: readonly Migration[] = [
   },
   { version: 18, run: addMuteUntil },
   {
-    // Private groups were once stored as groups; only their messages tell.
+    // Private groups were once stored as ordinary groups. Only their messages show the difference.
     version: 19,
     sql: `
       UPDATE conversation SET kind = 'privacy'
@@ -245,7 +245,7 @@ export const MIGRATIONS: readonly Migration[] = [
       );`,
   },
   {
-    // A group is either a membership or dissolved.
+    // A group is either in the list of memberships or in that of dissolved groups, never in both.
     version: 20,
     sql: `
       CREATE TABLE IF NOT EXISTS local_group_dissolution (group_id TEXT PRIMARY KEY);
@@ -259,7 +259,8 @@ export const MIGRATIONS: readonly Migration[] = [
         END;`,
   },
   {
-    // Edits and reactions that wait: own ones for the relay, those of others for their message.
+    // `unsent_change`: own edits and reactions that the relay doesn't have yet. `early_change`:
+    // those of others whose message hasn't arrived yet.
     version: 21,
     sql: `
       CREATE TABLE IF NOT EXISTS unsent_change (
@@ -280,7 +281,7 @@ export const MIGRATIONS: readonly Migration[] = [
       );`,
   },
   {
-    // A translation is of one text, and goes with it.
+    // A translation belongs to one wording of a message, so it is deleted when the text changes.
     version: 22,
     sql: `
       CREATE TRIGGER IF NOT EXISTS message_translation_of_former_text
@@ -293,7 +294,7 @@ export const MIGRATIONS: readonly Migration[] = [
         END;`,
   },
   {
-    // How people call themselves, so that they have names offline.
+    // The names that people have chosen for themselves, so that they can be shown offline.
     version: 23,
     sql: `
       CREATE TABLE IF NOT EXISTS peer_card (
@@ -308,17 +309,20 @@ export const MIGRATIONS: readonly Migration[] = [
         END;`,
   },
   {
-    // Left by conversations that were deleted while another identity's database was open.
+    // Deletes messages that were left behind when their conversation was deleted while another
+    // identity's database was open.
     version: 24,
     sql: 'DELETE FROM message WHERE conv_id NOT IN (SELECT id FROM conversation);',
   },
   {
-    // For the newest own ones. One on all times would slow down searches for short words.
+    // Speeds up finding the newest own messages. An index over all messages would slow down
+    // searches for short words.
     version: 25,
     sql: 'CREATE INDEX IF NOT EXISTS idx_msg_sent ON message (ts) WHERE from_me = 1;',
   },
   {
-    // What must not come back when a group's store is read again.
+    // Messages that were deleted here, so that they don't come back when the group's messages are
+    // read from the server again.
     version: 26,
     sql: `
       CREATE TABLE IF NOT EXISTS deleted_message (
@@ -327,7 +331,8 @@ export const MIGRATIONS: readonly Migration[] = [
       );`,
   },
   {
-    // What messages leave on this device, until it is removed too. Bodies are marked as JSON texts.
+    // Remembers which media files deleted messages used, until the files are deleted too. "media:"
+    // may follow a few other characters, because JSON bodies begin with a mark.
     version: 27,
     sql: `
       CREATE TABLE IF NOT EXISTS deleted_media (
@@ -343,7 +348,8 @@ export const MIGRATIONS: readonly Migration[] = [
         END;`,
   },
   {
-    // Conversations from before there were watermarks have been read.
+    // Older conversations have no time up to which they were read. Without unread messages, that is
+    // the time of their last received message.
     version: 28,
     sql: `
       UPDATE conversation SET last_read_ts = COALESCE(
@@ -354,7 +360,7 @@ export const MIGRATIONS: readonly Migration[] = [
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));
 
-/** The index holds no texts of its own: the triggers keep it in step with the column. */
+/** The search index stores no texts of its own. Triggers update it when the column changes. */
 function searchIndexOver(column: IndexedColumn): string {
   const { remove, add } = indexChanges(column);
   return `
@@ -375,8 +381,9 @@ function indexChanges(column: IndexedColumn) {
 }
 
 /**
- * Most updates bring a place, a receipt or a reaction, and indexing the same text again would be
- * most of their work. The index holds the same either way, so this needs no version.
+ * Updates the search index only when a text changes. Most updates change a receipt or a reaction,
+ * and indexing the same text again would take most of their time. The index itself stays the same,
+ * so this needs no new version.
  */
 export async function indexChangedTextsOnly(db: AccountDb): Promise<void> {
   const guard = 'WHEN old.search_text IS NOT new.search_text';
@@ -404,7 +411,7 @@ async function fillSearchText(db: AccountDb, { searchableText }: MigrationDeps):
   await db.execAsync(searchIndexOver('search_text'));
 }
 
-/** Some databases already have the column. */
+/** The check is needed because some databases already have the column. */
 async function addMuteUntil(db: AccountDb): Promise<void> {
   const columns = await db.getAllAsync<{ name: string }>('PRAGMA table_info(group_member);');
   if (columns.some(({ name }) => name === 'mute_until')) return;

@@ -2,8 +2,8 @@ import { readPatiently } from '@/lib/read-patiently';
 import type { Database } from '@/platform/database';
 
 /**
- * The connection, with reads that are tried again. Not within a transaction: SQLite may have rolled it
- * back with the failure, and what follows would be written without its beginning.
+ * Retries failed reads of the connection, except within a transaction: SQLite may have rolled it
+ * back after the failure, and later writes would be saved without the earlier ones.
  */
 export function withPatientReads(db: Database): Database {
   let transactions = 0;

@@ -6,7 +6,10 @@ import {
   type MigrationDeps,
 } from './migrations';
 
-/** Brings the database to the newest version, or to the last one before a failure. */
+/**
+ * Brings the database to the newest version. If a migration fails, the database stays at the
+ * version before it.
+ */
 export async function runMigrations(db: AccountDb, deps: MigrationDeps): Promise<void> {
   const row = await db.getFirstAsync<{ user_version: number }>('PRAGMA user_version;');
   const current = row?.user_version ?? 0;
@@ -21,7 +24,8 @@ export async function runMigrations(db: AccountDb, deps: MigrationDeps): Promise
     await db.withTransactionAsync(async () => {
       if (sql) await db.execAsync(sql);
       await run?.(db, deps);
-      // Inside the transaction: a change that is there but not recorded would run again, and fail.
+      // The version is set in the same transaction. Otherwise a migration could be applied but not
+      // recorded, and would fail when it runs again.
       await db.execAsync(`PRAGMA user_version = ${version};`);
     });
   }

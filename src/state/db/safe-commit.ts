@@ -3,9 +3,10 @@ import type { AccountDb } from './create-account-db';
 type DbWrite = <T>(task: () => Promise<T>, queueKey?: string) => Promise<T>;
 
 /**
- * What the task commits, and all before it, outlasts even a sudden loss of power. For what can't be
- * fetched again: cursors and session keys, which lie elsewhere, are on the disk at once. Only the
- * next task of the queue waits until the faster mode is back, and not the caller, who has a text to show.
+ * Runs a task whose commit must survive even a sudden loss of power. Needed for data that can't be
+ * fetched again, because the cursors and session keys, which are stored elsewhere, reach the disk
+ * immediately. Only the next task of the queue waits until the faster mode is back; the caller
+ * doesn't.
  */
 export const writeSafely = <T>(
   dbWrite: DbWrite,

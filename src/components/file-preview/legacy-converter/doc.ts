@@ -7,7 +7,7 @@ const SECOND_TABLE = 0x200;
 const LISTS_POSITION_AT = 738;
 const LISTS_LENGTH_AT = 742;
 
-/** Word 97 to 2003. The parser reads such a file into the parts of a .docx package. */
+/** Converts a Word 97 to 2003 file into a .docx package. */
 export async function convertLegacyToOoxml(bytes: Uint8Array) {
   await initWasm(wasm);
   const parts = await wasmParseDocx(withListLevels(bytes));
@@ -15,8 +15,8 @@ export async function convertLegacyToOoxml(bytes: Uint8Array) {
 }
 
 /**
- * Word stores the levels of its lists behind the length it states for them ([MS-DOC] 2.9.201).
- * The parser stops at that length, and every list would lose its numbers and bullets.
+ * Extends the stated length of the list data. Word stores the levels of lists behind that length
+ * ([MS-DOC] 2.9.201), where the parser stops, so lists would lose their numbers and bullets.
  */
 function withListLevels(bytes: Uint8Array) {
   const file = openCompoundFile(bytes);

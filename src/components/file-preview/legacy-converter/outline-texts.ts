@@ -1,5 +1,6 @@
-// PowerPoint up to 2003 keeps titles and bodies in an outline, to which the shapes only refer
-// ([MS-PPT] 2.4.14.3). The parser drops them on every slide that also has a text of its own.
+// PowerPoint up to 2003 keeps titles and body texts in an outline, and the shapes on a slide only
+// refer to it ([MS-PPT] 2.4.14.3). The parser loses these texts on every slide that also has a text
+// of its own.
 import { u16, u32 } from '@/components/file-preview/office-engine/common';
 import { openCompoundFile } from '@/components/file-preview/office-engine/compound-file';
 import { objectPositions } from '@/components/file-preview/office-engine/ppt';
@@ -17,7 +18,10 @@ const TITLE_KINDS = [0, 6];
 export type OutlineText = { text: string; isTitle: boolean };
 type PptRecord = { instance: number; type: number; isContainer: boolean; body: Uint8Array };
 
-/** For each slide, in order, its texts by shape id. */
+/**
+ * The outline texts of each slide, in the order of the slides. The keys are the ids of the shapes
+ * that show them.
+ */
 export function outlineTexts(bytes: Uint8Array) {
   const objects = openObjects(bytes);
   const outline = objects.document.find(({ type, instance }) => type === OUTLINE && instance === 0);
@@ -41,7 +45,10 @@ export function outlineTexts(bytes: Uint8Array) {
   });
 }
 
-/** Each quick save appends an edit with the objects that it replaces. */
+/**
+ * Reads the objects of a presentation. Each quick save appends changed objects to the file, so the
+ * newest version of each one counts.
+ */
 function openObjects(bytes: Uint8Array) {
   const file = openCompoundFile(bytes);
   const stream = file.read('PowerPoint Document');

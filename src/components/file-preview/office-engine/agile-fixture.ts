@@ -4,7 +4,7 @@ import { CFB } from '@e965/xlsx';
 const ROUNDS = 1000;
 const SEGMENT_BYTES = 4096;
 
-/** Locks a document as today's Office does. */
+/** Encrypts a document like current versions of Office. */
 export function lockAgile(plain: Uint8Array, password: string): Uint8Array {
   const sha512 = (...parts: Uint8Array[]) =>
     createHash('sha512').update(Buffer.concat(parts)).digest();

@@ -8,8 +8,8 @@ const CHUNK_BYTES = 256 * 1024;
 type Answer<Reply = OfficeReply> = Reply extends OfficeReply ? Omit<Reply, 'jobId' | 'seq'> : never;
 
 /**
- * The engine's side of the talk with the app: takes a document in pieces, tells what it is, unlocks
- * it and gives it back in pieces.
+ * Answers the app's commands inside the engine: it receives a document in pieces, inspects and
+ * unlocks it, and returns it in pieces.
  */
 export function answerCommands(jobId: string, post: (reply: OfficeReply) => void) {
   let input: Uint8Array | undefined;
@@ -82,7 +82,10 @@ function expect(isSound: boolean): void {
   if (!isSound) refuse();
 }
 
-/** Few enough at a time to be arguments of one call, and a multiple of three. */
+/**
+ * Small enough for the bytes to be the arguments of one call. It must be a multiple of three, so
+ * that the base64 pieces can be joined.
+ */
 const PIECE_BYTES = 3 * 8192;
 
 function toBase64(bytes: Uint8Array): string {

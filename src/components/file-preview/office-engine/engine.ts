@@ -13,19 +13,24 @@ const FAMILIES = [
   { stream: 'Book', format: 'xls', lockOf: xlsLock },
 ] as const;
 
-/** Throws for an encryption that we can't open, so nobody types a password in vain. */
+/**
+ * Throws if the encryption isn't supported, so that the user isn't asked for a password in vain.
+ */
 export function inspect(bytes: Uint8Array) {
   const { format, unlock } = open(bytes);
   return { format, encrypted: unlock !== undefined };
 }
 
-/** The right password may overwrite `bytes`. The result is never longer than they are. */
+/**
+ * Decrypts a document. The right password may overwrite `bytes`. The result is never longer than
+ * the input.
+ */
 export const decrypt = (bytes: Uint8Array, password: string): Uint8Array =>
   open(bytes).unlock?.(password) ?? fail(BAD_FORMAT);
 
-/** The code of a failure. */
+/** The error code of a failure. */
 export function category(error: unknown) {
-  // A position or length in the file that points outside it.
+  // Thrown if a position or length in the file points outside the file.
   if (error instanceof RangeError) return BAD_FORMAT;
   return (error as { code?: string } | undefined)?.code ?? 'ERR_OFFICE_PREVIEW';
 }

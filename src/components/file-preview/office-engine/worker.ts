@@ -1,5 +1,5 @@
-// The whole program of the Office engine's worker. It may load nothing, and has neither Web Crypto nor
-// WebAssembly. Its name is the job's id.
+// The entry point of the Office engine's worker. It can't load anything, and has neither Web Crypto
+// nor WebAssembly. The worker's name is the job's id.
 import { answerCommands } from './answer-commands';
 
 const jobId = self.name;

@@ -1,6 +1,6 @@
 import { isPaired } from '@/lib/paired-bytes';
 
-/** What Windows calls "ANSI" where these languages are spoken. */
+/** The legacy encodings that Windows calls "ANSI", by language. */
 const WRITINGS: [language: RegExp, writing: string][] = [
   [/^zh-(TW|HK|MO|Hant)/i, 'big5'],
   [/^ja/, 'shift_jis'],
@@ -10,7 +10,10 @@ const WRITINGS: [language: RegExp, writing: string][] = [
   [/^th/, 'windows-874'],
 ];
 
-/** A text says in no way how it is written. Old ones are in the writing of their country. */
+/**
+ * Decodes a text file, which doesn't state its encoding. Old files use the legacy encoding of their
+ * country.
+ */
 export function decodeText(bytes: Uint8Array, language: string): string {
   const as = (writing: string) => new TextDecoder(writing).decode(bytes);
   const mark = (bytes[0] ?? 0) * 256 + (bytes[1] ?? 0);
@@ -26,7 +29,10 @@ export function decodeText(bytes: Uint8Array, language: string): string {
   }
 }
 
-/** Some bytes are damaged. In another writing, nearly all letters beyond ASCII would be lost. */
+/**
+ * Whether a text is UTF-8 with only a few damaged bytes. If it had another encoding, nearly all
+ * letters beyond ASCII would be invalid.
+ */
 function isMostlySound(text: string): boolean {
   let balance = 0;
   for (let at = 0; at < text.length; at++) {

@@ -1,7 +1,10 @@
-/** With their styles and their places they take some hundred megabytes. */
+/** This many elements, with their styles and layout, take some hundred megabytes. */
 const MOST_ELEMENTS = 250_000;
 
-/** Counts what is drawn. A document of a few bytes can have one part drawn again and again. */
+/**
+ * Throws if a document draws too many elements. Even a tiny file can have one part drawn again and
+ * again.
+ */
 export function createElementLimit(most = MOST_ELEMENTS) {
   let drawn = 0;
   return (elements: number): void => {

@@ -1,11 +1,12 @@
 import { addStyles, root } from './page';
 
-/** Makes sheets of paper of these pages, and smaller ones of those that are wider than the screen. */
+/** Draws the pages as sheets of paper, and scales down those that are wider than the screen. */
 export function fitToWidth(pages: HTMLElement[]): void {
   const { paddingLeft, paddingRight } = getComputedStyle(root);
   const available =
     root.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
-  // All sizes are read before anything moves, else each page would be laid out anew.
+  // All sizes are read before anything changes. Otherwise the browser would lay out the document
+  // again for each page.
   const sizes = pages.map(({ offsetWidth, offsetHeight }) => [offsetWidth, offsetHeight] as const);
   pages.forEach((page, index) => {
     const [width, height] = sizes[index] ?? [0, 0];

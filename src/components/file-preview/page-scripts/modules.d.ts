@@ -1,4 +1,4 @@
-// What the build of the page scripts and its plugin supply.
+// Modules that exist only through the build of the page scripts and its plugin.
 declare module '@extend-ai/react-docx/docx_wasm_bg.wasm' {
   const bytes: Uint8Array;
   export default bytes;

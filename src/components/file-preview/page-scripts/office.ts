@@ -2,20 +2,23 @@ import { documentBytes } from './page';
 import { limitUnpackedSize } from './unpacked-size';
 
 declare global {
-  /** Comes with the page of an older file. */
+  /** Only exists on the page of an older file format. */
   var LegacyConverter:
     | { convertLegacyToOoxml(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> }
     | undefined;
 }
 
-/** The document in today's format. */
+/** The document, converted to the current format if it is older. */
 export async function officeDocument(): Promise<Uint8Array<ArrayBuffer>> {
   const bytes = documentBytes();
   await limitUnpackedSize(bytes);
   return globalThis.LegacyConverter?.convertLegacyToOoxml(bytes) ?? bytes;
 }
 
-/** A sandboxed frame may still navigate itself: one tap would load the sender's site into it. */
+/**
+ * Removes the targets of all links. The page's policy doesn't stop a frame from navigating, so a
+ * tap would load the sender's website.
+ */
 export function disarmLinks(root: HTMLElement): void {
   for (const link of root.querySelectorAll('a')) link.removeAttribute('href');
 }

@@ -1,18 +1,19 @@
-// What all document pages share. They run in a web view that may load nothing.
+// Functions that all document pages share. The pages run in a web view that can't load anything.
 
 declare global {
-  // The first script of each page defines the one, the app or its frame the other.
+  // `reportPreviewError` is defined by the first script of each page, `ReactNativeWebView` by the
+  // app or by the surrounding frame.
   function reportPreviewError(): void;
   var ReactNativeWebView: { postMessage(text: string): void };
 }
 
-/** Holds the document, and nothing else. */
+/** The element that contains only the document. */
 export const root = document.getElementById('root') as HTMLElement;
 
 export const post = (message: { type: string; [field: string]: unknown }): void =>
   ReactNativeWebView.postMessage(JSON.stringify(message));
 
-/** The file, which the page carries as base64. */
+/** Decodes the file, which is stored in the page as base64. */
 export function documentBytes(): Uint8Array<ArrayBuffer> {
   const holder = document.getElementById('document');
   const binary = atob(holder?.textContent ?? '');
@@ -28,16 +29,21 @@ export function addStyles(css: string): void {
   document.head.append(style);
 }
 
-// Worksheets scroll within the root, all others as a whole.
+// Worksheets scroll inside the root element, all other documents with the whole page.
 const scrollers = [root, document.documentElement];
 
-/** A workbook shows one part at a time, and sets how another opens. */
+/**
+ * The visible worksheet, and the function that opens another one. Other documents have only part 0.
+ */
 export const parts = { shown: 0, open: async (_part: number): Promise<void> => {} };
 
-/** Which hit of a search is selected, counted from 0. The search sets how another is. */
+/**
+ * Index of the selected search hit, and the function that selects another one. The search sets
+ * both.
+ */
 export const hits = { selected: -1, select: (_hit: number): void => {} };
 
-/** Of each scroller, as shares of its whole size. */
+/** The scroll position of each scroller, as a fraction of its full size. */
 const scrolledNow = () =>
   scrollers.map(({ scrollLeft, scrollTop, scrollWidth, scrollHeight }) => ({
     left: scrollLeft / scrollWidth,
@@ -59,14 +65,20 @@ const placeNow = () => ({
 
 export const tellPlace = (): void => post({ type: 'place', place: placeNow() });
 
-/** To a place that it told before, maybe as another page of the same document. */
+/**
+ * Returns to a place that `tellPlace` has reported, possibly from an earlier page of the same
+ * document.
+ */
 async function previewGoTo({ part, hit, scrolled }: ReturnType<typeof placeNow>): Promise<void> {
   if (part !== parts.shown) await parts.open(part);
   hits.select(hit);
   scrollTo(scrolled);
 }
 
-/** What stands at the top stays there. The app also tells the zoom that there is already. */
+/**
+ * Changes the zoom and keeps the same content at the top. The app may also send the current zoom
+ * again, which does nothing.
+ */
 function previewZoom(zoom: number): void {
   if (zoom === zoomNow()) return;
   const scrolled = scrolledNow();
@@ -74,10 +86,10 @@ function previewZoom(zoom: number): void {
   scrollTo(scrolled);
 }
 
-/** 1 means as the document was laid out. */
+/** A zoom of 1 is the size at which the document was laid out. */
 export const zoomNow = (): number => Number(root.style.zoom) || 1;
 
-/** Called once: when the app stops the page, or the page goes. */
+/** Runs `dispose` once, when the app stops the page or the page is closed. */
 export function onDispose(dispose: () => void): void {
   let isDone = false;
   function once(): void {
@@ -88,6 +100,6 @@ export function onDispose(dispose: () => void): void {
   addEventListener('pagehide', once);
 }
 
-// Those within the page don't bubble.
+// Listens in the capture phase, because scroll events of inner elements don't bubble.
 addEventListener('scroll', tellPlace, { capture: true });
 Object.assign(globalThis, { previewGoTo, previewZoom });

@@ -1,4 +1,5 @@
-// The library asks for a password, the app answers with one that the user typed or that it remembers.
+// Passes password requests from the PDF library to the app, which answers with a password that it
+// remembers or that the user types.
 import { post } from './page';
 
 type Give = (password: string) => void;
@@ -8,7 +9,7 @@ const WRONG = 2;
 export function createPasswords() {
   let pending: { request: number; give: Give } | undefined;
   let lastRequest = 0;
-  /** What the app gave last, until its other form was tried too. */
+  /** The last password from the app, kept until its UTF-8 form was tried, too. */
   let given = '';
 
   Object.assign(globalThis, {
@@ -23,7 +24,8 @@ export function createPasswords() {
 
   return {
     ask(give: Give, reason: number): void {
-      // Some programs lock with the bytes of the text, which the library takes one by one.
+      // Some programs encrypt with the password's UTF-8 bytes. The library expects these as one
+      // character for each byte.
       const bytes = String.fromCharCode(...new TextEncoder().encode(given));
       const isOther = bytes !== given;
       given = '';

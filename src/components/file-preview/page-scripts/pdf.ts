@@ -1,5 +1,6 @@
-// Lays out all pages with their texts, which can be searched and selected, then says "ready". Pages
-// are drawn only while they are near the screen, the first ones while the others are still laid out.
+// Lays out all pages with their texts, which can be searched and selected, and then reports
+// "ready". Pages are drawn only while they are near the screen. The first ones are drawn while
+// others are still laid out.
 import {
   getDocument,
   type PDFPageProxy,
@@ -7,7 +8,8 @@ import {
   TextLayer,
   VerbosityLevel,
 } from 'pdfjs-dist/legacy/build/pdf.mjs';
-// Sets `globalThis.pdfjsWorker`; the library then parses in the page and starts no worker.
+// Sets `globalThis.pdfjsWorker`, which makes the library parse inside the page instead of starting
+// a worker.
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
 import { createBreather } from '@/lib/breather';
 import { nextTurn } from '@/platform/next-turn.web';
@@ -15,13 +17,19 @@ import { addStyles, documentBytes, onDispose, post, root, zoomNow } from './page
 import { createPasswords } from './pdf-passwords';
 import './search';
 
-/** Character maps and symbol fonts as base64, by file name. The build fills it in. */
+/** Character maps and symbol fonts as base64, by file name. The build inserts them. */
 declare const PDF_FILES: Record<string, string>;
 
-/** Browsers draw nothing larger, and phones run out of memory. */
+/**
+ * Largest width and height of a drawn page, in pixels. Browsers draw nothing larger, and phones
+ * would run out of memory.
+ */
 const MAX_SIDE = 4096;
 
-/** A few bytes can hold a picture of gigabytes. A large drawing, well scanned, has fewer. */
+/**
+ * Largest picture inside a PDF that is decoded. A few bytes can contain a picture of gigabytes, but
+ * even a large drawing, scanned at high quality, stays below this limit.
+ */
 const MAX_PIXELS = 80_000_000;
 
 const UNSUPPORTED_LOCKS = [
@@ -45,8 +53,8 @@ const loading = getDocument({
   maxImageSize: MAX_PIXELS,
   verbosity: VerbosityLevel.WARNINGS,
 });
-// It also warns of parsing in the page, and of each file that it mends while reading. Of a picture that it
-// leaves out it tells only here, and the page would seem to be empty.
+// The library reports a picture that it leaves out only as a warning, and the page would look
+// empty. All other warnings, for example about repaired files, are ignored.
 console.warn = (text) => {
   if (/exceeded maximum allowed size/.test(text)) post({ type: 'too-large' });
 };
@@ -63,7 +71,7 @@ const observer = new IntersectionObserver(
       else clear(target);
     }
   },
-  // Without this root the margin would count for nothing in a frame.
+  // Inside a frame, `rootMargin` only works if `root` is the document.
   { root: document, rootMargin: '600px 0px' },
 );
 
@@ -98,7 +106,7 @@ async function layOut(page: PDFPageProxy): Promise<void> {
   observer.observe(section);
 }
 
-/** As wide as the window, but for the margins. */
+/** The page scaled to the window's width, without the margins. */
 function viewportOf(page: PDFPageProxy) {
   const { width } = page.getViewport({ scale: 1 });
   return page.getViewport({ scale: (innerWidth - 32) / width });
@@ -108,7 +116,7 @@ function drawOrFail(section: Element): void {
   draw(section).catch(() => isDisposed || reportPreviewError());
 }
 
-/** The last picture stays until the new one is there. */
+/** Draws a page. The previous picture stays until the new one is ready. */
 async function draw(section: Element): Promise<void> {
   const page = pages.get(section);
   if (!page || isDisposed) return;
@@ -131,13 +139,16 @@ async function draw(section: Element): Promise<void> {
   post({ type: 'content-ready' });
 }
 
-/** In pixels of the picture for each of the page. */
+/** Number of drawn pixels for each layout pixel of the page. */
 function sharpness({ width, height }: { width: number; height: number }): number {
   const wanted = Math.min(devicePixelRatio || 1, 2) * zoomNow();
   return Math.min(wanted, MAX_SIDE / width, MAX_SIDE / height);
 }
 
-/** A phone has no room for the pictures of a whole book. */
+/**
+ * Removes the picture of a page that is far from the screen, because a phone can't hold those of a
+ * whole book.
+ */
 function clear(section: Element): void {
   const task = drawings.get(section);
   drawings.delete(section);
@@ -145,7 +156,10 @@ function clear(section: Element): void {
   discard(section.querySelector('canvas'));
 }
 
-/** iPhones count the room of one that merely isn't shown any more, and soon allow no further ones. */
+/**
+ * Frees a canvas by making it empty. iPhones count the memory of removed canvases, too, and soon
+ * allow no new ones.
+ */
 function discard(canvas: HTMLCanvasElement | null): void {
   if (!canvas) return;
   canvas.width = 0;
@@ -153,7 +167,10 @@ function discard(canvas: HTMLCanvasElement | null): void {
   canvas.remove();
 }
 
-/** It tells such a lock only by a text. */
+/**
+ * Whether a PDF has an unsupported encryption. The library reports this only by the text of its
+ * error.
+ */
 const isUnsupportedLock = ({ message = '', name = '', details = '' }) =>
   (name === 'FormatError' || details === `FormatError: ${message}`) &&
   UNSUPPORTED_LOCKS.includes(message);

@@ -1,5 +1,5 @@
-// Marks what the user looks for, and keeps one hit selected. The app calls `previewFind` and
-// `previewMove`, and hears "search" after each.
+// Highlights search hits and keeps one of them selected. The app calls `previewFind` and
+// `previewMove`, and each answers with a "search" message.
 import { addStyles, hits, post, root, tellPlace } from './page';
 
 const SELECTED = 'preview-selected';
@@ -7,7 +7,7 @@ const SELECTED = 'preview-selected';
 let query = '';
 let marks: HTMLElement[] = [];
 
-/** Also for a page that has added content since. */
+/** Repeats the search after the page has added content. */
 export function searchAgain(): void {
   previewFind(query);
 }
@@ -64,13 +64,16 @@ function select(wanted: number): void {
     hits.selected = (wanted + marks.length) % marks.length;
     marks[hits.selected]?.classList.add(SELECTED);
     marks[hits.selected]?.scrollIntoView({ block: 'center', inline: 'nearest' });
-    // A hit that is seen already scrolls nothing.
+    // Needed because nothing scrolls if the selected hit is already visible.
     tellPlace();
   }
   post({ type: 'search', current: hits.selected + 1, total: marks.length });
 }
 
-/** As long as the text, so that places in one are places in the other: "İ" would become two letters. */
+/**
+ * The text in lower case with its length unchanged, so that positions match the original. "İ", for
+ * example, would become two characters and stays as it is.
+ */
 function lowered(text: string): string {
   const lower = text.toLocaleLowerCase();
   if (lower.length === text.length) return lower;

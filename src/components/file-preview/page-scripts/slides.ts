@@ -10,13 +10,14 @@ import { disarmLinks, officeDocument } from './office';
 import { addStyles, post, root } from './page';
 import './search';
 
-// The recommended limit for one part would refuse a presentation with a short video.
+// The library's recommended limit for one part would reject a presentation with a short video.
 const ZIP_LIMITS = { ...RECOMMENDED_ZIP_LIMITS, maxEntryUncompressedBytes: 100 * 1024 * 1024 };
 
 async function show(): Promise<void> {
   const { buffer } = (await officeDocument()).slice();
   const files = await parseZip(buffer, ZIP_LIMITS);
-  // Each has its own part. One that is listed again and again would be read as often.
+  // Normally each slide has its own part. A file that lists one slide many times would make the
+  // library read it as often.
   if (files.presentation.split(/sldId\s/).length - 1 > files.slides.size) {
     throw new Error('A slide is listed twice');
   }
@@ -36,7 +37,8 @@ async function show(): Promise<void> {
   post({ type: 'ready' });
 }
 
-// Slides are often dark. A chart would show the sender's names as markup to whoever touches it.
+// Hits get a white background, because slides are often dark. Charts ignore touches, because their
+// tooltips would insert the sender's texts as HTML.
 addStyles(`
   [_echarts_instance_] { pointer-events: none; }
   .preview-hit { background: #fff; }

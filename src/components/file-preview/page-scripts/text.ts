@@ -2,7 +2,7 @@ import { decodeText } from './decode-text';
 import { addStyles, documentBytes, post, root } from './page';
 import './search';
 
-/** Laid out, a letter takes some hundred bytes. */
+/** Longest text that is shown. Each laid-out letter takes some hundred bytes of memory. */
 const MAX_LENGTH = 5_000_000;
 
 addStyles(`

@@ -1,27 +1,31 @@
 import JSZip from 'jszip';
 
-/** All parts of a document together. */
+/** Limit for all parts of a document together. */
 const MAX_BYTES = 256 * 1024 * 1024;
-/** Each becomes some objects, which take a hundred times its bytes. A thousand pages have as many. */
+/**
+ * Largest number of XML tags; a document of a thousand pages has about as many. Each tag becomes
+ * several objects, which take a hundred times its size.
+ */
 const MAX_TAGS = 500_000;
 
 const OPENING = '<'.charCodeAt(0);
 const CLOSING = '/'.charCodeAt(0);
 
-/** The package's own types leave this out. */
+/** The package's own types lack this method. */
 interface Part {
   internalStream(type: 'uint8array'): JSZip.JSZipStreamHelper<Uint8Array>;
 }
 
 /**
- * Fails for a document that would fill the phone's memory: a megabyte may hold a thousand. What it
- * states of its sizes counts for nothing.
+ * Throws if a document would fill the phone's memory when unpacked: one megabyte can contain a
+ * thousand. The sizes stated in the file are ignored, because they can be false.
  */
 export async function limitUnpackedSize(
   document: Uint8Array,
   { maxBytes = MAX_BYTES, maxTags = MAX_TAGS } = {},
 ): Promise<void> {
-  // Older formats aren't packed, and a damaged file is the reader's to refuse.
+  // Older formats aren't zip files and pass. Damaged files pass, too, because the reader rejects
+  // them.
   const { files } = await JSZip.loadAsync(document).catch(() => ({ files: {} }));
   let bytes = 0;
   let tags = 0;
@@ -32,7 +36,8 @@ export async function limitUnpackedSize(
       stream
         .on('data', (piece) => {
           bytes += piece.length;
-          // In films and pictures, many bytes look like one.
+          // Tags are only counted in text, because videos and pictures contain many bytes that look
+          // like tags.
           isText ??= beginsAsMarkup(piece[0]);
           if (isText) tags += tagsIn(piece);
           if (bytes <= maxBytes && tags <= maxTags) return;
@@ -46,7 +51,7 @@ export async function limitUnpackedSize(
   }
 }
 
-/** With a tag, a blank or the mark of UTF-8. */
+/** Whether a file starts like XML: with a tag, a space or the UTF-8 byte order mark. */
 export const beginsAsMarkup = (byte = 0): boolean => [0x3c, 0x20, 9, 10, 13, 0xef].includes(byte);
 
 function tagsIn(piece: Uint8Array): number {

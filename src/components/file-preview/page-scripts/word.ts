@@ -5,7 +5,7 @@ import { disarmLinks, officeDocument } from './office';
 import { post, root } from './page';
 import './search';
 
-// Word's bullets are private characters of Symbol and Wingdings, which phones don't have.
+// Word's bullets are private characters of the fonts Symbol and Wingdings, which phones don't have.
 const SYMBOL_BULLET = /[\uf020-\uf0ff]/g;
 
 async function show(): Promise<void> {
@@ -13,7 +13,7 @@ async function show(): Promise<void> {
   await renderAsync(await officeDocument(), root, root, {
     inWrapper: false,
     useBase64URL: true,
-    // These parts are HTML from the sender, and would go into a frame as they are.
+    // These parts contain HTML from the sender, which would be put into a frame unchanged.
     renderAltChunks: false,
     h(element) {
       count(1);

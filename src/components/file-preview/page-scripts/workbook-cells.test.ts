@@ -5,7 +5,7 @@ import { cellText, readWorkbook } from './workbook-cells';
 
 const NOON = 46115.5;
 
-/** The first cell's text, where the file calls its format by a number, or writes it out. */
+/** The text of the first cell. `format` is a number for a built-in format, or the format's text. */
 async function shown(value: number, format: string | number, date1904 = false): Promise<string> {
   const sheet = utils.aoa_to_sheet([[value]]);
   sheet.A1.z = typeof format === 'string' ? format : '0.00';

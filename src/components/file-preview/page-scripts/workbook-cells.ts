@@ -1,20 +1,24 @@
 import { type CellObject, type ParsingOptions, read, SSF, utils, type WorkBook } from '@e965/xlsx';
 
-/** Texts are made of values only where a cell is drawn. */
+/** Leaves out the cells' texts, which are created only when a cell is drawn. */
 const READING: ParsingOptions = {
   ...{ type: 'array', dense: true, cellNF: true },
   ...{ cellFormula: false, cellHTML: false, cellText: false },
 };
 
-/** Excel knows no longer ones. Files come from strangers, and a long one takes its time for each cell. */
+/** Excel allows no longer formats. A sender could use a very long one to make each cell slow. */
 const FORMAT_MAX = 255;
 
-/** Many programs write "dd.mm.yyyy" and "0元" without the marks that the library asks for. */
+/**
+ * Literal parts of a format, with or without the quotation marks that the library requires. Many
+ * programs write "dd.mm.yyyy" and "0元" without them.
+ */
 const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 
 /**
- * What the library takes for formats that files name only by a number, as each country has its own:
- * the American order, in which most read another day, and a time that in Japan is a day.
+ * The library's versions of built-in formats, which files name only by a number because they differ
+ * by country. It uses the American date order, which most people would misread, and a time format
+ * that is a date in Japan.
  */
 const AMERICAN_DAY = /^m\/d\/yy(?= h:mm$|$)/;
 const DAY_OR_TIME = /^"上午\/下午 .*/;
@@ -27,11 +31,12 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
     rows.forEach((row, at) => {
       row?.forEach((cell, column) => {
         if (cell.t !== 'n' || cell.z !== undefined) return;
-        // The library knows most of the formats without a name only while it reads.
+        // The library applies most built-in formats only while it reads a file, so the file is read
+        // again with texts.
         withTexts ??= read(bytes, { ...READING, cellText: true });
         const text = withTexts.Sheets[name]?.['!data']?.[at]?.[column]?.w;
         if (/\/.*\//.test(text ?? '')) cell.z = DAY;
-        // The money, too, is that of the country.
+        // The built-in currency depends on the country, too, so the dollar sign is removed.
         else cell.w = text?.replace('$', '');
       });
     });

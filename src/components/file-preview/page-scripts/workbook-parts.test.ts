@@ -8,7 +8,7 @@ const SHEET = 'xl/worksheets/sheet1.xml';
 
 test.each([
   ['<hyperlink ref="A1:XFD1048576" location="A1"/>'],
-  // What remains of one is no other.
+  // Removing the inner link must not leave a new valid link.
   ['<hyper<hyperlink a="">link ref="A1:XFD1048576" location="A1"/>'],
 ])('a link over all cells makes none: %s', async (link) => {
   const book = { SheetNames: ['A'], Sheets: { A: utils.aoa_to_sheet([['Total']]) } };

@@ -1,14 +1,18 @@
 import JSZip from 'jszip';
 import { beginsAsMarkup } from './unpacked-size';
 
-/** Whatever lies in a zip and is no such workbook, the library would read as one of another program. */
+/**
+ * The parts that an Excel workbook needs. Other files in the zip could make the library read it as
+ * a file of another program.
+ */
 const NEEDED = /^(?!.*(?:meta-inf|objectdata)).*\.(?:xml|rels)$/i;
 
 const LINKS = /<(?:\w+:)?hyperlink\b[^<>]*>/g;
 
 /**
- * A workbook with only what its page shows. One link can cover all cells, and the library would make each
- * of them. Older formats come back as they are.
+ * Removes everything from a workbook that its page doesn't show. Links are removed because one link
+ * can cover all cells, and the library would create each of them. Older formats are returned
+ * unchanged.
  */
 export async function neededParts(workbook: Uint8Array): Promise<Uint8Array> {
   const packed = await JSZip.loadAsync(workbook).catch(() => undefined);
@@ -16,9 +20,10 @@ export async function neededParts(workbook: Uint8Array): Promise<Uint8Array> {
   const needed = new JSZip();
   for (const part of packed.file(NEEDED)) {
     const text = await part.async('binarystring');
-    // The tags of others weren't counted, and the library would find them all the same.
+    // The size check only counts tags in files that start like XML, but the library would parse
+    // other files, too.
     if (!beginsAsMarkup(text.charCodeAt(0))) continue;
-    // With nothing in its place, the rest could become another one.
+    // Replaced by a space, because the text around a removed link could otherwise form a new one.
     needed.file(part.name, text.replace(LINKS, ' '), { binary: true });
   }
   return needed.generateAsync({ type: 'uint8array' });

@@ -1,5 +1,5 @@
-// Shows one worksheet at a time as a plain table. A large one is built in small pieces, so that the
-// page goes on answering, and its first rows are there at once.
+// Shows one worksheet at a time as a plain table. A large one is built in small steps, so that the
+// page stays responsive and the first rows appear at once.
 import { set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { addStyles, documentBytes, onDispose, parts, post, root, tellPlace } from './page';
@@ -11,21 +11,24 @@ import { neededParts } from './workbook-parts';
 const BATCH_ROWS = 100;
 const BATCH_CELLS = 1200;
 const BATCH_MS = 8;
-/** A table of so many takes half a gigabyte. */
+/** A table with so many cells takes half a gigabyte of memory. */
 const MAX_CELLS = 400_000;
-/** With its value, its formula and its text, a cell has up to five. */
+/** A cell has up to five tags, for its value, its formula and its text. */
 const MAX_TAGS = 5 * MAX_CELLS;
-/** Any number of cells can share one text. */
+/**
+ * Longest total text in UTF-16 units. It needs a limit of its own, because any number of cells can
+ * share one long text.
+ */
 const MAX_TEXT = 20_000_000;
 
 let isDisposed = false;
-/** Of the newest worksheet; a build that finds another number stops. */
+/** Number of the newest worksheet build. Earlier builds stop when it changes. */
 let generation = 0;
 
 async function show(): Promise<void> {
   const bytes = documentBytes();
   await limitUnpackedSize(bytes, { maxTags: MAX_TAGS });
-  // Workbooks older than Excel 97 hold their texts in a code page.
+  // Workbooks older than Excel 97 store their texts in a legacy code page.
   set_cptable(codePages);
   const book = readWorkbook(await neededParts(bytes));
   const tabs = document.createElement('nav');

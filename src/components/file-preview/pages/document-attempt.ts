@@ -1,11 +1,11 @@
-// One try at showing a document in a page of its own. Each phase has its time, which counts only while
-// the app is in front.
+// One attempt to show a document in a page of its own. Each phase has a time limit, which only counts
+// while the app is in front.
 //
 //   prepare ─ page is written ─▶ load ─ "boot" ─▶ parse ─ "ready" ─▶ shown
 //                                                  │  ▲
-//                                      "password" ─┘  └─ the user has typed one; no time runs meanwhile
+//                                      "password" ─┘  └─ the user has typed one; no limit meanwhile
 //
-// A failure ends it at any time, also once the document is shown.
+// A failure ends the attempt at any time, even after the document is shown.
 
 import { createForegroundTimer } from '@/components/file-preview/foreground-timer';
 import {
@@ -28,31 +28,30 @@ export const PDF_UNSUPPORTED_ENCRYPTION = 'ERR_PDF_UNSUPPORTED_ENCRYPTION';
 const PASSWORD_NEEDED = 1;
 const PASSWORD_WRONG = 2;
 
-/** The selected hit, counted from 1, and how many there are. */
+/** Number of the selected hit, counted from 1, and the number of all hits. */
 export interface SearchResult {
   current: number;
   total: number;
 }
 
-/** What the view does for it. */
+/** The functions that the view provides for an attempt. */
 interface AttemptScreen {
   /** Loads the page in a web view. */
   show(pageUri: string): void;
-  /** Runs a script in the page. */
   run(script: string): void;
   stop(): void;
-  /** There is something to see, though not yet everything. */
+  /** Part of the document is visible, but the rest is still loading. */
   contentShown(): void;
   ready(): void;
   searched(result: SearchResult): void;
-  /** Somebody reads there now. Only the page understands it. */
+  /** Reports the reading position. Only the page understands this value. */
   scrolled(place: unknown): void;
   failed(code: string): void;
 }
 
 interface Options {
   session: FilePreviewSession;
-  /** Shown where a password is asked for. Without it the page may ask for none. */
+  /** File name in the password prompt. Without it, a page that asks for a password fails. */
   passwordName?: string;
   screen: AttemptScreen;
 }
@@ -73,7 +72,7 @@ export function createDocumentAttempt(
   let isReady = false;
   let isAsking = false;
   let lastRequest = 0;
-  /** Remembered once the document has opened. */
+  /** The last typed password. The session remembers it once the document has opened. */
   let tried: string | undefined;
 
   const timer = createForegroundTimer(() => fail(`PREVIEW_${phase.toUpperCase()}_TIMEOUT`));
@@ -152,7 +151,8 @@ export function createDocumentAttempt(
     else if (type === 'password') void answerPassword(request, reason);
     else if (type === 'error') fail('PREVIEW_RENDER_FAILED');
     else if (type === 'unsupported-encryption') fail(PDF_UNSUPPORTED_ENCRYPTION);
-    // It would only keep people waiting until the time is over.
+    // The page can't show the document, so the attempt fails at once instead of waiting for the
+    // time limit.
     else if (type === 'too-large') fail('PREVIEW_PARSE_TIMEOUT');
   }
 
@@ -170,7 +170,7 @@ export function createDocumentAttempt(
       }
     },
 
-    /** For each message of the page. */
+    /** Must be called for each message from the page. */
     receive(text: string): void {
       if (!isValid()) return;
       try {
@@ -183,7 +183,7 @@ export function createDocumentAttempt(
 
     fail,
 
-    /** Settles once the page is deleted. */
+    /** Resolves once the page's file is deleted. */
     dispose(): Promise<void> {
       end();
       if (task?.isActive()) session.cancelTask();

@@ -7,7 +7,7 @@ import { useLasting } from '@/lib/use-lasting';
 import { PdfView } from '@/platform/views/pdf-view';
 import { createPdfPreview, type PdfRenderAttempt } from './pdf-preview';
 
-/** A PDF as the system shows it, quicker than in a page, but without a search. */
+/** Shows a PDF with the system's own viewer. It is faster than the web page but has no search. */
 export function NativePdfPreview({ uri, name, onError }: ViewerProps) {
   const session = usePreviewSession();
   const preview = useRef<ReturnType<typeof createPdfPreview>>(null);
@@ -24,7 +24,7 @@ export function NativePdfPreview({ uri, name, onError }: ViewerProps) {
       name,
       screen: {
         render: setAttempt,
-        // The last page stays to be seen while the sheet slides out.
+        // The last page stays visible while the sheet slides out.
         stop: () => session.getSnapshot().phase !== 'closing' && setAttempt(undefined),
         failed: lasting.onError,
       },

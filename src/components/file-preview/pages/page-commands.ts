@@ -1,5 +1,5 @@
-// What the app has a document page do. Each is a script that the page runs; its last value tells the
-// web view that it ran.
+// Scripts that the app runs in a document page. Each ends with a value that tells the web view that
+// it ran.
 
 export const zoomCommand = (percent: number): string => `previewZoom(${percent / 100}); true;`;
 

@@ -32,7 +32,7 @@ test('asks until the password is right, and knows it the next time', async () =>
   preview.start();
   preview.failed(1, 'password');
   await vi.advanceTimersByTimeAsync(600_000);
-  // The view of the last attempt is late.
+  // A late event from the previous attempt's view.
   preview.loaded(1);
   expect(await answer('wrong')).toBe(false);
   preview.failed(2, 'password');

@@ -1,11 +1,11 @@
-// One PDF in the system's own view.
+// Shows one PDF in the system's own viewer.
 //
 //   start ─▶ rendering ── loaded ──▶ shown
 //             │    ▲
-//             ▼    └─ the user has typed one; no time runs meanwhile
+//             ▼    └─ the user has typed one; no time limit meanwhile
 //          "password"
 //
-// A failure or too long a wait ends it. So does whatever ends its task.
+// A failure, the time limit or the end of its task ends the preview.
 
 import { createForegroundTimer } from '@/components/file-preview/foreground-timer';
 import type { FilePreviewSession, PasswordDomain } from '@/components/file-preview/preview-session';
@@ -14,7 +14,7 @@ import type { PdfViewProps } from '@/platform/views/pdf-view';
 
 const MAX_MS = 120_000;
 
-/** One drawing of the document, which a new view begins. */
+/** One attempt to draw the document. Each attempt needs a new view. */
 export interface PdfRenderAttempt {
   id: number;
   password?: string;
@@ -22,14 +22,14 @@ export interface PdfRenderAttempt {
 
 interface Screen {
   render(attempt: PdfRenderAttempt): void;
-  /** Nothing is drawn any more. */
+  /** Removes the view. */
   stop(): void;
   failed(code: string): void;
 }
 
 interface Options {
   session: FilePreviewSession;
-  /** Shown where a password is asked for. */
+  /** File name in the password prompt. */
   name: string;
   screen: Screen;
 }
@@ -48,7 +48,10 @@ export function createPdfPreview({ session, name, screen }: Options) {
   task?.signal.addEventListener('abort', end);
 
   const isRunning = () => !isEnded && task?.isActive() === true;
-  /** What comes from an earlier view counts no more, nor does anything while a password is typed. */
+  /**
+   * Whether an event counts. Events from earlier views are ignored, and so are all events while the
+   * user types a password.
+   */
   const isAwaited = (id: number) => isRunning() && !isAsking && current?.id === id;
 
   function end(): void {
@@ -111,7 +114,7 @@ export function createPdfPreview({ session, name, screen }: Options) {
       else fail('ERR_PDF_PREVIEW');
     },
 
-    /** Settles once the session has let go of it. */
+    /** Resolves once the session has released the preview. */
     dispose(): Promise<void> {
       end();
       if (task?.isActive()) session.cancelTask();

@@ -21,18 +21,18 @@ import { PreviewSearchField, PreviewSearchResults } from './preview-search';
 import { type PanelLayout, usePanelLayout } from './use-panel-layout';
 import { type PreviewedFile, useShownFile } from './use-shown-file';
 
-/** Else the button would cover some of them. */
+/** Height of the player's controls. The share button stands above them. */
 const PLAYER_CONTROLS_HEIGHT = 48;
 
 export interface FilePreviewProps extends PreviewedFile {
-  /** Tells whether it went well. */
+  /** Returns false if sharing failed. */
   onShare: () => Promise<boolean>;
-  /** The sheet begins to slide out. */
+  /** Called when the sheet starts to slide out. */
   onClosing: () => void;
   onClose: () => void;
 }
 
-/** The sheet around the file, and its way out. */
+/** The sheet around a previewed file. It also handles closing. */
 export function FilePreviewContent({
   session,
   ...file
@@ -45,7 +45,10 @@ export function FilePreviewContent({
   const { archive, view, hasFailed } = shown;
   const panel = usePanelLayout();
   const [toast, showToast] = useToast();
-  /** While the sheet slides out nothing moves on it. */
+  /**
+   * The layout at the moment of closing. It stays fixed while the sheet slides out, even though the
+   * keyboard closes.
+   */
   const [frozen, setFrozen] = useState<PanelLayout>();
   const layout = frozen ?? panel;
   const isClosing = phase === 'closing' || phase === 'closed';
@@ -155,7 +158,10 @@ export function FilePreviewContent({
   );
 }
 
-/** The panel itself may have made room for the keyboard already. */
+/**
+ * Distance that lifts a button above the keyboard. The panel may already have shrunk by a part of
+ * the keyboard's height.
+ */
 function aboveKeyboard(layout: PanelLayout): number | undefined {
   const { keyboardHeight, fullHeight, height, bottomInset } = layout;
   if (keyboardHeight === 0) return;

@@ -11,13 +11,13 @@ interface Props {
   input: RefObject<TextInput | null>;
   prompt: PasswordPrompt;
   closing: boolean;
-  /** Whether the password was taken. */
+  /** Returns false if nothing is waiting for this password any more. */
   onSubmit: (password: string) => boolean;
   onEdit: () => void;
   onCancel: () => void;
 }
 
-/** One for each prompt. After a wrong password it stays, with what was typed. */
+/** The card of one password prompt. After a wrong password it stays and keeps the typed text. */
 export function PasswordCard({ input, prompt, closing, onSubmit, onEdit, onCancel }: Props) {
   const { domain, name, busy, error } = prompt;
   const [password, setPassword] = useState('');
@@ -38,7 +38,7 @@ export function PasswordCard({ input, prompt, closing, onSubmit, onEdit, onCance
         bounces={false}
         contentContainerStyle={styles.body}
         keyboardShouldPersistTaps="handled"
-        // The field and what is wrong with it stay in view above a keyboard.
+        // Keeps the text field and its error message visible above the keyboard.
         onContentSizeChange={() => body.current?.scrollToEnd({ animated: false })}
         onLayout={() => body.current?.scrollToEnd({ animated: false })}
         style={styles.scroll}

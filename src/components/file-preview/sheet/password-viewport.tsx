@@ -10,17 +10,17 @@ import { useKeyboardFrames } from '@/platform/input/keyboard-area';
 
 export interface PasswordViewportProps {
   width: number;
-  /** Of the preview's panel, as it is and as it would be without a keyboard. */
+  /** Current height of the preview's panel, and its height without a keyboard. */
   height: number;
   fullHeight: number;
   keyboardHeight: number;
   bottomInset: number;
-  /** The preview slides out, and the card with it: it no longer follows the keyboard. */
+  /** While the preview slides out, the card no longer follows the keyboard. */
   closing: boolean;
   children: ReactNode;
 }
 
-/** Keeps the password card in the middle of what the keyboard leaves, frame by frame. */
+/** Keeps the password card centred above the keyboard, also while the keyboard moves. */
 export function PasswordViewport({ closing, children, ...room }: PasswordViewportProps) {
   const { fullHeight, bottomInset } = room;
   const { availableHeight, cardWidth, maxCardHeight } = passwordDialogLayout(room);

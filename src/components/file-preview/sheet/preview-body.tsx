@@ -29,7 +29,10 @@ interface Props {
   onClose: () => void;
 }
 
-/** Below the header: the file, or the archive's list, or why neither is there. */
+/**
+ * The content below the header: the file, the archive's list, or the reason why neither can be
+ * shown.
+ */
 export function PreviewBody({ file, shown, onClose }: Props) {
   const { archive, view, error } = shown;
   if (shown.isWorking) return <Spinner size="large" style={styles.fill} />;

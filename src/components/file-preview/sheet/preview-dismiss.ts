@@ -1,11 +1,11 @@
 import { keyboard } from '@/platform/input/keyboard';
 
-/** A keyboard that doesn't say when it has gone counts as gone then. */
+/** After this time the keyboard counts as closed, even if it hasn't reported it. */
 const LONGEST_HIDE_MS = 1000;
 
 /**
- * The preview may only go when its panel has slid out and the keyboard is gone: otherwise the page
- * behind it would jump.
+ * Closes the preview only once its panel has slid out and the keyboard is closed. Otherwise the
+ * page behind it would jump.
  */
 export function createPreviewDismiss(
   onComplete: () => void,
@@ -45,7 +45,7 @@ export function createPreviewDismiss(
       isPanelGone = true;
       completeIfGone();
     },
-    /** Nothing completes any more. */
+    /** Makes sure that `onComplete` is no longer called. */
     dispose(): void {
       isOver = true;
       release();

@@ -10,7 +10,7 @@ export const BUTTON_SIDE = 44;
 
 export const HEADER_HEIGHT = BUTTON_SIDE + 2 * S.md;
 
-/** For what stands above a page of its own colour. */
+/** Border and shadow of elements that float above a document. */
 export const FLOATING = {
   borderColor: C.divider,
   borderWidth: 1,
@@ -19,7 +19,7 @@ export const FLOATING = {
 
 interface Props {
   name: string;
-  /** Of an archive: back leads to its list. */
+  /** The shown file belongs to an archive, so the back button returns to the archive's list. */
   isEntry: boolean;
   isFloating: boolean;
   canDrag: boolean;
@@ -51,7 +51,7 @@ export function PreviewHeader(props: Props) {
   );
 }
 
-/** Lies above what is shown. */
+/** A row that floats above the content. */
 export const HeaderRow = ({ children }: { children: ReactNode }) => (
   <View style={styles.row}>{children}</View>
 );

@@ -11,12 +11,12 @@ import type { DocumentView } from './use-document-view';
 
 interface Props {
   view: DocumentView;
-  /** It can be searched and enlarged. */
+  /** The file can be searched and zoomed. */
   isDocument: boolean;
   onShare: () => void;
 }
 
-/** Above the whole sheet; a press beside the card closes it. */
+/** A menu above the whole sheet. A press outside the card closes it. */
 export function PreviewMenu({ view, isDocument, onShare }: Props) {
   const close = () => view.showMenu(false);
   return (

@@ -13,7 +13,7 @@ interface FieldProps {
   onCancel: () => void;
 }
 
-/** In place of the header. */
+/** Replaces the header during a search. */
 export const PreviewSearchField = ({ view, onCancel }: FieldProps) => (
   <HeaderRow>
     <SearchField
@@ -29,7 +29,7 @@ export const PreviewSearchField = ({ view, onCancel }: FieldProps) => (
   </HeaderRow>
 );
 
-/** Which hit is selected, and the way to the others. */
+/** Shows the number of the selected hit, with buttons to the previous and the next one. */
 export function PreviewSearchResults({ view, bottom }: { view: DocumentView; bottom: number }) {
   const t = useT();
   const { current, total } = view.result;

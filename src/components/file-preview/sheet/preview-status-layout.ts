@@ -1,7 +1,7 @@
 export const BUTTON_HEIGHT = 50;
 export const BUTTON_GAP = 24;
 
-/** Of picture, title and description, before they are measured. */
+/** Height of picture, title and description, used until it has been measured. */
 export const USUAL_INFO_HEIGHT = 169.6;
 
 const MOST_ABOVE = 150;
@@ -9,8 +9,8 @@ const MOST_BELOW = 204;
 const LEAST = 16;
 
 /**
- * The room above the picture and below the button. On a short page the one below gives way first;
- * 0 stands for a page that isn't measured yet.
+ * The room above the picture and below the button. On a short page, the room below shrinks first.
+ * `height` is 0 until the page has been measured.
  */
 export function previewStatusSpacing(height: number, infoHeight: number) {
   if (height === 0) return { above: MOST_ABOVE, below: MOST_BELOW };

@@ -3,7 +3,7 @@ import { PanResponder, type StyleProp, View, type ViewStyle } from 'react-native
 import { useLasting } from '@/lib/use-lasting';
 
 const FAR = 120;
-/** Points a millisecond. */
+/** Speed of a flick, in points per millisecond. */
 const FAST = 0.8;
 
 interface Props {
@@ -13,7 +13,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** Dragged or flicked down it closes the preview. */
+/** The title of the sheet. Dragging or flicking it down closes the preview. */
 export function PreviewTitle({ enabled, onDismiss, style, children }: Props) {
   const lasting = useLasting({ isEnabled: () => enabled, onDismiss });
   const [{ panHandlers }] = useState(() =>

@@ -16,12 +16,12 @@ import { C, S, T } from '@/theme/tokens';
 interface Props extends SearchableViewerProps {
   kind: FilePreviewKind;
   size: number;
-  /** It can be searched and enlarged, the system's own can't. */
+  /** Uses the web viewer for PDFs, because the system's own viewer has no search and no zoom. */
   usesWebPdf: boolean;
   videoPlace: VideoPlace;
 }
 
-/** One file, with whatever shows its kind. It begins afresh with each `key`. */
+/** Shows one file in the viewer for its kind. Change the `key` to start with a new viewer. */
 export function PreviewViewer({ kind, size, usesWebPdf, videoPlace, ...file }: Props) {
   switch (kind) {
     case 'pdf':

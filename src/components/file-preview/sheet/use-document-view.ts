@@ -16,26 +16,26 @@ const afresh = () => ({
   isMenuOpen: false,
   isSearching: false,
   ...NOT_SEARCHED,
-  /** In percent. */
+  /** Zoom in percent. */
   zoom: 100,
-  /** Only the web viewer of PDFs searches and zooms; it stays once it was needed. */
+  /** Only the web viewer of PDFs can search and zoom. Once it was needed, it stays. */
   usesWebPdf: !hasPdfView,
-  /** What the viewer couldn't do. */
+  /** The viewer's last error. */
   error: undefined as unknown,
   videoPlace: { current: 0 } as VideoPlace,
   documentPlace: { current: undefined } as DocumentPlace,
 });
 
-/** How the file on the sheet is looked at. */
+/** How the user looks at the file on the sheet: search, zoom and reading position. */
 export function useDocumentView() {
   const [view, setView] = useState(() => ({ ...afresh(), attempt: 0 }));
   const change = (next: Partial<typeof view>) => setView((now) => ({ ...now, ...next }));
 
   return {
     ...view,
-    /** For another file: a new viewer begins, and nothing of the old one stays. */
+    /** Starts a new viewer for another file and resets everything. */
     restart: () => setView(({ attempt }) => ({ ...afresh(), attempt: attempt + 1 })),
-    /** For the same file, which is looked at as before. */
+    /** Starts a new viewer for the same file and keeps search, zoom and position. */
     retry: () => setView((now) => ({ ...now, attempt: now.attempt + 1, error: undefined })),
     fail: (error: unknown) =>
       change({ ...NOT_SEARCHED, error, isMenuOpen: false, isSearching: false }),

@@ -6,14 +6,17 @@ import { usePageWidth } from '@/hooks/use-page-width';
 import { keyboard } from '@/platform/input/keyboard';
 
 interface Measured {
-  /** The window and the place in it: after a turn of the phone all is different. */
+  /**
+   * Identifies the window's size and the panel's position. A measurement is only valid for the same
+   * value, which changes when the phone is rotated.
+   */
   viewport: string;
   height: number;
-  /** Without a keyboard. */
+  /** The panel's height without a keyboard. */
   fullHeight: number;
 }
 
-/** Where the preview's panel stands, and what the keyboard takes of it. */
+/** Size and position of the preview's panel, and the height of the keyboard. */
 export function usePanelLayout() {
   const width = usePageWidth();
   const { height: windowHeight } = useWindowDimensions();
@@ -30,7 +33,7 @@ export function usePanelLayout() {
     ...{ top, width, keyboardHeight, keyboardShown, bottomInset: insets.bottom },
     height: known?.height || wholeHeight,
     fullHeight: known?.fullHeight || wholeHeight,
-    /** How far the panel slides. */
+    /** Distance that the panel slides. */
     travel: windowHeight + insets.top,
     measure(height: number): void {
       const isWhole = !keyboardShown && !keyboard.isVisible();

@@ -7,13 +7,13 @@ import { useDocumentView } from './use-document-view';
 export interface PreviewedFile {
   name: string;
   kind: FilePreviewKind;
-  /** Once the file is on this device. */
+  /** Address of the file, once it is on this device. */
   uri?: string;
   size: number;
   loading: boolean;
-  /** Why it couldn't be fetched. */
+  /** The error of a failed download. */
   error?: unknown;
-  /** Fetches it anew. */
+  /** Downloads the file again. */
   onRetry: () => Promise<void>;
 }
 
@@ -21,7 +21,10 @@ const DOCUMENTS = new Set<FilePreviewKind>(['pdf', 'doc', 'docx', 'text', 'ppt',
 
 export type ShownFile = ReturnType<typeof useShownFile>;
 
-/** What the sheet shows, and how that fares: the file itself, or one of the archive that it is. */
+/**
+ * The file that the sheet shows, with its state. If the file is an archive, this can be one of its
+ * entries.
+ */
 export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
   const [isRetrying, setRetrying] = useState(false);
   const view = useDocumentView();
@@ -48,14 +51,14 @@ export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
     const task = session.begin({}, 'loading');
     if (!task) return;
     setRetrying(true);
-    // Whoever fetches it tells how it went. This only fails when the preview closes.
+    // `file` itself reports a failed download. `run` only throws if the preview closes meanwhile.
     await task.run(file.onRetry).catch(() => {});
-    // First, so that the viewer may begin its own.
+    // Must come before `setRetrying`, so that the viewer can start its own task.
     task.finish('rendering');
     setRetrying(false);
   }
 
-  /** For what a viewer couldn't do. */
+  /** Handles an error that a viewer reports. */
   function failed(message: string): void {
     if (!session.isActive()) return;
     const { kind } = shown;
@@ -68,7 +71,7 @@ export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
     ...{ archive, view, error, hasFailed, isWorking, retry, failed },
     ...{ name: shown.name, kind: shown.kind, size: shown.size, uri: shown.uri },
     isEntry: entry !== undefined,
-    /** It can be searched and enlarged. */
+    /** The file can be searched and zoomed. */
     isDocument: DOCUMENTS.has(shown.kind) && !hasFailed,
   };
 }

@@ -9,13 +9,13 @@ import type { ZipFolderItem } from './zip-preview-rules';
 
 const BADGE_SIDE = 44;
 
-/** Where the names begin. */
+/** Distance from the row's edge to the name, in points. */
 export const ROW_TEXT_START = S.lg + BADGE_SIDE + S.md;
 
-/** Of both lines. */
+/** Height of both lines of text. */
 const TEXT_HEIGHT = T.bodyMedium.lineHeight + S.xxs + T.caption.lineHeight;
 
-/** The same for all, so that a long list can begin anywhere. */
+/** All rows have the same height, so that a long list can start at any row. */
 export function useRowHeight(): number {
   const { fontScale } = useWindowDimensions();
   return Math.max(BADGE_SIDE, TEXT_HEIGHT * fontScale) + 2 * S.md;
@@ -27,7 +27,6 @@ interface Props {
   onPress: () => void;
 }
 
-/** A file or folder within an archive. */
 export function ArchiveRow({ item, height, onPress }: Props) {
   const t = useT();
   const { name, isDirectory, childCount, size } = item;
@@ -57,7 +56,7 @@ export function ArchiveRow({ item, height, onPress }: Props) {
   );
 }
 
-/** As its name tells, in at most four letters. */
+/** The file's extension, shortened to four letters. */
 function kindOf(name: string): string {
   const ending = name.slice(name.lastIndexOf('.') + 1);
   if (!ending || formatFileNameForDisplay(ending) !== ending) return 'FILE';

@@ -1,11 +1,11 @@
-// An archive is looked through without being unpacked; only the file that is opened leaves it.
+// Lets the user browse an archive without unpacking it. Only the opened file is unpacked.
 //
 //   listed ─▶ its own page ─ openList ─▶ (password) ─▶ folders ─ openEntry ─▶ (password) ─▶ a file
 //     ▲                                                    ▲                                  │
 //     └─ retryListing                                      └────────────── closeEntry ────────┘
 //
-// Each listing has a worker, which deletes what it unpacked as soon as the next one begins: after a
-// file was left, and after it couldn't be shown.
+// Each listing has a worker of its own, which deletes its unpacked file when the next listing begins.
+// That happens after a file is closed, and after one couldn't be shown.
 
 import { useEffect, useRef, useState } from 'react';
 import {
@@ -26,7 +26,7 @@ import {
 import { createZipPreviewSession, type ZipPreviewSession } from './zip-preview-session';
 
 interface Listing {
-  /** The archive for which it was made. */
+  /** Address of the listed archive. */
   source: string;
   entries?: ZipEntry[];
   error?: unknown;
@@ -35,21 +35,21 @@ interface Listing {
 export interface OpenArchiveEntry {
   item: ZipFolderItem;
   kind: FilePreviewKind;
-  /** Once it is unpacked. */
+  /** Address of the file, once it is unpacked. */
   uri?: string;
 }
 
 interface Options {
   session: FilePreviewSession;
-  /** Without one there is no archive, or not yet. */
+  /** Address of the archive. Undefined if the file isn't an archive or is still loading. */
   uri?: string;
   name: string;
-  /** Another file of it is shown, or none any more. */
+  /** Called when another file of the archive is shown, or none any more. */
   onTurn: () => void;
   onFailed: (error: unknown) => void;
 }
 
-/** `cameFrom` is the file or folder that was looked at before. */
+/** `cameFrom` is the path of the file or folder that was shown before. */
 const AT_FIRST = { isListOpen: false, folder: '', cameFrom: '' };
 
 export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Options) {
@@ -62,7 +62,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
   const [isTooLarge, setTooLarge] = useState(false);
   const listing = listed?.source === uri ? listed : undefined;
 
-  // A new round lists the same archive again.
+  // A change of `round` lists the same archive again.
   useEffect(() => {
     if (!uri || !session.isActive()) return;
     const created = createZipPreviewSession(uri);
@@ -90,7 +90,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     }
   }
 
-  /** Runs what may ask for a password. */
+  /** Runs steps that may ask for a password, and reports their failure. */
   async function work(
     task: PreviewTask,
     steps: () => Promise<void>,
@@ -145,7 +145,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     if (!task) return;
 
     const kind = filePreviewKind(item.name);
-    // An archive inside an archive stays closed.
+    // Archives inside an archive can't be opened.
     const opened = { item, kind: kind === 'zip' ? 'unsupported' : kind } as const;
     onTurn();
     setPlace((now) => ({ ...now, cameFrom: item.path }));
@@ -158,7 +158,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
         const files = { session, task, worker: zip, item, entries, archiveName: name };
         const extracted = await extractPreviewEntry(files);
         if (!task.isActive()) return;
-        // Its viewer begins a task of its own.
+        // Ends this task, so that the file's viewer can start its own.
         task.finish('rendering');
         setEntry({ ...opened, uri: extracted });
       },
@@ -172,7 +172,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     );
   }
 
-  /** Back to the folder in which it lies. */
+  /** Returns to the folder that contains the file. */
   function closeEntry(): void {
     relist();
     setEntry(undefined);

@@ -11,14 +11,14 @@ import { type ZipFolderItem, zipFileCount, zipFolderItems } from './zip-preview-
 
 interface Props {
   archiveName: string;
-  /** Bytes, packed. */
+  /** Size of the packed archive in bytes. */
   archiveSize: number;
   entries: ZipEntry[];
-  /** "" for the archive's own, else a path that ends in "/". */
+  /** "" for the archive's top folder, otherwise a path that ends in "/". */
   folder: string;
-  /** What was looked at before: its row is seen at once. */
+  /** Path of the file or folder that was shown before. The list scrolls to its row. */
   cameFrom: string;
-  /** Else the archive itself is shown. */
+  /** Shows the list of files instead of the archive's own page. */
   listOpen: boolean;
   onOpenList: () => void;
   onFolder: (folder: string) => void;
@@ -87,7 +87,7 @@ function ArchiveFolder({ archiveName, entries, folder, cameFrom, onFolder, onFil
   );
 }
 
-/** The way to this folder. Each part of it leads back. */
+/** The path to the current folder. A press on one of its parts opens that folder. */
 function Crumbs({
   archiveName,
   folder,
@@ -128,18 +128,19 @@ const WIDEST = 338;
 
 const RULE = 1;
 
-/** So many are seen above the one that was looked at before. */
+/** Number of rows shown above the file or folder that the user comes from. */
 const ROWS_ABOVE = 2;
 
-/** Letters. Where there is no room, longer names give way first. */
+/** Names longer than this many letters are shortened first if there is too little room. */
 const SHORT = 8;
 
-/** The button that shares the archive floats above the last rows. */
+/** Room below the last rows, where the share button floats. */
 const BELOW_ROWS = 112;
 
 const styles = StyleSheet.create({
   page: { alignItems: 'center', flex: 1 },
-  // Together the first two end where the button begins, unless the page is too low for that.
+  // Together, this space and the one below it end where the button starts, unless the page is too
+  // low.
   above: { flexShrink: 1, height: '20%' },
   facts: {
     alignItems: 'center',

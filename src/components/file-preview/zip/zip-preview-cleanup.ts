@@ -2,14 +2,17 @@ import { createPreviewFolders } from '@/components/file-preview/preview-folders'
 import { warnPreview } from '@/components/file-preview/preview-warning';
 import { fileSystem } from '@/platform/storage/file-system';
 
-/** For the files that are unpacked. */
+/** Folders for unpacked files. */
 export const zipFolders = createPreviewFolders('zip-preview-v1');
 
-/** Where received files lie, now and in earlier versions of the app. */
+/** Paths of received files, in this version of the app and in earlier ones. */
 const RECEIVED =
   /^(?:files-v1\/[0-9a-f]+\/[0-9a-f]{64}\/content\.bin|mfile-[0-9a-f]{16}\/(?!.*%(?:2f|5c|00))[^/?#]+)$/i;
 
-/** Removes what killed apps left, and what earlier versions unpacked beside the archive. */
+/**
+ * Removes files that are left if the app was killed, and those that earlier versions unpacked
+ * beside the archive.
+ */
 export function cleanupZipPreviewCache(
   archive: string,
   folders = zipFolders,

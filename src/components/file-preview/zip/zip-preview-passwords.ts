@@ -15,11 +15,14 @@ interface Archive {
   task: Pick<PreviewTask, 'isActive' | 'run' | 'requestPassword' | 'rememberPassword'>;
   worker: Pick<ZipPreviewSession, 'verifyPassword' | 'extract'>;
   entries: ZipEntry[];
-  /** Shown where its password is asked for. */
+  /** Name of the archive in the password prompt. */
   archiveName: string;
 }
 
-/** Settles once the list may open: an archive with locked files wants its password first. */
+/**
+ * Resolves once the archive's list can be shown. If the archive has locked files, the user must
+ * enter its password first.
+ */
 export async function unlockPreviewArchive(archive: Archive): Promise<void> {
   const { session, task, worker, entries, archiveName } = archive;
   if (!entries.some(({ isEncrypted, isDirectory }) => isEncrypted && !isDirectory)) return;
@@ -41,7 +44,7 @@ export async function unlockPreviewArchive(archive: Archive): Promise<void> {
   throw cancelled();
 }
 
-/** Unpacks one file, and gives its address. */
+/** Unpacks one file and returns its address. */
 export async function extractPreviewEntry({
   item,
   ...archive
@@ -59,7 +62,8 @@ export async function extractPreviewEntry({
     } catch (error) {
       const isWrong = hasCode(error, 'ERR_WRONG_PASSWORD');
       if (!task.isActive() || !(isWrong || hasCode(error, 'ERR_PASSWORD_REQUIRED'))) throw error;
-      // Some archives don't list an entry as locked.
+      // The remembered password is tried here, too, because some archives don't mark locked entries
+      // as such.
       const known = isWrong || password !== undefined ? undefined : session.getPassword(ARCHIVE);
       password = known ?? (await task.requestPassword(ARCHIVE, archiveName, isWrong));
     }

@@ -1,24 +1,26 @@
 import { CodedError, hasCode } from '@/lib/errors';
 import type { ZipEntry } from '@/platform/storage/zip';
 
-/** Of all files in an archive together, unpacked. */
+/** Limit for the unpacked size of all files in an archive together. */
 export const ZIP_PREVIEW_MAX_BYTES = 100 * 1024 * 1024;
 
 const TOO_LARGE = 'ERR_SIZE_LIMIT';
 
-/** A row of a folder's list. */
+/** One row in the list of a folder. */
 export interface ZipFolderItem {
-  /** That of a folder ends in "/". */
+  /** The path of a folder ends in "/". */
   path: string;
   name: string;
   isDirectory: boolean;
-  /** Bytes; 0 for a folder. */
+  /** Size in bytes, or 0 for a folder. */
   size: number;
-  /** What lies directly in a folder. */
+  /** Number of files and folders directly inside a folder. */
   childCount: number;
 }
 
-/** Fails for an archive that may fill the phone, before anything of it is unpacked. */
+/**
+ * Throws if the archive's content could fill the phone. Must be called before anything is unpacked.
+ */
 export function assertZipPreviewSize(entries: ZipEntry[]): void {
   let left = ZIP_PREVIEW_MAX_BYTES;
   for (const { size, isDirectory } of entries) {
@@ -31,21 +33,24 @@ export function assertZipPreviewSize(entries: ZipEntry[]): void {
 
 export const isZipPreviewLimitError = (error: unknown): boolean => hasCode(error, TOO_LARGE);
 
-/** Other paths could lead out of the folder into which they are unpacked. */
+/** Whether a path stays inside the folder into which the archive is unpacked. */
 export const isSafeZipPath = (path: string): boolean =>
   path !== '' && !path.includes('\0') && !/\\|^\/|^[a-z]:|\/\/|(?:^|\/)\.{1,2}(?:\/|$)/i.test(path);
 
 export const zipFileCount = (entries: ZipEntry[]): number =>
   entries.filter(({ path, isDirectory }) => !isDirectory && isSafeZipPath(path)).length;
 
-/** What lies directly in a folder: "" for the archive's own, else a path that ends in "/". */
+/**
+ * The files and folders directly inside a folder. `folder` is "" for the archive's top folder,
+ * otherwise a path that ends in "/".
+ */
 export function zipFolderItems(entries: ZipEntry[], folder = ''): ZipFolderItem[] {
   const items = new Map<string, ZipFolderItem>();
   const children = new Set<string>();
   for (const { path, size, isDirectory } of entries) {
     if (!path.startsWith(folder) || path === folder || !isSafeZipPath(path)) continue;
     const end = path.indexOf('/', folder.length);
-    // Archives needn't list their folders: deeper paths tell of them.
+    // Archives needn't list their folders, so a folder may only appear in the path of a file.
     const isFolder = isDirectory || end >= 0;
     const name = path.slice(folder.length, end < 0 ? undefined : end);
     const row = isFolder ? `${folder}${name}/` : path;

@@ -111,7 +111,7 @@ test('a locked archive asks until the password is right, and only once', async (
   };
   await unlockPreviewArchive(begin());
   expect(prompts).toEqual([false, true]);
-  // A program may list its entry as open although it is locked.
+  // Some programs don't mark a locked entry as encrypted.
   const listed = entries.map((entry) => ({ ...entry, isEncrypted: false }));
   const uri = await extractPreviewEntry({ ...begin('a'), entries: listed, item: rowOf('a', 6) });
   expect(textOf(uri)).toBe('secret');

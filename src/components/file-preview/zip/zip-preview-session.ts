@@ -15,12 +15,15 @@ export const ZIP_UNSUPPORTED_ENCRYPTION = 'ERR_UNSUPPORTED_ENCRYPTION';
 
 export type ZipPreviewSession = ReturnType<typeof createZipPreviewSession>;
 
-/** One for the whole app: the next archive waits until the last one's work has ended. */
+/**
+ * A single queue for the whole app: work on an archive waits until that on the previous one has
+ * ended.
+ */
 const inTurn = createQueue();
 
 /**
- * Reads one archive for the preview. At most one file of it lies unpacked on the device, until the
- * next one is asked for, or until the end.
+ * Reads one archive for the preview. At most one of its files is unpacked at a time. It is deleted
+ * when the next one is requested or the session ends.
  */
 export function createZipPreviewSession(
   archive: string,
@@ -86,7 +89,7 @@ export function createZipPreviewSession(
     }
   }
 
-  /** For good. What is under way or still waits fails with "ERR_CANCELLED". */
+  /** Ends the session for good. Running and waiting operations fail with "ERR_CANCELLED". */
   async function cancel(): Promise<void> {
     isClosed = true;
     if (!isBusy) return;
@@ -112,7 +115,7 @@ export function createZipPreviewSession(
         return zip.listContents(archive);
       }),
 
-    /** Fails with "ERR_WRONG_PASSWORD". */
+    /** Throws "ERR_WRONG_PASSWORD" if the password is wrong. */
     verifyPassword: (password: string, entries: ZipEntry[]): Promise<void> =>
       operation(async () => {
         assertZipPreviewSize(entries);
@@ -120,7 +123,7 @@ export function createZipPreviewSession(
         await zip.verifyPasswordLimited(archive, password, ZIP_PREVIEW_MAX_BYTES);
       }),
 
-    /** Gives the address of the unpacked file. */
+    /** Returns the address of the unpacked file. */
     extract: (item: ZipFolderItem, entries: ZipEntry[], password?: string): Promise<string> =>
       operation(async () => {
         assertZipPreviewSize(entries);
@@ -131,7 +134,7 @@ export function createZipPreviewSession(
 
     cancel,
 
-    /** Settles once nothing of the archive lies unpacked any more. */
+    /** Resolves once all unpacked files are deleted. */
     dispose(): Promise<void> {
       disposal ??= close();
       return disposal;

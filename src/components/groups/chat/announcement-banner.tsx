@@ -10,7 +10,6 @@ interface Props {
   onClose: () => void;
 }
 
-/** Says that the group has a new announcement. */
 export function AnnouncementBanner({ onPress, onClose }: Props) {
   const t = useT();
   return (

@@ -8,7 +8,7 @@ interface Props {
   mentions: readonly MentionSpan[];
 }
 
-/** The text being written, to stand in its field. */
+/** The content of the text field, with its mentions highlighted. */
 export const DraftText = ({ text, mentions }: Props) =>
   mentionSegments(text, mentions).map((segment, index) => (
     <Text key={`${index}`} style={segment.did !== undefined && styles.mention}>

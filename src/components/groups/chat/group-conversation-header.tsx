@@ -15,7 +15,7 @@ import type { Conversation } from '@/services/chat/chat-records';
 import { displayName, useTotalUnread } from '@/state/chats';
 import { C, Glass, S } from '@/theme/tokens';
 
-/** Without the safe area above it. */
+/** Height without the safe area above the header. */
 export const GROUP_HEADER_H = 56;
 
 interface Props {

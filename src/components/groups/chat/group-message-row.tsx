@@ -5,7 +5,7 @@ import { GroupMessageBubble } from '@/components/message/group-message-bubble';
 import { useT } from '@/i18n/i18n';
 import { nameForOthers } from '@/services/contacts/peer-profiles';
 
-/** Adds to a message who is who in its group, and what a press on them does. */
+/** Draws a message with its sender's name and avatar in the group, and handles presses on them. */
 export function GroupMessageRow({ isStill, peerDid: _, showAvatar, ...bubble }: BubbleProps) {
   const people = use(GroupPeople);
   const press = useAvatarPresses(bubble.message);
@@ -23,7 +23,10 @@ export function GroupMessageRow({ isStill, peerDid: _, showAvatar, ...bubble }: 
   );
 }
 
-/** A press opens the sender, or lets the owner of a private group remove them; a long one mentions. */
+/**
+ * A press opens the sender's profile. In a private group, it lets the owner remove the sender
+ * instead. A long press mentions the sender.
+ */
 function useAvatarPresses({ fromMe, senderDid, senderSignPub, pseudonym }: BubbleProps['message']) {
   const t = useT();
   const people = use(GroupPeople);

@@ -12,9 +12,9 @@ import {
 import { useAuth } from '@/state/chats';
 import { C, R, S } from '@/theme/tokens';
 
-/** Says among a group's messages that a meeting began, or how it went. */
+/** A card among a group's messages that says that a meeting has started, or how it ended. */
 export function MeetingRecordCard({ info }: { info: MeetingRecord }) {
-  // The texts are in the current language, which the compiler doesn't see.
+  // The texts depend on the current language, which the compiler doesn't track.
   'use no memo';
   const { hostDid, kind, mediaType } = info;
   const t = useT();

@@ -10,24 +10,24 @@ import { C, R, S } from '@/theme/tokens';
 
 const MAX_H = 305;
 const ROW_H = 50;
-/** With the line between two rows. */
+/** Height of a row with the divider below it. */
 const ROW_PITCH = ROW_H + StyleSheet.hairlineWidth;
 const PICTURE = 34;
 
 interface MentionPickerCandidate extends MentionCandidate {
-  /** Whose picture to draw, where that isn't who is mentioned. */
+  /** Seed of the avatar, if it isn't the mentioned person's own. */
   avatarSeed?: string;
   avatarRef?: string;
 }
 
 interface Props {
   candidates: readonly MentionPickerCandidate[];
-  /** Whom the keyboard would take. */
+  /** Index of the candidate that Enter would pick. */
   chosenIndex?: number;
   onPick: (candidate: MentionPickerCandidate) => void;
 }
 
-/** Whom one can mention. It stands above the text being written. */
+/** Lists the people who can be mentioned, above the text field. */
 export function MentionPicker({ candidates, chosenIndex, onPick }: Props) {
   const list = useRef<FlatList<MentionPickerCandidate>>(null);
   useEffect(() => {

@@ -10,7 +10,7 @@ interface Props {
   showIcon?: boolean;
 }
 
-/** Says why the user can't write, where they otherwise would. */
+/** Replaces the text field of a muted user and says why they can't write. */
 export function MuteBar({ text, showIcon = true }: Props) {
   const { bottom } = useSafeAreaInsets();
   return (

@@ -3,7 +3,7 @@ import { IconRefresh16 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { C, S } from '@/theme/tokens';
 
-/** Above the composer while the group's keys are on their way. */
+/** A notice above the text field while the app waits for the group's keys. */
 export const RecoveryBar = () => (
   <View style={styles.bar}>
     <IconRefresh16 color={C.textSecondary} />

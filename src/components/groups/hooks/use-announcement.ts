@@ -4,6 +4,6 @@ import {
   subscribeAnnouncements,
 } from '@/services/groups/announcements/announcement-state';
 
-/** What this device knows of a group's announcement. */
+/** The group's announcement as far as it is stored on this device. */
 export const useAnnouncement = (groupId: string) =>
   useSyncExternalStore(subscribeAnnouncements, () => getAnnouncement(groupId));

@@ -16,7 +16,7 @@ import { useGroup } from './use-group';
 import { useGroupRefresh } from './use-group-refresh';
 import { useMemberCount } from './use-member-count';
 
-/** What the user is in a group, and may do there. */
+/** The user's role in a group, and what they may do there. */
 export function useGroupConversation(conversation: Conversation) {
   const { did } = useAuth();
   const group = useGroup(conversation);
@@ -35,11 +35,11 @@ export function useGroupConversation(conversation: Conversation) {
 
   return {
     ...{ groupId, isPrivate, isMember, isOwner, isRecovering, members, memberCount },
-    /** In a private group, once they are known. */
+    /** The user's key and pseudonym in a private group, once they are loaded. */
     self: signPub ? { signPub, pseudonym: pseudonymFromSignPubHex(groupId, signPub) } : undefined,
     membershipText,
     muteText: isPrivate ? null : muteText,
-    /** Of an announcement that wasn't read yet. */
+    /** Id of an announcement that the user hasn't read yet. */
     bannerId: useSyncExternalStore(subscribeAnnouncements, () =>
       isMember ? getAnnouncementBannerId(did, groupId) : null,
     ),
@@ -50,9 +50,12 @@ export type GroupState = ReturnType<typeof useGroupConversation>;
 
 type Mutes = Required<Omit<Parameters<typeof muteBarText>[0], 'now'>>;
 
-/** Goes away by itself when the mute ends. After midnight, tomorrow is today. */
+/**
+ * The text that explains the user's mute, or null. It disappears when the mute ends, and changes at
+ * midnight, because it may contain the word "tomorrow".
+ */
 function useMuteText(mutes: Mutes): string | null {
-  // The compiler would keep the first answer.
+  // The text depends on the time, but the compiler would keep the first one.
   'use no memo';
   useEveryMinute();
   useDeadlineClock([mutes.myMuteUntil, mutes.muteAllUntil]);

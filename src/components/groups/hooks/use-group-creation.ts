@@ -11,12 +11,12 @@ import { keepPageFor } from '@/platform/keep-page';
 import type { GroupForm } from '@/services/groups/create-group-form';
 import { submitGroupForm } from '@/services/groups/group-form';
 
-/** Shorter, the page that tells of it would only flash. */
+/** Shortest time for which the page "正在创建群聊..." is shown. Otherwise it would only flash. */
 const SHOWN_MS = 1000;
 
 /**
- * Makes a group and opens it. The app lock may take away the page meanwhile, but leaves it in front: only
- * the form waits there afterwards.
+ * Creates a group and opens it. The app lock may remove the page meanwhile. The group still opens
+ * then, because otherwise the user would find only the form after unlocking.
  */
 export function useGroupCreation(onAvatarFailure: () => void) {
   const [phase, setPhase] = useState<'form' | 'creating' | 'failed'>('form');
@@ -46,8 +46,8 @@ export function useGroupCreation(onAvatarFailure: () => void) {
   };
 
   /**
-   * From there, people would make the same group twice. Browsers hold back the way to it only once, and
-   * some not at all.
+   * Removes the page on which the members were picked. If users went back to it, they could create
+   * the same group twice, and browsers can't reliably block their Back button.
    */
   function dropMemberSelection(): void {
     navigation.dispatch((state) => {
@@ -57,7 +57,10 @@ export function useGroupCreation(onAvatarFailure: () => void) {
   }
 }
 
-/** Right above the home tabs, so that nobody goes back to the form, even if it was opened by its address. */
+/**
+ * Opens the group directly above the home tabs, so that Back never leads to the form, even if the
+ * form was opened by its address.
+ */
 function open(id: string): void {
   if (router.canDismiss()) router.dismissAll();
   router.dismissTo('/');

@@ -12,7 +12,7 @@ import {
 import { useAuth } from '@/state/chats';
 import type { Group } from './use-group';
 
-/** Members leave a group, and its owner ends it for all. */
+/** Leaves a group, or dissolves it if the user is its owner. */
 export function useGroupExit({ groupId, isPrivate, isOwner }: Group, showToast: ShowToast) {
   const t = useT();
   const { did } = useAuth();

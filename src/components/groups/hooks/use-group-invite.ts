@@ -11,7 +11,7 @@ const PATIENCE_MS = 20_000;
 
 type Load = { status: 'loading' | 'error' } | { status: 'ready'; invite: LoadedGroupInvite };
 
-/** Looks for the invite of a group each time the screen comes to the front. */
+/** Loads a group's invite each time the screen comes to the front. */
 export function useGroupInvite({ groupId, selfDid, isPrivate, name }: GroupInviteRequest) {
   const [load, setLoad] = useState<Load>({ status: 'loading' });
   const [attempt, setAttempt] = useState(0);

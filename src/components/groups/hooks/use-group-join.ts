@@ -25,18 +25,18 @@ import {
 import { useGroup } from './use-group';
 
 interface Invitation {
-  /** Empty for a private group, which is found by its link alone. */
+  /** Empty for a private group, which can only be found by its link. */
   groupId: string;
   ver: number;
   link?: string;
-  /** The message that brought it. */
+  /** The message that contained the invitation. */
   card?: MessageRowId;
 }
 
 type Finding = 'looking' | 'unreachable' | 'expired' | GroupRecord;
 
 /**
- * Brings the user into a group, or before its owner:
+ * Lets the user join a group, or ask its owner for permission:
  *
  *     looking --> unreachable --> looking
  *             --> expired
@@ -51,7 +51,7 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
   const [isBusy, setBusy] = useState(false);
   const isWaiting = useInviteCardLocalStatus(card ?? '') === 'pending' || hasApplied;
   const conversation = useConversations().find((one) => one.groupId === groupId);
-  // That of a group which the user has left can still be here.
+  // The conversation of a group that the user has left can still exist.
   const entered = useGroup(conversation).isMember ? conversation?.id : undefined;
 
   useEffect(() => {
@@ -67,7 +67,7 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
       const asksOwner = !!group?.confirmJoin && !group.dissolved;
       const isPending = asksOwner && !!did && (await hasPendingInviteApplication(did, groupId));
       if (!isShown) return;
-      // Whoever has applied keeps waiting, also when there is a newer invite.
+      // A user who has already applied keeps waiting, even if there is a newer invite.
       const isUsable = isPending || isOpenTo(group, ver);
       setApplied(isPending);
       setFinding(group && isUsable ? group : 'expired');
@@ -84,7 +84,7 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
     };
   }, [finding, groupId, ver, card, did]);
 
-  /** One at a time. */
+  /** Runs one request at a time and ignores further ones meanwhile. */
   async function attempt(work: () => Promise<void>): Promise<void> {
     if (isBusy) return;
     setBusy(true);

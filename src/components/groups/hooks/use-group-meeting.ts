@@ -11,7 +11,10 @@ import { deriveLocalCallView } from '@/services/call/view/local-call-view';
 import { conferenceActions } from '@/services/conference/conference-actions';
 import { useAuth } from '@/state/chats';
 
-/** Begins a meeting in the group, and leads to it. Empty where groups can't meet. */
+/**
+ * Returns a function that starts a meeting in the group and opens it. Empty if groups can't hold
+ * meetings.
+ */
 export function useGroupMeeting(groupId: string, showToast: ShowToast) {
   const { did } = useAuth();
   const name = usePersonName(did);
@@ -24,7 +27,8 @@ export function useGroupMeeting(groupId: string, showToast: ShowToast) {
 
   async function host(mediaType: 'audio' | 'video'): Promise<void> {
     const meetingId = await conferenceActions.host({ groupId, mediaType, self: { did, name } });
-    // Wherever the user has gone meanwhile: by now the others are being told of the meeting.
+    // Opened even if the user has gone to another page, because the other members are already being
+    // told of the meeting.
     router.push({ pathname: '/call/conference', params: { meetingId } });
   }
 

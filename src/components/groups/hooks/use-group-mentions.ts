@@ -7,7 +7,10 @@ import { nameForOthers } from '@/services/contacts/peer-profiles';
 import { useAuth } from '@/state/chats';
 import type { GroupState } from './use-group-conversation';
 
-/** Whom an "@" in the text offers. In a private group nobody is known by name. */
+/**
+ * The members that are offered after an "@" in the text. Private groups offer nobody, because their
+ * members have no names.
+ */
 export function useGroupMentions(
   { mentions, editing, focus }: ReturnType<typeof useConversationComposer>,
   { members, isOwner, isPrivate }: GroupState,
@@ -26,10 +29,13 @@ export function useGroupMentions(
         })
       : [],
 
-    /** The others read the name that everybody knows, not the user's own remark. */
+    /**
+     * Inserts the member's public name. The user's own private remark for them must not reach the
+     * others.
+     */
     onPickMention({ did, label }: MentionCandidate): void {
       mentions.pick({ did, label: did === MENTION_ALL ? label : nameForOthers(did) });
-      // A tap on the list has taken the keyboard away.
+      // The tap on the list has closed the on-screen keyboard.
       focus();
     },
   };

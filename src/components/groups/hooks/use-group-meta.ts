@@ -3,7 +3,7 @@ import { updatePrivacyGroupMeta } from '@/services/groups/privacy/privacy-group-
 import { useAuth } from '@/state/chats';
 import type { Group } from './use-group';
 
-/** Changes what all members see of a group. */
+/** Changes the details of a group that all members see. */
 export function useGroupMeta({ groupId, isPrivate }: Pick<Group, 'groupId' | 'isPrivate'>) {
   const { did } = useAuth();
   return (patch: { name: string } | { avatarRef: string }): Promise<void> =>

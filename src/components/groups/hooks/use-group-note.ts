@@ -6,7 +6,7 @@ import {
 } from '@/services/account/group-notes';
 import { useAuth } from '@/state/chats';
 
-/** What the user has noted on a group, on any of their devices. */
+/** The user's private note on a group, which all their devices share. */
 export function useGroupNote(groupId: string): string {
   const { did } = useAuth();
   useEffect(() => {

@@ -12,11 +12,13 @@ interface Options {
   conversationId: string;
   group: GroupState;
   composer: ReturnType<typeof useConversationComposer>;
-  /** Asks whether somebody is to leave a private group. */
+  /** Asks the owner whether a member should be removed from a private group. */
   askToRemove: (member: KickTarget) => void;
 }
 
-/** What its messages have to know of a group, and what a press on one of its people does. */
+/**
+ * What a group's messages need to know about the group, and the actions for presses on its members.
+ */
 export function useGroupPeople({ conversationId, group, composer, askToRemove }: Options) {
   const { did: selfDid } = useAuth();
   const { isMember, isOwner, isPrivate, self } = group;
@@ -24,7 +26,9 @@ export function useGroupPeople({ conversationId, group, composer, askToRemove }:
   const actions = useLasting({
     askToRemove,
 
-    /** Takes what a sender wrote, which may be no DID at all. */
+    /**
+     * Opens the profile of a mentioned person. `text` comes from the sender and may not be a DID.
+     */
     openMentioned(text: string): void {
       const did = typedDid(text);
       if (!did) return;
@@ -48,5 +52,8 @@ export function useGroupPeople({ conversationId, group, composer, askToRemove }:
   };
 }
 
-/** For the messages of a group. They are drawn by the list that all conversations share. */
+/**
+ * Passes the group's members and actions to its messages. It is a context because all conversations
+ * share the list that draws them.
+ */
 export const GroupPeople = createContext<ReturnType<typeof useGroupPeople> | null>(null);

@@ -9,7 +9,10 @@ import { uploadAvatar } from '@/state/my-profile';
 import type { Group } from './use-group';
 import { useGroupMeta } from './use-group-meta';
 
-/** Gives a group a new picture. This device shows it at once, the others as soon as it is stored. */
+/**
+ * Changes a group's picture. This device shows the new one at once, others as soon as it is
+ * uploaded.
+ */
 export function useGroupPicture({ groupId, isPrivate }: Group, showToast: ShowToast) {
   const t = useT();
   const update = useGroupMeta({ groupId, isPrivate });

@@ -3,8 +3,8 @@ import { watchVisibleGroup } from '@/services/groups/visible-group-refresh';
 import { useAuth } from '@/state/chats';
 
 /**
- * For screens that show a group: what others change in it appears, also on the pages that lie above
- * them. Without an id nothing happens.
+ * Keeps a group up to date while a screen that shows it is open, also on pages above that screen.
+ * Does nothing without an id.
  */
 export function useGroupRefresh(groupId: string | undefined, isPrivate = false): void {
   const { did } = useAuth();

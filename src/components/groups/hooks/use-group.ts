@@ -2,7 +2,7 @@ import type { Conversation } from '@/services/chat/chat-records';
 import { useChatsLoaded } from '@/state/chats';
 import { useGroupDissolved, useMyGroups, useMyGroupsReady } from '@/state/groups';
 
-/** The group behind a conversation, and what the user is in it. */
+/** The group that belongs to a conversation, and the user's role in it. */
 export function useGroup(conversation: Conversation | undefined) {
   const groupId = conversation?.groupId ?? '';
   const own = useMyGroups().find((group) => group.groupId === groupId);
@@ -13,11 +13,14 @@ export function useGroup(conversation: Conversation | undefined) {
   return {
     groupId,
     isPrivate: conversation?.kind === 'privacy',
-    /** Until then nobody counts as a member, and the conversation may still be found. */
+    /**
+     * False while the user's groups are loading. Until then the user doesn't count as a member, and
+     * the conversation may not be found yet.
+     */
     isReady,
     isMember: own !== undefined,
     isOwner: own?.role === 'owner',
-    /** Why the user has no part in it any more. */
+    /** Says why the user no longer belongs to the group. */
     membershipText: isReady && !own ? (isDissolved ? '群已解散' : '你已被移出') : null,
   };
 }

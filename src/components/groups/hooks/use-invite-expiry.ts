@@ -14,13 +14,16 @@ import { useGroupInviteExpiry } from '@/state/group-invites';
 
 const DAY_MS = 86_400_000;
 
-/** Both are 0 for one that never ends. */
+/** Both values are 0 if the invite never expires. */
 interface Expiry {
   days: number;
   until: number;
 }
 
-/** Until when the invite can be used, also while a new choice is on its way to the store. */
+/**
+ * The time until which an invite is valid. A new choice shows at once, while it is still being
+ * saved.
+ */
 export function useInviteExpiry(
   { selfDid, groupId, ver, isPrivate }: InviteExpiryTarget,
   showToast: ShowToast,
@@ -33,7 +36,7 @@ export function useInviteExpiry(
   const tellFailure = useFailureNotice('链接有效期', showToast);
   const isMissing = stored === undefined && !hasFailed;
 
-  // After a reload, and after a save that went wrong.
+  // The expiry is unknown after a reload and after a failed save.
   useEffect(() => {
     if (!isMissing) return;
     let isShown = true;
@@ -50,14 +53,14 @@ export function useInviteExpiry(
   }, [isMissing, selfDid, groupId, ver, isPrivate]);
 
   return {
-    /** The store has another version by now. */
+    /** The stored invite has another version, so this one is no longer valid. */
     isReplaced: held !== undefined && held.ver !== ver,
-    /** Undefined while nobody knows. */
+    /** Undefined while the expiry is unknown. */
     expiry: chosen ?? (stored === undefined ? undefined : expiryAt(stored, now)),
     hasFailed: hasFailed && stored === undefined,
     retry: () => setFailed(false),
 
-    /** Only shows it. Without days, what is stored shows again. */
+    /** Shows an expiry without saving it. Without `days`, the saved one shows again. */
     consider: (days?: number): void => setChosen(days === undefined ? undefined : endIn(days)),
 
     async choose(days: number): Promise<void> {

@@ -5,7 +5,10 @@ import { logFailure } from '@/lib/errors';
 import type { GroupInviteRequest } from '@/services/groups/invites/create-group-invite-loader';
 import { regenerateGroupInvite } from '@/services/groups/invites/group-invite-loader';
 
-/** Asks the owner of a group whether the invite shall be replaced by a new one, and does so. */
+/**
+ * Asks the group's owner to confirm that a new invite should replace the current one, and then
+ * creates it.
+ */
 export function useInviteRenewal(
   request: GroupInviteRequest,
   { ver, reload, showToast }: { ver: number; reload: () => void; showToast: ShowToast },
@@ -17,7 +20,7 @@ export function useInviteRenewal(
     isAsking: step !== undefined,
     isRenewing: step === 'renewing',
     ask: () => setStep('asking'),
-    /** Too late once it has begun. */
+    /** Has no effect once the renewal has started. */
     cancel: () => setStep((before) => (before === 'asking' ? undefined : before)),
 
     async renew(): Promise<void> {
@@ -27,7 +30,7 @@ export function useInviteRenewal(
         logFailure('[group-invite] 重新生成失败:')(error);
         showToast('更新失败', FAILURE);
       });
-      // After a failure, too: another device may have been faster.
+      // Reloaded after a failure, too, because another device may have renewed the invite first.
       reload();
       setStep(undefined);
     },

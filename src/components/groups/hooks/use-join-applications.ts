@@ -6,9 +6,9 @@ import { isGroupFull } from '@/services/groups/invites/invite-errors';
 import { listGroupApplications } from '@/services/groups/normal/normal-group-service';
 import type { JoinApplication } from '@/services/groups/requests/group-types';
 
-/** Who waits to get into a group, and the owner's answer to each, one at a time. */
+/** The people who have asked to join a group. The owner answers them one at a time. */
 export function useJoinApplications(groupId: string, showToast: ShowToast) {
-  /** Undefined until the store has answered. */
+  /** Undefined until the applications are loaded. */
   const [applications, setApplications] = useState<readonly JoinApplication[]>();
   const [hasFailed, setFailed] = useState(false);
   const [isBusy, setBusy] = useState(false);
@@ -39,7 +39,7 @@ export function useJoinApplications(groupId: string, showToast: ShowToast) {
       remove(applicant);
     } catch (error) {
       console.warn('[group-approvals] 处理失败:', messageOf(error));
-      // Another device of the owner has answered.
+      // The owner has already answered this application on another device.
       if (hasCode(error, 'ERR_NO_APPLICATION')) remove(applicant);
       else showToast(isGroupFull(error) ? '群成员已满' : '操作失败，请重试', FAILURE);
     }
@@ -50,7 +50,7 @@ export function useJoinApplications(groupId: string, showToast: ShowToast) {
     applications,
     isBusy,
     decide,
-    /** There is one when the store couldn't be asked. */
+    /** Only defined if the applications couldn't be loaded. */
     retry: hasFailed ? () => setFailed(false) : undefined,
   };
 }

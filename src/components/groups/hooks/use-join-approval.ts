@@ -5,9 +5,9 @@ import { logFailure, messageOf } from '@/lib/errors';
 import { updateGroupMeta } from '@/services/groups/normal/normal-group-service';
 import { getGroup } from '@/services/groups/requests/group-requests';
 
-/** Whether newcomers need the owner's consent, and the function that changes it. */
+/** Whether new members need the owner's approval, and the function that changes this. */
 export function useJoinApproval(groupId: string, showToast: ShowToast) {
-  /** Undefined until the store has answered. */
+  /** Undefined until the setting is loaded. */
   const [isNeeded, setNeeded] = useState<boolean>();
   const tellFailure = useFailureNotice('入群需我确认', showToast);
 
@@ -15,7 +15,7 @@ export function useJoinApproval(groupId: string, showToast: ShowToast) {
     let isOpen = true;
     if (!groupId) return;
     getGroup(groupId, { foreground: true }).then((group) => {
-      // What was switched meanwhile is newer.
+      // If the user has changed the switch meanwhile, their choice is newer than the loaded value.
       if (isOpen && group) setNeeded((now) => now ?? !!group.confirmJoin);
     }, logFailure('[group-manage] 取入群确认态失败:'));
     return () => {

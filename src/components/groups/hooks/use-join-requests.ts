@@ -5,8 +5,8 @@ import { listGroupApplications } from '@/services/groups/normal/normal-group-ser
 import { getGroup } from '@/services/groups/requests/group-requests';
 
 /**
- * How many people wait for the owner to let them in, as of when the screen was last seen. Undefined:
- * nobody has to ask. With an empty id nothing is looked up.
+ * Number of people who wait for the owner's approval, updated whenever the screen comes to the
+ * front. Undefined if new members need no approval. Nothing is loaded for an empty id.
  */
 export function useJoinRequests(groupId: string): number | undefined {
   const [count, setCount] = useState<number>();
@@ -16,10 +16,10 @@ export function useJoinRequests(groupId: string): number | undefined {
       async function look() {
         const group = await getGroup(groupId, { foreground: true });
         if (!isSeen || !group) return;
-        // The way to them shows at once.
+        // Shows the row for these requests at once, even before they are counted.
         if (group.confirmJoin) setCount((known) => known ?? 0);
         const { length } = await listGroupApplications(groupId);
-        // Those who asked while they had to go on waiting afterwards.
+        // People who applied while approval was required still wait after it was switched off.
         if (isSeen) setCount(group.confirmJoin || length > 0 ? length : undefined);
       }
       if (groupId) look().catch(logFailure('[group-info] 拉待审入群申请失败:'));

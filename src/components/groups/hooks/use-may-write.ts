@@ -6,11 +6,11 @@ import { isBlocked } from '@/state/contacts';
 import { getGroupMembers, getMuteAllUntil, useMyGroups, useMyGroupsReady } from '@/state/groups';
 
 /**
- * Nothing goes to people who are blocked. Who is muted, or no longer belongs to a group, would write there
- * unread.
+ * Tells whether the user can write to a chat. They can't if they have blocked the other person, are
+ * muted in the group, or no longer belong to it.
  */
 export function useMayWrite(): (chat: Conversation) => boolean {
-  // Mutes are read from the store and the clock, which the compiler takes for constant.
+  // Mutes depend on the store and the clock, which the compiler takes for constant.
   'use no memo';
   const { did } = useAuth();
   const groups = useMyGroups();

@@ -5,12 +5,15 @@ import { keyboard } from '@/platform/input/keyboard';
 
 const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
 
-/** At a desk, the arrow keys lead through the candidates for a mention, and Enter takes one. */
+/**
+ * On a real keyboard, the arrow keys move through the candidates for a mention, and Enter picks
+ * one.
+ */
 export function useMentionKeys<Candidate extends { did: string }>(
   candidates: readonly Candidate[],
   onPick: (candidate: Candidate) => void,
 ) {
-  // Other candidates begin at the top again.
+  // When the candidates change, the selection starts at the top again.
   const list = candidates.map(({ did }) => did).join();
   const [chosen, setChosen] = useState({ list, index: 0 });
   const index = chosen.list === list ? chosen.index : 0;

@@ -9,7 +9,7 @@ import { relayService } from '@/services/relay/relay-service';
 import { useAuth } from '@/state/chats';
 import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 
-/** Lets the owner of a private group remove somebody whose message they see. */
+/** Lets the owner of a private group remove the sender of a message. */
 export function usePrivacyKick(groupId: string, showToast: ShowToast) {
   const t = useT();
   const { did } = useAuth();

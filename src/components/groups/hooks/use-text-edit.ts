@@ -4,7 +4,7 @@ import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 
 interface Options {
-  /** The text as it is known. It may still arrive or change, which shows until something is typed. */
+  /** The saved text. It may load or change later, which is shown until the user starts typing. */
   current: string;
   save: (text: string) => Promise<unknown>;
   onFailed: (error: unknown) => void;
@@ -12,7 +12,7 @@ interface Options {
 
 const typedTexts = new Map<string, string>();
 
-/** For a page that is there to change one text. It closes once that is saved. */
+/** The state of a page on which one text is edited. The page closes once the text is saved. */
 export function useTextEdit({ current, save, onFailed }: Options) {
   const { ifInFront } = useFrontScreen();
   const [typed, setTyped] = useLockProofState(typedTexts);

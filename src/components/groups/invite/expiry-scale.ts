@@ -1,5 +1,6 @@
-// Days of validity on a line from 0 to 1. Its first quarters hold fewer days than the later ones, and
-// its end means that the invite never expires, which is 0 days.
+// Maps days of validity to positions from 0 to 1 on the slider's line. The first quarters stand for
+// fewer days than the later ones. The end of the line is 0 days, which means that the invite never
+// expires.
 
 export const EXPIRY_TICKS = [
   { days: 1, fraction: 0 },
@@ -9,10 +10,10 @@ export const EXPIRY_TICKS = [
   { days: 0, fraction: 1 },
 ] as const;
 
-/** Never begins halfway from the 30 days to the end. */
+/** Positions from here on mean "never". It is halfway between 30 days and the end. */
 const NEVER_FROM = 0.875;
 
-/** How far labels may stand out beyond the ends of the line. */
+/** How far labels may reach beyond the ends of the line, in points. */
 export const LABEL_OVERHANG = 20;
 export const LABEL_GAP = 8;
 
@@ -38,7 +39,10 @@ export function fractionToExpiryDays(fraction: number): number {
   return Math.round(from + (Math.max(0, fraction - start) / 0.25) * (to - from));
 }
 
-/** The room for the label of a tick, and where in it a text of this width stands above the tick. */
+/**
+ * The width of the room for a tick's label, and the offset inside it that centres a label `text`
+ * points wide above the tick.
+ */
 export function expiryTickLayout(
   line: number,
   fraction: number,
@@ -51,6 +55,6 @@ export function expiryTickLayout(
   return { width, offset: Math.max(0, Math.min(width - text, centred)) };
 }
 
-/** Where a text of this width stands under the thumb. */
+/** Left position of a label `text` points wide, so that it is centred under the thumb. */
 export const placeCurrentLabel = (line: number, fraction: number, text: number): number =>
   Math.max(-LABEL_OVERHANG, Math.min(line + LABEL_OVERHANG - text, fraction * line - text / 2));

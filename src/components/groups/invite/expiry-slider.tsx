@@ -16,18 +16,18 @@ import {
 } from './expiry-scale';
 
 const THUMB = 22;
-/** Labels that stand out don't touch the edge of the card. */
+/** Keeps labels that reach beyond the line away from the card's edge. */
 const INSET = LABEL_OVERHANG + S.sm;
 
 interface Props {
-  /** 0: never. */
+  /** 0 means that the invite never expires. */
   days: number;
-  /** A finger on the line only tries, until it is lifted. Undefined: it tries no longer. */
+  /** Previews a value while a finger moves along the line. Undefined if the touch was cancelled. */
   onTry: (days: number | undefined) => void;
   onPick: (days: number) => void;
 }
 
-/** Picks how long an invite stays valid. */
+/** A slider that sets how long an invite stays valid. */
 export function ExpirySlider({ days, onTry, onPick }: Props) {
   const [width, setWidth] = useState(Math.max(0, usePageWidth() - 2 * (S.lg + INSET)));
   const fraction = expiryDaysToFraction(days);
@@ -130,7 +130,10 @@ function CurrentLabel({ days, line, fraction }: Pick<TickProps, 'days' | 'line' 
   );
 }
 
-/** Without losing room at its end, or a long text would be measured as short as it was cut. */
+/**
+ * The negative margin keeps the text's full width. Otherwise a long label would be cut, and then
+ * measured too short.
+ */
 const shiftedBy = (offset: number) => ({ marginLeft: offset, marginRight: -offset });
 
 const labelOf = (days: number, t: ReturnType<typeof useT>): string =>
@@ -141,7 +144,7 @@ const styles = StyleSheet.create({
   ticks: { flexDirection: 'row', gap: LABEL_GAP, marginHorizontal: -LABEL_OVERHANG },
   tick: { ...T.caption, alignSelf: 'flex-start', color: C.textSecondary },
   selected: { ...T.captionMedium, color: C.inkAccent },
-  /** Touches count from its left end, so that nothing in it may catch them. */
+  /** Touches are measured from the left end of the track, so its children must not catch them. */
   track: {
     cursor: 'pointer',
     height: THUMB,

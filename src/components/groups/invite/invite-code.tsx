@@ -9,10 +9,10 @@ import { C, R, S, T } from '@/theme/tokens';
 const SIDE = 196;
 
 interface Props {
-  /** What to scan. Undefined while it is being looked for. */
+  /** Content of the QR code. Undefined while the invite is loading. */
   text?: string;
   isInvalid: boolean;
-  /** There is one when it couldn't be found. */
+  /** Only given if the invite couldn't be loaded. */
   onRetry?: () => void;
   groupName: string;
   code: Ref<QrCodeHandle>;
@@ -40,7 +40,10 @@ export const InviteCode = ({ text, isInvalid, onRetry, groupName, code }: Props)
   </View>
 );
 
-/** Drawn where there is no invite. It leads nowhere, should a camera read it all the same. */
+/**
+ * Content of the blurred code that is drawn if there is no invite. It has no effect if a camera
+ * reads it after all.
+ */
 const EMPTY = 'no invitation to this group';
 
 const styles = StyleSheet.create({

@@ -11,7 +11,7 @@ import { Pressable } from '@/platform/views/pressable';
 import type { JoinApplication } from '@/services/groups/requests/group-types';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** Enough for all that one can write. */
+/** Enough lines for the longest allowed text. */
 const MEMO_LINES = 6;
 
 interface Props {
@@ -20,7 +20,6 @@ interface Props {
   onDecide: (approve: boolean) => void;
 }
 
-/** Somebody who wants to get into a group, and what they say. */
 export function JoinRequestCard({ application, isBusy, onDecide }: Props) {
   const { applicantDid, memo, appliedAt } = application;
   const t = useT();

@@ -4,13 +4,16 @@ export const KICK_CARD_H = 117;
 const GAP = 8;
 
 interface Place {
-  /** Of the row that was pressed, on the page. Without one the card stands in the middle. */
+  /** Position of the pressed row on the page. If it is null, the card stands in the middle. */
   row: { y: number; height: number } | null;
   pageHeight: number;
   insets: Pick<EdgeInsets, 'top' | 'bottom'>;
 }
 
-/** The card stands below its row, or above it where there is no room, and always on the page. */
+/**
+ * The card's distance from the top. It stands below its row, or above it if there is no room below,
+ * and never leaves the page.
+ */
 export function kickCardTop({ row, pageHeight, insets }: Place): number {
   if (!row) return (pageHeight - KICK_CARD_H) / 2;
   const highest = insets.top + GAP;

@@ -20,14 +20,14 @@ const ACTION_H = 48;
 
 interface Props {
   did: Did;
-  /** Where they stand on the page, if that is known. */
+  /** Position of the member's row on the page, if it is known. */
   row: Box | null;
-  /** With how the user knows them. */
+  /** Receives the name by which the user knows the member. */
   onConfirm: (name: string) => void;
   onClose: () => void;
 }
 
-/** Offers to remove a member next to their row, and asks once more before it is done. */
+/** Offers to remove a member, beside their row, and asks for confirmation. */
 export function KickMemberSheet({ did, row, onConfirm, onClose }: Props) {
   const t = useT();
   const insets = useSafeAreaInsets();
@@ -53,7 +53,7 @@ export function KickMemberSheet({ did, row, onConfirm, onClose }: Props) {
   return (
     <PageLayer opening={name} onClose={onClose} style={styles.layer}>
       <Backdrop onPress={onClose} style={styles.scrim}>
-        {/* Swallows the presses beside its button. */}
+        {/* Catches presses beside the card's button, which would otherwise close the card. */}
         <Backdrop style={[styles.card, { top: kickCardTop({ row, pageHeight, insets }) }]}>
           <View style={styles.head}>
             <Avatar {...avatar} size={40} />

@@ -12,11 +12,10 @@ const LONG_PRESS_MS = 350;
 
 interface Props {
   member: GroupMember;
-  /** The user themselves. */
   isMe: boolean;
   isLast: boolean;
   onOpen: () => void;
-  /** A long press offers more. It comes with the row. */
+  /** Called on a long press, with the row, so that the menu can stand beside it. */
   onMenu?: (row: View | null) => void;
 }
 

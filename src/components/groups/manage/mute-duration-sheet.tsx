@@ -9,14 +9,13 @@ import { C, S, T } from '@/theme/tokens';
 
 interface Props {
   visible: boolean;
-  /** Whom it is about, translated. */
+  /** Name of the member who will be muted, already translated. */
   memberName: string;
-  /** 0: for ever. */
+  /** Receives the duration in milliseconds; 0 means for ever. */
   onPick: (ms: number) => void;
   onClose: () => void;
 }
 
-/** Asks for how long. */
 export function MuteDurationSheet({ visible, memberName, onPick, onClose }: Props) {
   const t = useT();
   const { bottom } = useSafeAreaInsets();

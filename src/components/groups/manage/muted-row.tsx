@@ -12,14 +12,15 @@ import { C, R, S, T } from '@/theme/tokens';
 interface Props {
   member: GroupMember;
   isFirst: boolean;
-  /** Now nothing can be changed. */
+  /** A change is being saved, so the button is disabled. */
   isBusy: boolean;
   onUnmute: () => void;
 }
 
-/** Somebody who may not speak, until when, and the way to let them again. */
+/** A muted member, the time when the mute ends, and a button that ends it now. */
 export function MutedRow({ member, isFirst, isBusy, onUnmute }: Props) {
-  // Tomorrow becomes today, which the compiler doesn't see.
+  // The text contains "today" or "tomorrow" and changes with the date, which the compiler doesn't
+  // track.
   'use no memo';
   useEveryMinute();
   const { memberRef, muteUntil = 0 } = member;

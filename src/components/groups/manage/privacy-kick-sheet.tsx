@@ -9,7 +9,7 @@ import { ConfirmDialog } from '@/components/ui/confirm-dialog';
 import { useT } from '@/i18n/i18n';
 import { C, S } from '@/theme/tokens';
 
-/** A member of a private group, as its owner knows them. */
+/** A member of a private group, as its owner sees them. */
 export interface KickTarget {
   signPub: string;
   pseudonym: string;
@@ -21,7 +21,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Offers to remove a member, and asks once more before it is done. */
+/** Offers to remove a member of a private group, and asks for confirmation. */
 export const PrivacyKickSheet = ({ target, ...props }: Props) =>
   target && <Steps key={target.signPub} target={target} {...props} />;
 

@@ -14,7 +14,7 @@ interface Props {
   onPress: () => void;
 }
 
-/** One picture or video, as a square. */
+/** A picture or video as a square tile. */
 export function GridCell({ entry, onPress }: Props) {
   const { item, msgId, index } = entry;
   const t = useT();

@@ -13,12 +13,12 @@ const COLUMNS = 3;
 
 interface MonthsProps<Entry> {
   sections: readonly MediaHubSection<Entry>[];
-  /** How many stand side by side. */
+  /** Number of entries in a row. */
   columns?: number;
   renderRow: (entries: readonly Entry[]) => ReactElement;
 }
 
-/** Months, each with its name above what belongs to it. */
+/** A list of months, each with its name above its entries. */
 function MonthList<Entry>({ sections, columns = 1, renderRow }: MonthsProps<Entry>) {
   const rows = sections.flatMap(({ title, entries }) => {
     const count = Math.ceil(entries.length / columns);
@@ -31,9 +31,10 @@ function MonthList<Entry>({ sections, columns = 1, renderRow }: MonthsProps<Entr
     <FlatList
       contentContainerStyle={styles.list}
       data={rows}
-      // Further ahead, browsers would lose the addresses of pictures before they are fetched.
+      // With more rows drawn in advance, browsers would release the addresses of pictures before
+      // those have loaded.
       windowSize={5}
-      // A link can stand twice in one message, so only the place is unique.
+      // The index is the only unique key, because a message can contain the same link twice.
       keyExtractor={(_, index) => String(index)}
       CellRendererComponent={BoundedCell}
       renderItem={({ item }) =>
@@ -70,7 +71,7 @@ export const MediaGrid = ({ sections, onOpen }: MediaProps) => (
   />
 );
 
-/** A press beside a file goes to its message. */
+/** A list of files. A press beside a file's card opens the message that it came with. */
 export const FileList = ({ sections, onOpen }: MediaProps) => (
   <MonthList
     sections={sections}

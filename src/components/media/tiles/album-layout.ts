@@ -20,7 +20,10 @@ interface AlbumLayout {
 const HALF = (ALBUM_WIDTH - ALBUM_GAP) / 2;
 const THIRD = (ALBUM_WIDTH - 2 * ALBUM_GAP) / 3;
 
-/** Where each item of an album stands. Only a single one has the shape of its picture. */
+/**
+ * Position and size of each item in an album. Only a single item keeps the proportions of its
+ * picture.
+ */
 export function albumLayout(count: number, first?: Pick<MediaItem, 'w' | 'h'>): AlbumLayout {
   const shown = Math.min(ALBUM_MAX, Math.max(1, Math.floor(count)));
   if (shown === 1) {

@@ -13,11 +13,11 @@ interface Props {
   onLongPress?: () => void;
   transferring: boolean;
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
-  /** Another number: the item may have come to this device by other ways. */
+  /** A new number makes the tile check again whether the item is on this device. */
   look: number;
 }
 
-/** One picture or video of an album. Fills its cell. */
+/** One picture or video of an album. It fills its cell. */
 export const AlbumTile = ({ item, ...tile }: Props) =>
   item.mime.startsWith('video/') ? (
     <MediaVideo

@@ -1,11 +1,14 @@
 import { META_LH, META_SIZE, META_THEIRS } from '@/theme/bubble-metrics';
 
-/** Of the text below pictures and files. Lengths are points. */
+/** Measures of the caption below pictures and files, in points. */
 export const CAPTION_PADDING_V = 8;
 export const CAPTION_PADDING_H = 12;
 export const CAPTION_FONT_SIZE = 16;
 export const CAPTION_LINE_HEIGHT_DESIGN = 19.2;
-/** As high as the font wants it. What the design doesn't want is taken off at the top and bottom. */
+/**
+ * The line height that the font needs. `CAPTION_LH_COMP` is what it adds to the design at the top
+ * and at the bottom.
+ */
 export const CAPTION_LINE_HEIGHT = 24;
 export const CAPTION_LH_COMP = (CAPTION_LINE_HEIGHT - CAPTION_LINE_HEIGHT_DESIGN) / 2;
 export const CAPTION_COLOR = '#1A1A1A';

@@ -7,11 +7,11 @@ import { C } from '@/theme/tokens';
 
 interface Props {
   time: string;
-  /** Of an own message. */
+  /** Only given for an own message. */
   status?: MessageStatus;
 }
 
-/** The time over the corner of a picture. */
+/** The time of a message, over the corner of its picture. */
 export const ImageMessageMeta = ({ time, status }: Props) => (
   <View style={styles.pill}>
     <AppText raw style={styles.time}>

@@ -14,23 +14,28 @@ import type { MediaItem } from '@/services/chat/codecs/media-items';
 interface Props {
   item: MediaItem;
   contentFit?: 'contain' | 'cover';
-  /** Of an own picture. */
+  /** Address of an own picture's file on this device. */
   localUri?: string;
   onOpen: (uri: string) => void;
   onLongPress?: () => void;
-  /** The message is on its way, and tells so itself. */
+  /** The message is being sent and shows the progress itself. */
   transferring?: boolean;
-  /** Where an album fetches all its pictures together. */
+  /**
+   * The picture's part of an album's download. Given if the album loads all its pictures together.
+   */
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
-  /** Another number: the picture may have come to this device by other ways. */
+  /** A new number makes the tile check again whether the picture is on this device. */
   look?: number;
-  /** Beside the tile. */
+  /** Draws a viewer for the loaded picture, beside the tile. */
   renderViewer?: (uri: string) => ReactNode;
-  /** Over a picture that is at rest. */
+  /** Drawn over the picture while nothing is transferred. */
   children?: ReactNode;
 }
 
-/** Fills its parent with a picture. One that would have to be fetched waits for a press. */
+/**
+ * Fills its parent with a picture. A picture that isn't on this device is downloaded only after a
+ * press.
+ */
 export function MediaImageTile({
   item,
   contentFit = 'contain',
@@ -74,7 +79,10 @@ export function MediaImageTile({
           style={StyleSheet.absoluteFill}
         />
       )}
-      {/* Beside the picture: in the browser it is another element once it can be pressed. */}
+      {/*
+       * Beside the picture instead of around it: in browsers it becomes another element once it can
+       * be pressed, which would draw the picture anew.
+       */}
       <Pressable
         role={transferring ? undefined : 'button'}
         tabIndex={transferring ? -1 : 0}

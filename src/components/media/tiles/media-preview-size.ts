@@ -6,8 +6,8 @@ interface Sides {
 }
 
 /**
- * Fits a picture into a bubble, small ones too. The sides are what a peer claims: those that are
- * none, or so odd that nothing could be seen, take the fallback.
+ * The size at which a picture fits into a message bubble. `w` and `h` are what the sender claims.
+ * If they are invalid, or so extreme that nothing could be seen, the fallback counts.
  */
 export function mediaPreviewSize(
   w: number | undefined,

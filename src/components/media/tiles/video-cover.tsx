@@ -7,14 +7,14 @@ import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { resolveVideoCover } from '@/services/media/access/video-access';
 
 interface Props {
-  /** The picture that came with the video. */
+  /** The preview picture that was sent with the video. */
   thumbnail?: FrameMediaRef;
-  /** With a file its own first picture shows. */
+  /** The video's file. If it is given, its first frame is shown. */
   localUri?: string;
   contentFit?: 'contain' | 'cover';
 }
 
-/** Fills its parent with a picture of the video. */
+/** Fills its parent with a still picture of the video. */
 export function VideoCover({ thumbnail, localUri, contentFit = 'cover' }: Props) {
   const firstFrame = useFirstFrame(localUri);
   const sent = useSmallPicture(localUri ? undefined : thumbnail);

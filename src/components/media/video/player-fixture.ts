@@ -6,7 +6,7 @@ type Tell = <Name extends keyof VideoPlayerEvents>(
   value: VideoPlayerEvents[Name],
 ) => void;
 
-/** Plays nothing, and remembers what it was told to do. */
+/** A video player that plays nothing but records its calls. */
 export function playVideoPlayer(duration = 60) {
   const listeners = new Map<string, Set<(value: never) => void>>();
   const tell: Tell = (event, value) => {

@@ -9,7 +9,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Says that a video doesn't fit on this device. */
+/** Tells the user that this device has no room for a video. */
 export function StorageSpaceDialog({ visible, onClose }: Props) {
   const { progress, enter, dismiss } = useModalProgress(visible, onClose);
   return (

@@ -12,7 +12,7 @@ interface Options extends Pick<VideoOpeningPorts, 'player' | 'isPage'> {
   look?: number;
 }
 
-/** For one video. Another one needs another component. */
+/** State and actions of one video. It can't switch to another video: that needs a new component. */
 export function useMediaVideo({ video, localUri, onOpen, active, look, ...fixed }: Options) {
   const latest = useLasting({
     video: () => video,

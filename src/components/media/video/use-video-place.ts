@@ -1,10 +1,13 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react';
 import type { VideoPlayer } from '@/platform/media/video-player';
 
-/** In seconds. Its owner stays when a call takes the video off the screen. */
+/**
+ * Playback position in seconds. It is kept by a component that stays mounted when a call removes
+ * the player.
+ */
 export type VideoPlace = RefObject<number>;
 
-/** A new player goes on where the one before it stood. */
+/** Lets a new player continue where the previous one stopped. */
 export function useVideoPlace(player: VideoPlayer, place?: VideoPlace): void {
   useEffect(() => {
     if (!place) return;
@@ -13,7 +16,7 @@ export function useVideoPlace(player: VideoPlayer, place?: VideoPlace): void {
     });
   }, [player, place]);
 
-  // After the effects the player is gone.
+  // A layout effect, because the player no longer exists when normal effects are cleaned up.
   useLayoutEffect(() => {
     if (!place) return;
     return () => {

@@ -8,7 +8,10 @@ interface Options {
   ready: boolean;
 }
 
-/** For a player that its owner keeps as long as the viewer is there. */
+/**
+ * Connects the video controls to a player. The owner must keep the player as long as the viewer is
+ * open.
+ */
 export function useVideoViewerControls(player: VideoPlayer, { enabled, autoPlay, ready }: Options) {
   const [controls] = useState(() => createVideoControls(player));
   useEffect(() => controls.follow(), [controls]);

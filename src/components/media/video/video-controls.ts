@@ -7,31 +7,31 @@ import { videoTime } from './video-time';
 export const VIDEO_CONTROLS_HIDE_MS = 3000;
 const TIME_UPDATES_S = 0.25;
 
-/** What a finger does. Meanwhile the controls stay. */
+/** Things a finger can do. The controls stay visible meanwhile. */
 type Interaction = 'touch' | 'zoom' | 'button' | 'seek';
 
 interface Conditions {
-  /** Otherwise this is a page that nobody looks at. */
+  /** False for a gallery page that isn't on the screen. */
   enabled: boolean;
   autoPlay: boolean;
-  /** The first picture is on the screen. */
+  /** The first frame has been drawn. */
   ready: boolean;
 }
 
 /**
  * The controls over one video, and what they do to its player:
  *
- *   hidden ──a tap──> shown ──3 s of playing, without a finger──> hidden
+ *   hidden ──a tap──> shown ──3 s of playing without a touch──> hidden
  *                       └──a tap──> hidden
  *
- * At the end of the video and when the app is left they show by themselves, and stay. Who leaves the
- * app pauses the video.
+ * At the end of the video and when the user leaves the app, the controls appear by themselves and
+ * stay. Leaving the app also pauses the video.
  */
 export function createVideoControls(player: VideoPlayer) {
   const state = createSnapshot({
     visible: false,
     playing: player.playing,
-    /** Seconds, both. */
+    /** Position and duration are in seconds. */
     position: player.currentTime,
     duration: player.duration,
     scrubbing: false,
@@ -39,7 +39,7 @@ export function createVideoControls(player: VideoPlayer) {
   const interactions = new Set<Interaction>();
   let conditions: Conditions | undefined;
   let isInFront = appState.current === 'active';
-  /** The video may still begin by itself. */
+  /** Whether the video may still start by itself. */
   let isArmed = false;
   let hasEnded = false;
   let hiding: ReturnType<typeof setTimeout> | undefined;
@@ -50,7 +50,7 @@ export function createVideoControls(player: VideoPlayer) {
     state.set({ ...state.get(), ...change });
   }
 
-  /** Begins the countdown anew, if there is to be one. */
+  /** Restarts the countdown that hides the controls, if they may be hidden. */
   function hideLater(): void {
     clearTimeout(hiding);
     const { visible, playing } = state.get();
@@ -107,7 +107,7 @@ export function createVideoControls(player: VideoPlayer) {
     beginInteraction,
     endInteraction,
 
-    /** Follows the player, until the function that this gives is called. */
+    /** Starts to follow the player. The returned function stops it. */
     follow(): () => void {
       const updatesBefore = player.timeUpdateInterval;
       player.setTimeUpdateInterval(TIME_UPDATES_S);
@@ -136,7 +136,7 @@ export function createVideoControls(player: VideoPlayer) {
       return () => {
         clearTimeout(hiding);
         conditions = undefined;
-        // The player may be gone already, and then nothing is left to put in order.
+        // The player may no longer exist. In that case there is nothing to restore.
         attempt('pause_failed', () => {
           for (const stop of stops) stop();
           player.pause();
@@ -194,7 +194,7 @@ export function createVideoControls(player: VideoPlayer) {
       const { scrubbing } = state.get();
       show({ scrubbing: false });
       endInteraction('seek');
-      // At the end, browsers would begin anew.
+      // Not at the end of the video, where browsers would start again from the beginning.
       if (scrubbing && resume && !hasEnded && isUsable()) {
         attempt('seek_resume_failed', () => player.play());
       }

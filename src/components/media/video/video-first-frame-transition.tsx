@@ -6,13 +6,13 @@ import { C } from '@/theme/tokens';
 const FADE_MS = 200;
 
 interface Props {
-  /** There is a first picture. */
+  /** The first frame has been drawn. */
   ready: boolean;
   active: boolean;
   children: ReactNode;
 }
 
-/** Brings a video in over its cover, which would else flash black in between. */
+/** Fades a video in over its cover. Without this, the screen would flash black in between. */
 export function VideoFirstFrameTransition({ ready, active, children }: Props) {
   const [opacity] = useState(() => new Animated.Value(0));
 
@@ -33,6 +33,6 @@ export function VideoFirstFrameTransition({ ready, active, children }: Props) {
 }
 
 const styles = StyleSheet.create({
-  /** A cover may have other sides than the video. */
+  /** Black, because the cover's proportions can differ from the video's. */
   layer: { ...StyleSheet.absoluteFill, backgroundColor: C.black },
 });

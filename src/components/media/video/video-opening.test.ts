@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 
 interface Device {
-  /** Files that can be played. */
+  /** Addresses of files that can be played. */
   files?: string[];
   cached?: string;
   localUri?: string;

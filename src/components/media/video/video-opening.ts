@@ -9,20 +9,20 @@ import type * as VideoAccess from '@/services/media/access/video-access';
 import { isStorageFullError } from '@/services/media/transfer/transfer-storage';
 
 interface VideoOpeningState {
-  /** Whether the video is on this device isn't known yet. */
+  /** The app is still checking whether the video is on this device. */
   checking: boolean;
   loading: boolean;
-  /** Of the download, from 0 to 1. */
+  /** Progress of the download, from 0 to 1. */
   progress: number;
-  /** Of a file that can be played. */
+  /** Address of a file that can be played. */
   uri?: string;
   failed: boolean;
   isStorageFull: boolean;
-  /** The player has the video, and is to be seen. */
+  /** The player has loaded the video and should be visible. */
   shown: boolean;
-  /** The first picture is on the screen. */
+  /** The first frame has been drawn. */
   ready: boolean;
-  /** Who has left the app, or was called, begins to play again by a press. */
+  /** The user has left the app or got a call, so the video starts again only after a press. */
   interrupted: boolean;
 }
 
@@ -31,13 +31,15 @@ export interface VideoOpeningPorts {
     typeof VideoAccess,
     'readableVideoUri' | 'cachedVideoUri' | 'resolveVideoUri' | 'invalidateVideoCache'
   >;
-  /** As its message names it now: both change when an own video is uploaded. */
+  /**
+   * The video and its file. Both are functions because they change when an own video is uploaded.
+   */
   video(): MediaItem;
   localUri(): string | undefined;
-  /** Plays it. Otherwise the file is handed on. */
+  /** Plays the video. Without a player, the file goes to `onOpen`. */
   player?: VideoPlayer;
   onOpen(uri: string): void;
-  /** A page of a gallery, which prepares its video by itself. */
+  /** The video is a page of a gallery, which loads it into the player without a tap. */
   isPage: boolean;
 }
 
@@ -49,23 +51,27 @@ const UNKNOWN: VideoOpeningState = {
 type Step = <V>(work: Promise<V>) => Promise<V>;
 
 /**
- * The way of one video to its player:
+ * The steps from one video to its player:
  *
  *   checking ──> missing ──a tap──> loading ──> here ──a tap──> shown ──closed──> here
  *       └────────────────────────────────────────↑                │
  *                  failed <──no download, file or player──────────┘
  *
- * A download never begins to play. On a page a video that is here shows without a tap.
+ * The end of a download never starts the video. On a gallery page, a video that is on this device is
+ * shown without a tap.
  */
 export function createVideoOpening(ports: VideoOpeningPorts) {
   const { access, player, isPage } = ports;
   const state = createSnapshot(UNKNOWN);
-  /** Whatever began under an earlier one counts no more. */
+  /** Results of work that started under an earlier generation are ignored. */
   let generation = 0;
   let opening: number | undefined;
   let isActive = true;
   let isPrepared = false;
-  /** A copy that can't be played either isn't damaged: to fetch it again and again would only cost. */
+  /**
+   * Whether a broken copy was already downloaded again. If the new copy can't be played either, the
+   * file isn't damaged, and more downloads would only waste data.
+   */
   let isRenewed = false;
 
   const show = (change: Partial<VideoOpeningState>) => state.set({ ...state.get(), ...change });
@@ -82,7 +88,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
     const uri = await inTime((step) => step(onDevice())).catch(
       logFailure('[media.video] availability_failed', { sha: sha() }),
     );
-    // Whoever has tapped meanwhile looks again.
+    // If the user has tapped meanwhile, that tap has started a check of its own.
     if (uri === 'stale' || !state.get().checking) return;
     show({ checking: false, uri: uri ?? undefined });
     prepare();
@@ -174,14 +180,14 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
   return {
     state,
 
-    /** Looks for the video, unless somebody watches it. */
+    /** Checks again whether the video is on this device, unless it is being watched. */
     look(): void {
       if (state.get().shown || opening === generation) return;
       hide({ ...UNKNOWN, uri: undefined });
       void check();
     },
 
-    /** Hears of the player and the app, until the function that this gives is called. */
+    /** Starts to follow the player and the app's state. The returned function stops it. */
     follow(): () => void {
       const stops = [
         player?.on('error', onPlayerError),
@@ -195,7 +201,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
       };
     },
 
-    /** Whether the page is looked at. */
+    /** Tells whether the video's page is on the screen. */
     setActive(active: boolean): void {
       if (active === isActive) return;
       isActive = active;

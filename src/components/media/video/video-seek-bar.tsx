@@ -15,16 +15,16 @@ const KEYS: Record<string, -1 | 1> = {
 };
 
 interface Props {
-  /** Seconds, both. */
+  /** Position and duration are in seconds. */
   position: number;
   duration: number;
   onBegin: () => void;
   onSeek: (seconds: number) => void;
-  /** Whether the video goes on. */
+  /** `resume` tells whether the video should continue to play. */
   onFinish: (resume: boolean) => void;
 }
 
-/** How far a video has come. A press or a drag leads elsewhere. */
+/** Shows how far a video has played. A press or a drag moves to another position. */
 export function VideoSeekBar({ position, duration, onBegin, onSeek, onFinish }: Props) {
   const t = useT();
   const [width, setWidth] = useState(0);
@@ -47,7 +47,7 @@ export function VideoSeekBar({ position, duration, onBegin, onSeek, onFinish }: 
   function onKeyDown(event: KeyboardEvent): void {
     const direction = KEYS[event.key];
     if (!direction) return;
-    // They would also turn the page.
+    // Otherwise the arrow keys would also turn the gallery's page.
     event.stopPropagation();
     event.preventDefault();
     step(direction);
@@ -121,15 +121,15 @@ const styles = StyleSheet.create({
     minWidth: 33,
     textAlign: 'center',
   },
-  /** Touches count from its left end, so that nothing in it may catch them. */
+  /** Touches are measured from the left end of the track, so its children must not catch them. */
   track: {
     cursor: 'pointer',
     flex: 1,
     height: VIDEO_SEEK_BAR_HEIGHT,
     justifyContent: 'center',
-    // The bar would cut off the ring of the focus.
+    // Drawn inside, because the bar would cut off a focus ring around the track.
     outlineOffset: -8,
-    // A browser would else scroll to the next page.
+    // Otherwise a browser would scroll to the next page during a drag.
     touchAction: 'none',
     userSelect: 'none',
   } as ViewStyle,

@@ -15,23 +15,25 @@ import { VideoViewport } from './video-viewport';
 const BUTTON = 48;
 
 interface Props {
-  /** Its owner has loaded the video, and keeps the player as long as the viewer is there. */
+  /**
+   * The owner must have loaded the video, and must keep the player as long as the viewer is open.
+   */
   player: VideoPlayer;
-  /** Shows a button that closes it. */
+  /** Shows a close button that calls this function. */
   onClose?: () => void;
   /**
-   * As the message claims them. Without them the player's count: on phones those of a video as it was
-   * filmed, which lies on its side when the camera was held upright.
+   * Width and height as the message claims them. Without them the player's size counts. On phones
+   * that ignores the rotation, so a video filmed upright would lie on its side.
    */
   width?: number;
   height?: number;
-  /** It needs every touch now, so that no page may turn. */
+  /** True while the viewer needs all touches, so that no page may turn. */
   onPagingLockChange?: (locked: boolean) => void;
   onFirstFrame?: () => void;
-  /** Otherwise it is a page that nobody looks at. */
+  /** False for a gallery page that isn't on the screen. */
   active?: boolean;
   autoPlay: boolean;
-  /** There is a first picture. Until then the poster shows. */
+  /** The first frame has been drawn. Until then the poster is visible. */
   ready: boolean;
   poster?: ReactNode;
   transparentBackground?: boolean;
@@ -141,7 +143,7 @@ function usePagingLock(locked: boolean, onChange?: (locked: boolean) => void): v
 }
 
 const styles = StyleSheet.create({
-  /** A browser turns the pages by a swipe, but must not zoom the whole screen. */
+  /** Lets browsers turn the gallery's pages by a swipe, but not zoom the whole screen. */
   root: { flex: 1, overflow: 'hidden', touchAction: 'pan-x' } as ViewStyle,
   black: { backgroundColor: C.black },
   untouchable: { pointerEvents: 'none' },

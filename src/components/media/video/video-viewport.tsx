@@ -10,12 +10,12 @@ import { useT } from '@/i18n/i18n';
 import { type VideoPlayer, type VideoSize, VideoView } from '@/platform/media/video-player';
 import { ZoomArea } from '@/platform/views/zoom-area';
 
-/** Who moves further wants something else than a tap. */
+/** A touch that moves further than this many points isn't a tap. */
 const TAP_SLOP = 6;
 
 interface Props {
   player: VideoPlayer;
-  /** Of the picture itself. */
+  /** The video's own size, which may differ from that of the view. */
   size: VideoSize;
   onTap: () => void;
   onInteractionStart: (interaction: 'touch' | 'zoom') => void;
@@ -24,7 +24,7 @@ interface Props {
   onFirstFrame?: () => void;
 }
 
-/** The video over the whole window, to be zoomed and moved. */
+/** A video that fills the window and can be zoomed and moved. */
 export function VideoViewport({ player, size, onTap, onFirstFrame, ...props }: Props) {
   const t = useT();
   const viewport = { width: usePageWidth(), height: useWindowDimensions().height };
@@ -32,7 +32,7 @@ export function VideoViewport({ player, size, onTap, onFirstFrame, ...props }: P
   const start = useRef({ x: 0, y: 0 });
 
   function press({ nativeEvent: { pageX, pageY } }: GestureResponderEvent): void {
-    // A key has no place, and always counts.
+    // A press by keyboard has no position, so it always counts as a tap.
     const isDrag = Math.hypot(pageX - start.current.x, pageY - start.current.y) > TAP_SLOP;
     if (!isDrag) onTap();
   }

@@ -8,7 +8,7 @@ import { createVoiceNote } from '@/services/media/voice-note';
 import { peekVoicePlaybackUri, prepareVoicePlaybackUri } from '@/services/media/voice-playback';
 import { currentIdentity } from '@/state/accounts';
 
-/** Plays a voice note while its screen is seen. */
+/** Plays a voice note as long as its screen is visible. */
 export function useVoiceNote({ ref, mime }: MediaFrame, localUri?: string) {
   const lasting = useLasting({
     async find(isCurrent: () => boolean): Promise<string | null> {

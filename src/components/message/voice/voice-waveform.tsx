@@ -3,13 +3,13 @@ import { Animated, StyleSheet, View } from 'react-native';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { C } from '@/theme/tokens';
 
-/** The same for every voice note. */
+/** Heights of the bars, which are the same for every voice note. */
 const HEIGHTS = [6, 11, 16, 9, 14, 20, 12, 8, 15, 10, 18, 7, 13, 9, 5, 12, 8];
 const LOW = 0.35;
 const BEAT_MS = 320;
 
 interface Props {
-  /** What was heard, from 0 to 1. */
+  /** Share of the note that has been played, from 0 to 1. */
   heard: number;
   playing: boolean;
   failed: boolean;

@@ -1,7 +1,7 @@
 import { dbWrite } from '@/state/db/account-db';
 import { createConvPrefDao } from './create-conv-pref-dao';
 
-// Looked up when called: the database belongs to a load cycle.
+// `dbWrite` is looked up only when it is used, because its module is part of an import cycle.
 export const { loadAllPrefs, upsertPref, readCursor, writeCursor } = createConvPrefDao((task) =>
   dbWrite(task),
 );

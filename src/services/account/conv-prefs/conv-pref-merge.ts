@@ -7,13 +7,16 @@ import {
 } from './conv-pref-model';
 import type { ConvPref } from './conv-pref-requests';
 
-// How the records of this device and those of the store become one another.
+// Converts and merges the preferences of this device and those of the store.
 
 type Merged =
   | { action: 'apply'; pref: ConversationPref }
   | { action: 'skip'; reason: 'local-newer' | 'same-version' };
 
-/** What stays on this device stays as it is, and so does `unsent`. */
+/**
+ * Fields that aren't shared keep their local values. So do those in `unsent`, which the store
+ * doesn't have yet.
+ */
 export function mergeRemote(
   local: ConversationPref | undefined,
   remote: SyncedPref,
@@ -25,7 +28,10 @@ export function mergeRemote(
   return { action: 'apply', pref: mergeSynced(local ?? fallback, remote, unsent) };
 }
 
-/** `unsent` is what the store doesn't know yet. What was read stays read. */
+/**
+ * Fields in `unsent` keep their local values, because the store doesn't have them yet. The read
+ * mark never moves back.
+ */
 export function mergeSynced(
   local: ConversationPref,
   remote: SyncedPref,
@@ -47,13 +53,13 @@ export const toRemotePref = (pref: ConvPref): SyncedPref => ({
   pinnedAt: pref.pinnedAt || undefined,
   muted: pref.muted,
   muteUntil: pref.muteUntil || undefined,
-  // One from the future would mark all that follows as read.
+  // A read mark in the future would mark all later messages as read.
   readWatermark: Math.min(pref.readWm, latestTime()),
   version: pref.version,
   updatedAt: pref.updatedAt,
 });
 
-/** Whether a conversation is hidden or deleted here is nobody else's business. */
+/** Whether a conversation is hidden or deleted on this device isn't shared. */
 export const toConvPref = (pref: SyncedPref): ConvPref => ({
   sessionAddr: pref.sessionId,
   pinned: pref.pinned,

@@ -1,4 +1,3 @@
-/** An unsent message. */
 export interface ConversationDraft {
   text: string;
   mentions?: string[];
@@ -6,22 +5,22 @@ export interface ConversationDraft {
   updatedAt: number;
 }
 
-/** How the identity treats one of its conversations. Times are milliseconds of server time. */
+/** The settings of one conversation. Times are server time in milliseconds. */
 export interface ConversationPref {
-  /** 64 lower-case hex digits, the same on all devices. */
+  /** 64 lower-case hexadecimal digits, the same on all devices. */
   sessionId: string;
   pinned: boolean;
   pinnedAt?: number;
   muted: boolean;
-  /** Missing: muted without end. */
+  /** When the mute ends. Missing if it has no end. */
   muteUntil?: number;
-  /** The time of the newest message that was read. */
+  /** When the newest message that the user has read was sent. */
   readWatermark: number;
-  /** Rises with each change that other devices are to know of. 0: there was none. */
+  /** Grows with each change that is shared with other devices. 0 if there was none. */
   version: number;
   updatedAt: number;
 
-  // The rest stays on this device.
+  // The fields from here on are only kept on this device.
   hidden: boolean;
   deleted: boolean;
   draft?: ConversationDraft;
@@ -38,7 +37,7 @@ export const defaultPref = (sessionId: string): ConversationPref => ({
   deleted: false,
 });
 
-/** What people change and other devices are told. Each line makes sense only as a whole. */
+/** Fields shared with the user's other devices. Fields in one line are always sent together. */
 const SYNCED = [['pinned', 'pinnedAt'], ['muted', 'muteUntil'], ['readWatermark']] as const;
 export const SYNCED_FIELDS = SYNCED.flat();
 export type SyncedField = (typeof SYNCED)[number][number];
@@ -76,7 +75,7 @@ interface ListedPref {
   lastActiveAt: number;
 }
 
-/** Pinned conversations first, the latest pin on top; the others as they were last active. */
+/** Sorts pinned conversations first, newest pin on top, and the others by last activity. */
 export function comparePrefForList(a: ListedPref, b: ListedPref): number {
   if (a.pref.pinned !== b.pref.pinned) return a.pref.pinned ? -1 : 1;
   const byPin = a.pref.pinned ? (b.pref.pinnedAt ?? 0) - (a.pref.pinnedAt ?? 0) : 0;

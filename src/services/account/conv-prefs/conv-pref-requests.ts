@@ -16,16 +16,16 @@ import {
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 
-// The preferences of conversations, as the store keeps them for the identity's devices.
+// Requests for the conversation settings that the user's devices share through the store.
 
 const ACCOUNT_CHANGED = 'ERR_CONV_PREF_ACCOUNT_CHANGED';
 
 const PAGE_LIMIT = 100;
 const MOST_PAGES = 50;
 
-/** Where a time is missing it is 0. */
+/** Missing times are 0. */
 export interface ConvPref {
-  /** 64 hex digits. */
+  /** 64 hexadecimal digits. */
   sessionAddr: string;
   pinned: boolean;
   pinnedAt: number;
@@ -36,9 +36,12 @@ export interface ConvPref {
   readWm: number;
   version: number;
   updatedAt: number;
-  /** Rises with every write of the identity. Only the store sets it. */
+  /** Set by the store. It grows with every record that a device of the identity writes. */
   ownerSeq: number;
-  /** What the identity notes on a group, sealed, in base64. Empty: no more. Missing: unchanged. */
+  /**
+   * The user's private note about a group, encrypted, in base64. An empty text removes the note, a
+   * missing one leaves it unchanged.
+   */
   encryptedGroupDescription?: string;
 }
 
@@ -91,7 +94,7 @@ export const fromWire = (pref: WireConvPref): ConvPref => ({
 
 const orZero = (value: unknown): number => receivedInteger(value) ?? 0;
 
-/** What the device signs. */
+/** The bytes that the device signs in each request. */
 export const convPrefCanon = {
   put: (did: Did, pref: ConvPref, time: number): Uint8Array =>
     concat(
@@ -108,7 +111,7 @@ export const convPrefCanon = {
     concat(utf8('quenda:conv-pref-list:v1'), did16(did), u64BE(sinceOwnerSeq), u64BE(time)),
 };
 
-/** Without the description the store keeps the one that it has. */
+/** Without a description, the store keeps the one that it has. */
 export async function putConvPref(pref: ConvPref, owner?: Did): Promise<void> {
   const session = await sessionOf(owner, ACCOUNT_CHANGED);
   const wire = toWire(pref);
@@ -140,7 +143,10 @@ export async function getConvPref(
   return found && pref ? { pref: fromWire(pref), found } : { found: false };
 }
 
-/** One page of what has changed since a write of the identity. An empty cursor begins, and ends. */
+/**
+ * Returns one page of the records written after `sinceOwnerSeq`. An empty cursor requests the first
+ * page, and is returned with the last one.
+ */
 export async function listConvPrefs(
   sinceOwnerSeq: number,
   cursor = '',
@@ -172,7 +178,7 @@ export async function listConvPrefs(
   };
 }
 
-/** All pages. `maxOwnerSeq` rises only when nothing is missing, so that the rest comes next time. */
+/** Loads all pages. If one is missing, `maxOwnerSeq` stays, so that the next call loads it. */
 export async function listAllConvPrefs(
   sinceOwnerSeq: number,
   mostPages = MOST_PAGES,
@@ -185,7 +191,7 @@ export async function listAllConvPrefs(
     const reply = await list(sinceOwnerSeq, cursor, undefined, owner);
     prefs.push(...reply.prefs);
     if (reply.reachedEnd) {
-      // Behind a false number, nothing would ever be found again.
+      // If this number were too high, later changes would never be loaded.
       const newest = Math.max(sinceOwnerSeq, ...prefs.map(({ ownerSeq }) => ownerSeq));
       return { prefs, maxOwnerSeq: Math.min(reply.maxOwnerSeq, newest) };
     }

@@ -8,7 +8,8 @@ import { createPrefSync } from './create-conv-pref-sync';
 export const { pullConvPrefs, pushConvPref, flushPendingPush, clearPrefSyncState } = createPrefSync(
   {
     ...requests,
-    // Looked up when called: the database belongs to a load cycle.
+    // `getAccountDb` is looked up only when it is used, because its module is part of an import
+    // cycle.
     repository: { ...dao, getAccountDb: () => getAccountDb() },
     serverTimeNow,
     notifyMuteCommitted: notifyPrefCommitted,

@@ -128,7 +128,7 @@ test('a record of another device that could not be stored is taken back', async 
 
 const someTime = () => new Promise((resolve) => setTimeout(resolve, Math.random() * 4));
 
-/** Devices of one identity, each with `isOnline`, and the store that they share. */
+/** Devices of one identity with a shared store. `isOnline` connects or disconnects a device. */
 async function setUpDevices(pause: () => Promise<unknown> = async () => {}) {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
   const held = new Map<string, ConvPref>();

@@ -36,7 +36,7 @@ interface ConvPrefsPorts {
 
 const warnOfWrite = logFailure('[conv-prefs] 写库失败:');
 
-/** Pins, mutes, read marks and drafts of the conversations of the identity whose data is loaded. */
+/** Pins, mutes, read marks and drafts of the signed-in identity's conversations. */
 export function createConvPrefsStore({
   repository,
   sync,
@@ -44,14 +44,17 @@ export function createConvPrefsStore({
   applyGroupNotePrefs,
 }: ConvPrefsPorts) {
   const prefs = createSnapshot<Prefs>(new Map());
-  /** So that whoever reads one twice gets the same object. */
+  /** Kept so that repeated reads return the same object, as React requires. */
   const defaults = new Map<string, ConversationPref>();
   let owner: Did | null = null;
-  /** Moves on with each owner, so that older work ends. */
+  /** Grows with each new owner, so that work for the former one is dropped. */
   let generation = 0;
-  /** While the database is read: the changes to be made again on what it holds. */
+  /** Changes made while the database is being read, which are then repeated. Null afterwards. */
   let early: (() => void)[] | null = null;
-  /** Whoever synchronised hears how far other devices have read, also when a push brings it. */
+  /**
+   * Called when another device has read messages. Kept from the last synchronisation, because
+   * changes also arrive by push.
+   */
   let onReadElsewhere: ((pref: ConversationPref) => void) | undefined;
   let inTurn = createQueue();
 
@@ -77,7 +80,7 @@ export function createConvPrefsStore({
     await repository.upsertPref(db, pref);
   }
 
-  /** A change that counts even if it comes before the preferences are there. */
+  /** Wraps a change that must not get lost if the settings aren't loaded yet. */
   const lasting =
     <Args extends unknown[]>(change: (...args: Args) => void) =>
     (...args: Args): void => {
@@ -85,14 +88,14 @@ export function createConvPrefsStore({
       change(...args);
     };
 
-  /** For this device alone. */
+  /** Changes fields that are only kept on this device. */
   function change(sessionId: string, fields: Partial<ConversationPref>): void {
     const pref = { ...getPref(sessionId), ...fields };
     show(sessionId, pref);
     store(pref).catch(warnOfWrite);
   }
 
-  /** For the other devices too. */
+  /** Changes fields that are shared with the user's other devices. */
   function changeSynced(sessionId: string, fields: Partial<ConversationPref>): void {
     if (early) {
       change(sessionId, fields);
@@ -111,13 +114,16 @@ export function createConvPrefsStore({
       .catch(logFailure('[conv-prefs] 上行异常:'));
   }
 
-  /** What the synchronisation sees of them. */
+  /** The access to the settings that the synchronisation gets. It ends with `generation`. */
   const prefsOf = (begun: number) => ({
     read: (sessionId: string) => (generation === begun ? prefs.get().get(sessionId) : undefined),
     apply: (pref: ConversationPref) => apply(pref, begun),
   });
 
-  /** Takes what the store has, or fails with everything as before. */
+  /**
+   * Applies a record from the store. If it can't be saved, the former value is restored and the
+   * error is thrown.
+   */
   async function apply(pref: ConversationPref, begun: number): Promise<void> {
     if (generation !== begun) return;
     const { sessionId } = pref;
@@ -165,7 +171,7 @@ export function createConvPrefsStore({
     getSnapshot: prefs.get,
     getPref,
 
-    /** Resolves when the preferences are there. Never fails. */
+    /** Resolves when the settings are loaded. Never rejects. */
     loadConvPrefsForDid(did: Did): Promise<void> {
       if (did !== owner) switchTo(did);
       const begun = generation;
@@ -177,7 +183,7 @@ export function createConvPrefsStore({
       sync.clearPrefSyncState();
     },
 
-    /** Fetches what other devices have changed, and sends what didn't arrive. Never fails. */
+    /** Loads other devices' changes, and sends those that the store doesn't have. Never rejects. */
     async syncConvPrefs(onRead?: (pref: ConversationPref) => void): Promise<void> {
       if (!owner) return;
       onReadElsewhere = onRead;
@@ -199,7 +205,7 @@ export function createConvPrefsStore({
       changeSynced(sessionId, { pinned, pinnedAt: pinned ? serverTimeNow() : undefined });
     }),
 
-    /** Without a time, muted without end. */
+    /** Without `until`, the mute has no end. */
     setMuted: lasting((sessionId: string, muted: boolean, until?: number) => {
       const muteUntil = muted ? until : undefined;
       const before = getPref(sessionId);
@@ -217,7 +223,7 @@ export function createConvPrefsStore({
       change(sessionId, { deleted, ...(deleted && { draft: undefined }) }),
     ),
 
-    /** Brings a conversation back into the list. */
+    /** Shows a hidden conversation in the list again. */
     reviveConversation: lasting((sessionId: string) => {
       if (!isVisible(getPref(sessionId))) change(sessionId, { hidden: false, deleted: false });
     }),

@@ -4,7 +4,7 @@ import { receivedId } from '@/lib/received-values';
 import { groupAddr, sessionAddr } from '@/services/relay/addresses';
 import { bytesToHex } from '@/services/store/bytes';
 
-// The ids by which the devices of an identity know the same conversation: 64 hex digits.
+// The ids under which all devices of an identity know a conversation: 64 hexadecimal digits.
 
 interface SessionParts {
   kind: string;
@@ -18,7 +18,7 @@ export const directSessionId = (own: Did, peer: Did): string =>
 export const groupSessionId = (groupId: string): string =>
   bytesToHex(groupAddr(hexToBytes(groupId)));
 
-/** Undefined while something that names the conversation is missing, or was never an id. */
+/** Returns undefined if a part that identifies the conversation is missing or invalid. */
 export function sessionIdOf(
   { kind, groupId, peerDid }: SessionParts,
   own: Did | null | undefined,

@@ -4,7 +4,7 @@ import { storedReadMark } from '@/services/chat/display-time';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ConversationPref } from './conv-pref-model';
 
-/** Names the row that tells how far the preferences were fetched. */
+/** The name of the database row that stores up to which record the settings were loaded. */
 export const CONV_PREF_SCOPE = 'conv_pref';
 
 interface PrefRow {
@@ -49,7 +49,7 @@ const UPSERT = `INSERT INTO conv_pref (${COLUMNS.join(', ')})
     .map((column) => `${column} = excluded.${column}`)
     .join(', ')};`;
 
-/** The preferences of conversations in the identity's database. */
+/** Reads and writes conversation settings in the identity's database. */
 export function createConvPrefDao(dbWrite: <T>(task: () => Promise<T>) => Promise<T>) {
   return {
     loadAllPrefs: (db: AccountDb): Promise<ConversationPref[]> =>

@@ -13,7 +13,7 @@ import { createPrefOutbox, fieldsOf } from './pref-outbox';
 
 const UNSENT_SCOPE = 'conv_pref.unsent';
 
-/** Other devices may write at the same time. */
+/** How often a write is tried, if other devices change the same record at the same time. */
 const TRIES = 3;
 
 interface PrefSyncPorts
@@ -22,17 +22,17 @@ interface PrefSyncPorts
     getAccountDb(): AccountDb | null;
   };
   serverTimeNow(): number;
-  /** Tells the identity's other devices. */
+  /** Tells the user's other devices that a conversation was muted or unmuted. */
   notifyMuteCommitted(owner: Did): Promise<unknown>;
 }
 
-/** The records of this device. Each goes on from the store's record of the same version. */
+/** The settings on this device. `version` is that of the store's record on which they are based. */
 interface LocalPrefs {
   read(sessionId: string): ConversationPref | undefined;
   apply(pref: ConversationPref): Promise<void>;
 }
 
-/** What ends with the identity. */
+/** State that belongs to one identity, and is dropped when another one signs in. */
 interface Account {
   owner: Did;
   db: AccountDb | null;
@@ -41,12 +41,12 @@ interface Account {
 }
 
 /**
- * Keeps pins, mutes and read marks in step with the identity's other devices. Nothing is written over a
- * record that wasn't seen here:
+ * Keeps pins, mutes and read marks the same on all devices of the identity. A device never
+ * overwrites a record that it hasn't seen:
  *
- *   changed here ──> written as the next version ──> taken
+ *   changed here ──> written as the next version ──> accepted
  *                      ^                       └───> refused, as another device was quicker
- *                      └── put on top of its record <──┘
+ *                      └── merged with its record <────┘
  */
 export function createPrefSync(ports: PrefSyncPorts) {
   const { repository, serverTimeNow, getConvPref, listAllConvPrefs, putConvPref } = ports;
@@ -85,7 +85,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
       .catch(logFailure('[convPref] 写水位失败,下次会重拉这一批:'));
   }
 
-  /** Whether the store has taken something. */
+  /** Resolves to whether anything was sent. */
   async function send(own: Account, sessionId: string, prefs: LocalPrefs): Promise<boolean> {
     await own.outbox.ready();
     for (let tries = 1; isLive(own); tries += 1) {
@@ -128,7 +128,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
       });
 
   return {
-    /** Merges what other devices have written since the last time. */
+    /** Merges the changes that other devices have made since the last call. */
     async pullConvPrefs(
       prefs: LocalPrefs,
       owner: Did,
@@ -141,7 +141,9 @@ export function createPrefSync(ports: PrefSyncPorts) {
 
       const listSince = (seq: number) => listAllConvPrefs(seq, undefined, undefined, owner);
       let listed = await listSince(since);
-      // The number here is from a store that lied, and so may the versions be. Nothing would ever be newer.
+      // The stored number is higher than the store's own, so the store must have sent a wrong one.
+      // The versions may be wrong too, and no record would ever count as newer. So everything is
+      // loaded again.
       const isReset = listed.maxOwnerSeq < since;
       if (isReset) listed = await listSince(0);
       let applied = 0;
@@ -153,7 +155,8 @@ export function createPrefSync(ports: PrefSyncPorts) {
           console.warn('[convPref] 远端一条缺 sessionAddr,跳过');
           continue;
         }
-        // After a push that is under way, since only then it is known what the store has taken.
+        // Waits for a write that is still running, because the merge must know which changes the
+        // store has.
         const isNews = await own.inTurn(id, async () => {
           const unsent = fieldsOf(own.outbox.unsentOf(id));
           const held = prefs.read(id);
@@ -171,7 +174,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
       return { applied, skipped, maxOwnerSeq };
     },
 
-    /** Never fails: what the store doesn't take now goes with the next `flushPendingPush`. */
+    /** Never rejects. A change that can't be sent now is sent by the next `flushPendingPush`. */
     pushConvPref(
       sessionId: string,
       changed: readonly SyncedField[],
@@ -183,7 +186,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
       return sendInTurn(own, sessionId, prefs);
     },
 
-    /** Sends again what the store hasn't taken. Gives how much it has taken now. */
+    /** Sends all changes that the store doesn't have yet. Resolves to their number. */
     async flushPendingPush(prefs: LocalPrefs, owner: Did): Promise<number> {
       const own = accountOf(owner);
       await own.outbox.ready();
@@ -194,7 +197,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
       return sent;
     },
 
-    /** For when the identity goes. What wasn't sent is still known when it comes back. */
+    /** Call this when the identity signs out. Its unsent changes are kept in the database. */
     clearPrefSyncState(): void {
       account = null;
     },

@@ -3,7 +3,10 @@ interface LegacyMute {
   muted?: boolean;
 }
 
-/** Conversations were once muted without the others' devices knowing. Finds those still to be muted. */
+/**
+ * Earlier versions of the app kept mutes only on the device. Returns the conversations whose mute
+ * must still be shared.
+ */
 export function planMuteMigration(
   entries: readonly LegacyMute[],
   isMuted: (sessionId: string) => boolean,

@@ -2,7 +2,7 @@ import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { SYNCED_FIELDS, type SyncedField } from './conv-pref-model';
 
-/** The changed fields of a session. The number of each rises when it is changed again. */
+/** The changed fields of a conversation, each with a counter that grows at each change. */
 type Unsent = Readonly<Partial<Record<SyncedField, number>>>;
 
 interface PrefOutboxPorts {
@@ -11,8 +11,8 @@ interface PrefOutboxPorts {
 }
 
 /**
- * Which changes of preferences the store hasn't taken yet. They outlive the app, and what comes from
- * other devices doesn't replace them.
+ * Remembers which changes the store doesn't have yet, even after a restart. Changes from other
+ * devices don't overwrite them.
  */
 export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
   const unsent = new Map<string, Unsent>();
@@ -30,7 +30,7 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
     isRead = true;
   }
 
-  /** What could not be read is never overwritten. */
+  /** Never overwrites stored changes that couldn't be read. */
   async function store(): Promise<void> {
     await read();
     const text = JSON.stringify(Object.fromEntries(unsent));
@@ -58,7 +58,10 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
       set(sessionId, { ...before, ...Object.fromEntries(added) });
     },
 
-    /** The store has taken these. What was changed again meanwhile is still to be sent. */
+    /**
+     * Call this after the store has accepted the changes in `taken`. Fields that have changed again
+     * since stay unsent.
+     */
     settle(sessionId: string, taken: Unsent): void {
       const left = Object.entries(unsent.get(sessionId) ?? {}).filter(
         ([field, number]) => number !== taken[field as SyncedField],
@@ -71,7 +74,7 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
 export const fieldsOf = (unsent: Unsent = {}): SyncedField[] =>
   SYNCED_FIELDS.filter((field) => unsent[field] !== undefined);
 
-/** Nothing when the text is damaged. */
+/** Returns an empty record if the text is damaged. */
 function parse(text: string | null | undefined): Record<string, Unsent> {
   try {
     return Object(JSON.parse(text || '{}'));

@@ -13,10 +13,7 @@ interface AudioProbePorts {
   serverTimeNow: typeof serverTimeNow;
 }
 
-/**
- * Records in the call diagnostics how much sound is sent and received in the first seconds of a
- * call.
- */
+/** Records in the call diagnostics how much sound flows in the first seconds of a call. */
 export function createAudioProbes({ state, pushLog, serverTimeNow }: AudioProbePorts) {
   const timers = new Set<ReturnType<typeof setTimeout>>();
 

@@ -62,9 +62,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       state.audioGate = { meetingId, room, isMuted: false };
     },
 
-    /**
-     * Publishes the microphone in a disabled state, so that `openCallAudio` only has to enable it.
-     */
+    /** Publishes the microphone disabled, so that `openCallAudio` only has to enable it. */
     async prepareCallAudio(meetingId: string, signal: AbortSignal): Promise<void> {
       const gate = state.audioGate;
       if (gate?.meetingId !== meetingId) throw new Error('call audio gate mismatch');
@@ -143,10 +141,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       probes.start(room, meetingId);
     },
 
-    /**
-     * Delays receiving the others' media until `releaseRemoteAudio`. Needed on platforms whose own
-     * call audio has to start first.
-     */
+    /** Platforms whose own call audio starts first don't receive the others before that. */
     holdRemoteAudio(meetingId: string): void {
       const { room } = state;
       if (room) state.remoteHold = { meetingId, room, isReleased: false };

@@ -13,10 +13,7 @@ interface WarmAudioPorts {
 
 type MaybeTrack = Promise<SfuLocalTrack | undefined>;
 
-/**
- * Starts the microphone in a disabled state before it may be published, because starting takes a
- * while.
- */
+/** Starts the microphone, disabled, before it may be published: starting takes a while. */
 export function createWarmAudio(ports: WarmAudioPorts) {
   const { state, createLocalAudioTrack, pushLog, serverTimeNow } = ports;
   let warm: { room: SfuRoom; track: MaybeTrack } | null = null;

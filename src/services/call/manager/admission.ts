@@ -141,10 +141,7 @@ export function createAdmission(ports: AdmissionPorts) {
     return isLate ? { result: 'missed' } : undefined;
   }
 
-  /**
-   * What differs between an invite and its meeting. Only an invite that the meeting confirms may
-   * ring.
-   */
+  /** What differs between an invite and its meeting. Undefined if the meeting confirms it. */
   function differenceOf(
     { caller, instanceId, window }: Invite,
     snapshot: Snapshot,

@@ -37,9 +37,7 @@ export function createAnswering(ports: AnsweringPorts) {
 
   const clickOn = (meetingId: string) => (click?.meetingId === meetingId ? click : undefined);
 
-  /**
-   * Returns whether the invite was still open at this tap, or at an earlier tap on the same call.
-   */
+  /** Returns whether the invite was open at this tap, or at an earlier tap on the same call. */
   function noteClick(meetingId: string, isRepeated: boolean): boolean {
     if (!call.isIn(meetingId, 'ringing')) return false;
     const deadlineMs = meetings.snapshot(meetingId)?.invitations[0]?.deadlineMs;

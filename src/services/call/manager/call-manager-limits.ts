@@ -4,9 +4,7 @@ import { hasCode, messageOf } from '@/lib/errors';
 export const SFU_CONNECT_ATTEMPTS = 3;
 export const SFU_RETRY_MS = 300;
 
-/**
- * How long an invite rings. Each invite repeats this value, and one with another value is refused.
- */
+/** How long an invite rings. Each invite repeats this value, and other values are refused. */
 export const DEFAULT_RING_TIMEOUT_MS = 60_000;
 /** How long it may take from the answer until sound flows in both directions. */
 export const CALL_CONNECT_TIMEOUT_MS = 60_000;
@@ -26,10 +24,7 @@ export class SfuUnreachableError extends Error {
   }
 }
 
-/**
- * The `lastError` of a call that couldn't be placed. Undefined unless the media server was
- * unreachable.
- */
+/** The `lastError` if the media server was unreachable. Undefined for other errors. */
 export const unreachableReason = (error: unknown): string | undefined =>
   error instanceof SfuUnreachableError ||
   // The control channel of the meeting reports these codes when it has given up.

@@ -47,10 +47,7 @@ export interface CallState {
   /** The people whose media keys are derived from the secret of this call. */
   readonly mmsRecipients: ReadonlySet<Did>;
   readonly participants: readonly CallParticipant[];
-  /**
-   * A second call that waits behind this one. It is never set, because a second call gets a busy
-   * signal.
-   */
+  /** A second call that waits. Never set, because a second call gets a busy signal. */
   readonly pendingInvite?: {
     meetingId: string;
     peerDid: Did;
@@ -61,10 +58,7 @@ export interface CallState {
   };
   /** The user has hung up, so events of the meeting no longer change the call. */
   readonly localHangup?: true;
-  /**
-   * Set together with `localHangup` if the call couldn't be placed and the user hasn't been told
-   * yet.
-   */
+  /** Set with `localHangup` if the call failed and the user hasn't been told yet. */
   readonly inVain?: true;
   /** Set while an answer is being sent, in the phases "ringing" and "connecting". */
   readonly accepting?: AnswerSource;

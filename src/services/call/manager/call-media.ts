@@ -31,17 +31,11 @@ interface CallMediaPorts {
   finish: FinishCall;
 }
 
-/**
- * The steps that bring this device into the room of a call, with a microphone that is open but
- * muted.
- */
+/** The steps that bring this device into a call's room, with an open but muted microphone. */
 interface Preparation {
   meetingId: string;
   abort: AbortController;
-  /**
-   * Settles when the server has let this device in, or has refused it. Sound and picture follow
-   * later.
-   */
+  /** Settles when the server has let this device in or refused it. Sound follows later. */
   room: Promise<void>;
   done: Promise<void>;
   /** Whether the microphone may only start after the peer has answered. */
@@ -161,10 +155,7 @@ export function createCallMedia(ports: CallMediaPorts) {
     };
   }
 
-  /**
-   * Some devices enter the room under an identity of their own. They get the media keys of their
-   * user.
-   */
+  /** Devices with their own identity in the room get the media keys of their user. */
   async function serveDevices(meetingId: string, identities: readonly string[]): Promise<void> {
     const { generation, mmsRecipients } = call.get();
     const mms = crypto.mmsOf(generation);

@@ -8,9 +8,7 @@ interface CallQueuePorts {
   onFailure(label: string, error: unknown): Promise<void>;
 }
 
-/**
- * Runs the tasks that change the call one after another. A task that waits delays all later ones.
- */
+/** Runs the tasks that change the call one after another. A slow task delays later ones. */
 export function createCallQueue({ onFailure }: CallQueuePorts) {
   const inTurn = createQueue();
   let depth = 0;

@@ -43,7 +43,7 @@ export function createCallTimers({ call, queue, meetings, finish }: CallTimersPo
     ringOn: (meetingId: string): void => ring(meetingId, ringsUntil - serverTimeNow()),
     stopRinging,
 
-    /** If called again, the timer keeps running from the first call. */
+    /** If started again, the timer keeps running from the first start. */
     startConnecting(meetingId: string): void {
       connecting ??= setTimeout(() => {
         void queue('connect time over', async () => {

@@ -194,9 +194,7 @@ export function createDial(ports: DialPorts) {
       });
     });
 
-  /**
-   * Resolves when the invite was sent or the call is over. Does nothing if there is already a call.
-   */
+  /** Resolves when the invite was sent or the call is over. Does nothing during another call. */
   return async (peer: Did, mediaType: CallMediaType): Promise<void> => {
     const askedAt = nowMonotonic();
     const dialed = await queue('dial', async () => begin(peer, mediaType, askedAt));

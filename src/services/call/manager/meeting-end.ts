@@ -8,7 +8,6 @@ const RESULTS: Partial<Record<EndReason, CallEndResult>> = {
   [EndReason.END_REASON_TIMEOUT]: 'missed',
 };
 
-/** How a call ended, according to its meeting. */
 export function endOfMeeting({ connectedAtMs, endedAtMs, endReason }: Snapshot): {
   result: CallEndResult;
   durationMs?: number;

@@ -11,10 +11,7 @@ export interface CallForegroundStatus {
   running: boolean;
   /** Android refused the foreground service, so the call may end when the user leaves the app. */
   failed: boolean;
-  /**
-   * The service runs, but notifications are off, so the user has no notification that leads back to
-   * the call.
-   */
+  /** The service runs, but notifications are off, so none leads the user back to the call. */
   notificationsDisabled: boolean;
   /** Why the service couldn't start. */
   reason?: string;
@@ -54,15 +51,10 @@ const IDLE: CallForegroundStatus = { running: false, failed: false, notification
 export function createCallForeground(ports: CallForegroundPorts) {
   const { callService, ringtone, ringback } = ports.native;
   let status = IDLE;
-  /**
-   * What the service may use. Null only after it was stopped: a service that reported an error may
-   * still run.
-   */
+  /** What the service may use. Null only after a stop: even after an error it may still run. */
   let uses: native.CallNotification['uses'] | null = null;
   let shown: CallText | null = null;
-  /**
-   * Replaced whenever the service starts or stops, so that results of earlier starts are ignored.
-   */
+  /** Replaced whenever the service starts or stops, so that earlier starts are ignored. */
   let run = {};
   let isRinging = false;
   /** Runs start and stop in order, so that a late start can't follow the stop. */
@@ -92,10 +84,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
     await ringback.stop().catch(logFailure('[foreground] 停回铃音失败:'));
   }
 
-  /**
-   * Updates the notification when the peer's name is known. The service starts before it was looked
-   * up.
-   */
+  /** Updates the notification, because the service starts before the peer's name is known. */
   async function rename(call: CallText): Promise<void> {
     if (!uses || (shown?.title === call.title && shown.text === call.text)) return;
     await start(call, uses).catch(logFailure('[foreground] 更新通话通知失败:'));

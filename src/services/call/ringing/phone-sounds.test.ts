@@ -37,10 +37,7 @@ vi.mock('expo-audio', () => ({
   }),
 }));
 
-/**
- * The native module works on the phone's main thread, so a call is done only when its promise
- * resolves.
- */
+/** The native module works on the main thread. It is done only when its promise resolves. */
 vi.mock('react-native-incall-manager', () => {
   let before: typeof phone.sound | undefined;
   return {

@@ -23,10 +23,7 @@ interface HealthFeedPorts {
   sfu: Pick<typeof SfuConnection, 'getConnSnapshot' | 'subscribeConn'>;
 }
 
-/**
- * Reports to the store how good the connection of both sides is. Returns the function that stops
- * it.
- */
+/** Reports how good the connection of both sides is. Returns the function that stops it. */
 export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPorts): () => void {
   let meetingId = '';
   let filter = createCallNetworkHealthFilter();

@@ -32,10 +32,7 @@ interface CallRecoveryRuntimePorts extends CallGatePorts, RecoveryJoinPorts {
   writeCallRecord: WriteCallRecord;
 }
 
-/**
- * Connects the call journal of a signed-in device with the meetings, the relay and the chat
- * history.
- */
+/** Connects the call journal of a signed-in device with meetings, relay and chat history. */
 export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   const { self, storage, meetings, ingress, calls, contacts, privacyPrefs, host } = ports;
   const key = `call.recovery.v1:${self.did}`;
@@ -105,10 +102,7 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     recovery,
     flushRecovery,
 
-    /**
-     * Takes over the end of a call whenever a meeting reports one. Returns the function that stops
-     * it.
-     */
+    /** Notes the end of a call when its meeting reports it. Returns the function that stops it. */
     watchSnapshots(): () => void {
       flushTimer = setInterval(flushRecovery, FLUSH_MS);
       return meetings.subscribe((meetingId, snapshot) => {
@@ -121,9 +115,7 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     /** Notes a signal from another device of this user. */
     noteOwnSignal: ({ signal }: CallSignalEvent): void => ownMeetings.add(signal.meetingId),
 
-    /**
-     * Takes the peer's report of how a call ended. The call manager gets it only if it is credible.
-     */
+    /** Takes the peer's report of how a call ended, and passes it on if it is credible. */
     async receiveTerminal(event: CallSignalEvent): Promise<void> {
       const { peerDid, signal, notificationRef } = event;
       const { terminal, meetingId } = signal;

@@ -53,10 +53,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   /** Observations that already have a record in the chat history. */
   const recorded = new WeakSet<TerminalObservation>();
 
-  /**
-   * Finds out how a call from before the restart ended. If the call is still running, it is checked
-   * again later.
-   */
+  /** Finds out how a call from before the restart ended. Running calls are checked again later. */
   async function findEnd(entry: CallRecoveryEntry): Promise<void> {
     const { meetingId, apiUrl, callerDid } = entry.context;
     if (apiUrl) {
@@ -175,10 +172,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     local,
     receive,
 
-    /**
-     * Processes all entries that can be settled. Those that fail stay in the journal for the next
-     * attempt.
-     */
+    /** Processes all entries that can be settled. The others stay in the journal. */
     flush: (): Promise<void> => flushes.run('', settleAll),
 
     /** Stops the recovery for good. */

@@ -105,9 +105,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
     return { peerWatch, peerLinkWatch };
   }
 
-  /**
-   * Many people hang up by closing the tab. The browser then leaves time for a single message only.
-   */
+  /** Many people hang up by closing the tab, which leaves time for a single message only. */
   function hangUpWithPage(
     { getState }: CallRuntimeHost,
     { signal }: ReturnType<typeof createOneToOneMeetings>,

@@ -20,10 +20,7 @@ export interface CallRecoveryContext {
   instanceId: readonly number[];
   connectedAtMs: number;
   lastObservedMs: number;
-  /**
-   * Whether this device takes part in the call: always for the caller, and after accepting for the
-   * callee.
-   */
+  /** Whether this device takes part: always for the caller, after accepting for the callee. */
   participant: boolean;
 }
 
@@ -41,9 +38,7 @@ export interface CallRecoveryEntry {
   notificationRef?: string;
 }
 
-/**
- * Turns an entry into plain JSON. The terminal is stored in the JSON form of its protobuf schema.
- */
+/** Turns an entry into plain JSON, with the terminal in the JSON form of its schema. */
 export const storedEntry = ({ observation, ...entry }: CallRecoveryEntry): object => ({
   ...entry,
   ...(observation && {

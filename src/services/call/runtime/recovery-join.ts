@@ -44,9 +44,7 @@ export function createRecoveryJoin({ self, deviceSession, ...meetings }: Recover
   const isSelf = (device: DeviceIdentity | undefined): boolean =>
     device?.did === self.did && device.deviceId.join() === self.deviceId.join();
 
-  /**
-   * Whether the meeting still waits for this device although the app was killed during the call.
-   */
+  /** Whether the meeting waits for this device, because the app was killed during the call. */
   const isAbandoned = ({ participant }: CallRecoveryContext, seen: Snapshot): boolean =>
     participant &&
     (isSelf(seen.creator) || isSelf(seen.answeredBy)) &&

@@ -14,9 +14,7 @@ export interface RecoveryJournalPorts {
 
 export type RecoveryJournal = ReturnType<typeof createRecoveryJournal>;
 
-/**
- * Stores calls until it is settled how they ended, by meeting id. Changes run one after another.
- */
+/** Stores calls until it is settled how they ended. Changes run one after another. */
 export function createRecoveryJournal(ports: RecoveryJournalPorts) {
   const entries = new Map<string, CallRecoveryEntry>();
   /** Meeting ids of calls from before a restart whose end is still unknown. */

@@ -60,20 +60,14 @@ export const terminalFromSnapshot = (
     source: TerminalSource.TERMINAL_SOURCE_SIDECAR,
   });
 
-/**
- * Whether nobody answered in time. The caller's phone then gives up, which the server reports as
- * "canceled".
- */
+/** Whether nobody answered in time. The server then reports "canceled", as after a hang-up. */
 const hasRungOut = (
   { deadlineMs }: CallRecoveryContext,
   { endReason, endedAtMs }: Pick<Snapshot, 'endReason' | 'endedAtMs'>,
 ): boolean =>
   endReason === EndReason.END_REASON_CANCELED && deadlineMs > 0 && endedAtMs >= deadlineMs;
 
-/**
- * How the call ended, according to this device. Whether both sides were connected comes from the
- * server.
- */
+/** How the call ended, according to this device. Only the server knows if sound flowed. */
 export const terminalFromRecord = (
   context: CallRecoveryContext,
   { ts, result }: Pick<CallEndRecord, 'ts' | 'result'>,

@@ -36,10 +36,7 @@ interface RecoveryWitnessesPorts {
 interface TerminalArrival {
   /** The reference of the message with the report. Notifications use the same one. */
   notificationRef?: string | undefined;
-  /**
-   * Whether another device of this user has mentioned the call. Without that, the peer could have
-   * invented it.
-   */
+  /** Whether another device of this user has mentioned the call. If not, it may be made up. */
   isKnownToOwnDevice?: boolean;
 }
 

@@ -64,10 +64,7 @@ export function createCallEventIngress({
   now?(): number;
 }) {
   let account: Did | null = null;
-  /**
-   * Replaced when another user signs in, so that events still waiting for the former user have no
-   * effect.
-   */
+  /** Replaced when another user signs in, so that events for the former one have no effect. */
   let epoch = {};
   let activation = Promise.resolve();
   let consumer: CallEventConsumer | undefined;
@@ -198,9 +195,7 @@ export function createCallEventIngress({
 
     accept,
 
-    /**
-     * Passes on the buffered events that the consumer accepts now. Rejects with the first error.
-     */
+    /** Passes on the buffered events that can be handled now. Rejects with the first error. */
     async flush(): Promise<void> {
       const current = epoch;
       const taken = buffer.filter((event) => consumer?.accepts(event));
@@ -266,10 +261,7 @@ const isEnd = ({ type, fromSelf }: InboundCallSignal): boolean =>
 const isInvite = ({ type }: InboundCallSignal): boolean =>
   type === 'call.invite' || type === 'call.group_invite';
 
-/**
- * Whether the invite has its own time window. Such an invite is newer than any known end of the
- * meeting.
- */
+/** Whether the invite has its own time window, which makes it newer than any known end. */
 const opensAnew = ({ type, signal }: InboundCallSignal): boolean =>
   type === 'call.group_invite' && signal.inviteWindow?.inviteId.length === 16;
 

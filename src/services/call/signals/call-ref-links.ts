@@ -43,7 +43,7 @@ export function createCallRefLinks() {
     sameCallRef: (a: string, b: string): boolean =>
       !!a && !!b && (a === b || callRefLink(a) === b || callRefLink(b) === a),
 
-    /** A snapshot for React: links that are added later don't appear in it. */
+    /** Returns the links as they are now. The map doesn't change when links are added later. */
     snapshotCallRefLinks: links.get,
 
     /**

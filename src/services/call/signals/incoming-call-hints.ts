@@ -86,7 +86,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
   }
 
   return {
-    /** Presses from before the first sign-in are kept, because they started the app. */
+    /** Keeps presses from before the first sign-in, because one may have started the app. */
     activateAccount(did: Did | null): void {
       if (did === account) return;
       const isFirst = account === null;

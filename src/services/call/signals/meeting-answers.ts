@@ -105,10 +105,7 @@ export function createMeetingAnswers() {
 
     rememberMeetingAnswer,
 
-    /**
-     * Takes an answer from the relay. The sender was verified, and can only answer for its own
-     * device.
-     */
+    /** Takes an answer from the relay. A verified sender can only answer for its own device. */
     rememberAuthenticatedMeetingAnswer(
       answer: MeetingAnswer,
       senderDid: Did,

@@ -1,9 +1,7 @@
 import { bodyOf, type Did } from '@/lib/did';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 
-/**
- * Who is signed in, read from storage, because a push can start the app before anyone is loaded.
- */
+/** Who is signed in, read from storage, because a push can start the app. */
 export interface AccountFacts {
   loggedIn: boolean;
   activeDid: Did | null;

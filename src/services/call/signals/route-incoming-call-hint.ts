@@ -12,9 +12,7 @@ interface CallPush
 
 interface RoutingPorts {
   registry?: Pick<typeof incomingCallHints, 'activateAccount' | 'offer' | 'withdraw'>;
-  /**
-   * Removes the call from the system's call screen, which may already show it because of the push.
-   */
+  /** Removes the call from the system's call screen, which may already show it. */
   endNative(ref: string): void;
 }
 

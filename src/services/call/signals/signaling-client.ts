@@ -57,10 +57,7 @@ interface SignalingPorts {
     messageType: number,
     meetingGroupId?: Uint8Array,
   ): Promise<number>;
-  /**
-   * Loads in advance what is needed to send to the peer and, by default, to the user's other
-   * devices.
-   */
+  /** Loads what is needed to send to the peer and, by default, to the user's other devices. */
   warmInviteTargets(peer: Did, options?: { includeSelf?: boolean }): void;
   onSignal(signal: InboundCallSignal, context: InboundCall['context']): Promise<void>;
   now?(): number;
@@ -218,20 +215,14 @@ export function createSignalingClient(ports: SignalingPorts) {
     missed: (peer: Did, meetingId: string): Promise<number> =>
       say(peer, CALL_MSG_TYPE.MISSED, { meetingId }),
 
-    /**
-     * Sends the peer how a call ended. There is only one attempt: the caller has to repeat it if
-     * necessary.
-     */
+    /** Sends the peer how a call ended, without repeating it after an error. */
     terminal(peer: Did, record: CallTerminal): Promise<number> {
       const isMissed = record.result === CallResult.CALL_RESULT_MISSED;
       const type = isMissed ? CALL_MSG_TYPE.MISSED : CALL_MSG_TYPE.HANGUP;
       return send(peer, CallTerminal.encode(record).finish(), type);
     },
 
-    /**
-     * Invites one person to a group meeting. `groupId` is missing if the meeting belongs to no
-     * group.
-     */
+    /** Invites one person to a group meeting. `groupId` is missing if it belongs to no group. */
     groupInviteDirect(
       peer: Did,
       mediaType: MediaType,
@@ -259,9 +250,6 @@ export function createSignalingClient(ports: SignalingPorts) {
 const openedAt = ({ inviteWindow }: MeetingDetails): number | undefined =>
   inviteWindow && Number(inviteWindow.startedAtMs);
 
-/**
- * Recognised by the text of the error, because different kinds of servers report it in different
- * ways.
- */
+/** Checks the text of the error, because different servers use different error codes. */
 const isThrottled = (error: unknown): boolean =>
   /rln|rate|limit|429|too many/i.test(messageOf(error));

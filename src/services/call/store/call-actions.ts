@@ -14,10 +14,7 @@ import type { CallDevices } from './call-devices';
 import type { CallMachines, CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
 
-/**
- * How long joining a meeting waits until the ringing call has left its room, in case its server is
- * dead.
- */
+/** The longest time that joining a meeting waits until a ringing call has left its room. */
 const MAKE_WAY_MS = 2000;
 
 interface CallActionsPorts
@@ -83,10 +80,7 @@ export function createCallActions(ports: CallActionsPorts) {
     await manager.startCall(peer, mediaType);
   }
 
-  /**
-   * Waits for the call runtime, which may still be loading if the user calls right after opening
-   * the app.
-   */
+  /** Waits for the call runtime, which may still be loading right after the app was opened. */
   async function callWhenBound(peer: Did, mediaType: CallMediaType): Promise<void> {
     if (!state.machines()) await ports.whenBound();
     const machines = machinesFor('startCall');

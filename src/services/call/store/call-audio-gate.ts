@@ -1,9 +1,6 @@
 /** Access to the system's call screen. Missing on systems without one. */
 export interface CallKitAudioGate {
-  /**
-   * Resolves when the system has registered the outgoing call. Before that, it would cut off any
-   * sound.
-   */
+  /** Resolves when the system has registered the outgoing call. It cuts off sound before that. */
   outgoingReady(meetingId: string): Promise<unknown>;
 }
 

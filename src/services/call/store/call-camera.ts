@@ -17,9 +17,7 @@ export function createCallCamera(ports: CallCameraPorts) {
   const starting = new Set<string>();
   /** Whether the user allowed the camera when answering, so that they aren't asked again. */
   let answer: { meetingId: string; allowed: boolean } | null = null;
-  /**
-   * The meeting id of the call whose user has gone to the system's settings to allow the camera.
-   */
+  /** The call whose user has gone to the system's settings to allow the camera. */
   let awaitsSettings = '';
 
   async function turnOn(meetingId: string, asAnswered: boolean): Promise<void> {
@@ -60,10 +58,7 @@ export function createCallCamera(ports: CallCameraPorts) {
     await turnOn(meetingId, asAnswered).finally(() => starting.delete(meetingId));
   }
 
-  /**
-   * Adds the camera to the foreground service. Otherwise Android turns it off when the user leaves
-   * the app.
-   */
+  /** Without this, Android turns the camera off when the user leaves the app. */
   async function keepInBackground(): Promise<void> {
     const { peerDid, meetingId } = state.get().call;
     const text = await nameOf(peerDid);

@@ -11,7 +11,7 @@ export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
   let chosenOutput: AudioOutput | undefined;
 
   return {
-    /** Starts the devices once for each call. Further calls return the same promise. */
+    /** Starts the devices once for each phone call. Repeating it returns the same promise. */
     start({ meetingId, mediaType }: CallState): Promise<void> {
       if (started?.meetingId === meetingId) return started.done;
       const options = { deferCamera: true, ...(chosenOutput && { audioOutput: chosenOutput }) };

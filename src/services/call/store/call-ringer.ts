@@ -5,10 +5,7 @@ import { callKitAudioGate } from './call-audio-gate';
 import type { CallStoreState } from './call-store-state';
 import type { CallStorePorts, RingPrefs } from './call-store-types';
 
-/**
- * After the user has pressed "reject" on a call's notification, the call doesn't ring for this
- * time.
- */
+/** How long a call doesn't ring after the user has pressed "reject" on its notification. */
 const REJECT_INTENT_MS = 60_000;
 
 const ALL_OF_IT: RingPrefs = { rings: true, sound: true, vibrate: true };

@@ -11,10 +11,7 @@ import type { CallStateEffects } from './call-state-effects';
 import type { CallStoreState } from './call-store-state';
 import type { CallMachinery, CallRuntimeHost, CallStorePorts } from './call-store-types';
 
-/**
- * The first pause before another attempt. Many failures, such as a missing connection, pass by
- * themselves.
- */
+/** The first pause before another attempt. A missing connection often returns by itself. */
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 300_000;
 
@@ -25,9 +22,7 @@ interface CallBindingPorts extends Pick<CallStorePorts, 'foreground' | 'prompt' 
   effects: CallStateEffects;
 }
 
-/**
- * Creates and replaces the call runtime when users sign in and out. Runs one change after another.
- */
+/** Creates and replaces the call runtime when users sign in and out. */
 export function createCallRuntimeBinding(ports: CallBindingPorts) {
   const { state, devices, camera, effects, foreground, prompt } = ports;
   const inTurn = createQueue();
@@ -92,10 +87,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     boundTo = body;
   }
 
-  /**
-   * Repeats the attempt by itself. Otherwise the user couldn't be called until the app is
-   * restarted.
-   */
+  /** Repeats the attempt, because otherwise the user couldn't be called until a restart. */
   function tryLater(did: Did | null): void {
     const timer = setTimeout(retry, retryMs);
     failed = { did, timer };
@@ -106,10 +98,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     if (failed) bindCallAccount(failed.did).catch(logFailure('[call] runtime failed again:'));
   }
 
-  /**
-   * Pass null after signing out. Rejects if the runtime couldn't be created, and then tries again
-   * later.
-   */
+  /** Pass null after signing out. After an error, it rejects and tries again later. */
   function bindCallAccount(did: Did | null): Promise<void> {
     const host: CallRuntimeHost = {
       getState: () => state.get().call,
@@ -147,10 +136,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   return {
     bindCallAccount,
 
-    /**
-     * Resolves when the signed-in user can make calls. If the last attempt failed, it is repeated
-     * first.
-     */
+    /** Resolves when the user can make calls. If the last attempt failed, it is repeated first. */
     whenBound(): Promise<unknown> {
       retry();
       return latest;

@@ -30,10 +30,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
   const { state, ringer, devices, camera, foreground, prompt, nameOf } = ports;
   /** How the call ended that is about to close. */
   let result: CallEndResult | null = null;
-  /**
-   * Replaced whenever a call becomes live or stops being live, so that late steps of an older call
-   * are ignored.
-   */
+  /** Replaced when a call becomes live or ends, so that late steps of older calls are ignored. */
   let liveRun = {};
 
   /** What the card shows after this change. A new call hides the result of the last one. */

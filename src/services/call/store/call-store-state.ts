@@ -62,9 +62,7 @@ export function createCallStoreState() {
   });
   let machines: CallMachines | null = null;
 
-  /**
-   * Tells listeners only if a value has changed, because many values are reported again and again.
-   */
+  /** Tells listeners only about real changes, because many values are reported repeatedly. */
   function patch(change: Partial<CallStoreView>): void {
     const before = view.get();
     const next = { ...before, ...change };

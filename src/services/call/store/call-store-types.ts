@@ -13,10 +13,7 @@ import type { RedialThrottle } from '@/services/call/view/redial-throttle';
 import type * as CallPermissions from '@/services/call-media/call-permissions';
 import type { CallNetworkHealth } from '@/services/call-media/network-health';
 
-/**
- * Why a call failed. Shown to the caller if nobody answered, and to both sides if they couldn't be
- * connected.
- */
+/** Why a call failed. Also shown to the callee if the two sides couldn't be connected. */
 export interface CallOutcome {
   result: 'busy' | 'missed' | 'failed' | 'rejected';
   peerDid: Did;
@@ -62,10 +59,7 @@ export interface CallStorePorts {
   >;
   redialThrottle: Pick<RedialThrottle, 'check' | 'note'>;
   isBlocked(did: Did): boolean;
-  /**
-   * The name for notifications, as the user knows this person. Empty if notifications must not show
-   * names.
-   */
+  /** The name for notifications. Empty if the user doesn't want names in them. */
   nameOf(did: Did): Promise<string>;
   ringPrefs(): Promise<RingPrefs>;
   readViewSources(): Promise<CallViewSources>;

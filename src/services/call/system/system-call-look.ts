@@ -24,10 +24,7 @@ export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
     const hints = options.hints();
     const entries: readonly SystemCallEntry[] = native.calls();
 
-    /**
-     * Whether the system shows an incoming call. The native side is told the app's answer, and can
-     * correct it.
-     */
+    /** Whether the system shows an incoming call. The native side can correct the app's answer. */
     function isOwned(key: string): boolean {
       if (memory.refused.has(key)) return false;
       const judged = memory.owns || entries.some((entry) => standsFor(entry, key, links));
@@ -43,9 +40,7 @@ export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
     return {
       ...{ sources, domain, hints, entries, view, systemCalls, isOwned },
 
-      /**
-       * Whether the user has already ended or rejected the call, even if the app still shows it.
-       */
+      /** Whether the user has ended or rejected the call, even if the app still shows it. */
       isSuppressed: (key: string): boolean =>
         memory.suppressed.has(key) ||
         Array.from(memory.suppressed.keys(), links).includes(key) ||

@@ -34,9 +34,7 @@ export function createSystemCallMemory() {
   };
 }
 
-/**
- * Removes the oldest entries when there are too many, except those for which `mustStay` is true.
- */
+/** Removes the oldest entries if there are too many, unless `mustStay` is true for them. */
 export function trimRows(rows: Map<string, unknown>, mustStay = (_key: string) => false): void {
   for (const key of [...rows.keys()]) {
     if (rows.size <= MAX_ROWS) return;

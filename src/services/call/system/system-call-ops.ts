@@ -14,9 +14,7 @@ interface SystemCallOpsPorts {
 
 type Report = Extract<SystemCallOp, { op: 'reportIncoming' | 'startOutgoing' }>;
 
-/**
- * Carries out the differences that a comparison has found, and remembers what the system was told.
- */
+/** Tells the system the differences that a comparison has found, and remembers them. */
 export function createSystemCallOps({ native, memory, schedule }: SystemCallOpsPorts) {
   const { confirmed, readied, video, starts, inFlight, refused } = memory;
 

@@ -13,10 +13,7 @@ export interface SystemCallOptions {
   sources(): CallViewSources;
   hints(): readonly IncomingCallHint[];
   callRefLinks(): ReadonlyMap<string, string>;
-  /**
-   * Reports changes of everything that the other functions read. Returns the function that stops
-   * it.
-   */
+  /** Reports changes of all that the functions here read. Returns the function that stops it. */
   subscribe(listener: () => void): () => void;
   /** Whether the system should show incoming calls now. */
   owns(): boolean;
@@ -29,7 +26,6 @@ export interface SystemCallOptions {
   lastResult(): CallEndResult | null;
   nameFor(call: PresentedCall): string;
   appActive(): boolean;
-  /** Resolves when the app is ready to connect a call. */
   readyForCall(): Promise<unknown>;
 
   /** Called when the system stops ringing, so that the app has to ring instead. */

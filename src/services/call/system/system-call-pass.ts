@@ -13,10 +13,7 @@ interface SystemCallPassPorts {
   status: Pick<SystemCallStatus, 'get' | 'set'>;
 }
 
-/**
- * Compares the app's calls with those on the system's call screen, and tells the system about the
- * differences.
- */
+/** Compares the app's calls with the system's call screen, and tells the system what differs. */
 export function createSystemCallPass(ports: SystemCallPassPorts) {
   const { options, memory, look, apply, status } = ports;
   const { native, centralized } = options;

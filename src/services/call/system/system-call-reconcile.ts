@@ -158,10 +158,7 @@ export function endReason(
   }
 }
 
-/**
- * Finds the system's entry for each wanted call. If a call has two entries, the answered one is
- * used.
- */
+/** Finds the system's entry for each wanted call. Of two entries, the answered one is used. */
 function match(
   wanted: readonly DesiredSystemCall[],
   snapshot: readonly SystemCallEntry[],
@@ -182,10 +179,7 @@ function match(
   return { matches, doubles, strangers };
 }
 
-/**
- * If exactly one answered entry is unknown, and exactly one answered call has no entry, they belong
- * together.
- */
+/** Joins an answered entry with an answered call if each is the only one without a partner. */
 function findAdoption(
   { view, links, memo }: ReconcileInput,
   wanted: readonly DesiredSystemCall[],

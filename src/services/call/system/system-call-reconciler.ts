@@ -18,9 +18,7 @@ export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallRe
     systemCallUiState: status.get,
     subscribeSystemCallUiState: status.subscribe,
 
-    /**
-     * The listener is called when a host tried to answer a second call, which was declined instead.
-     */
+    /** The listener is called when a host answered a second call, which was declined instead. */
     subscribeHostDeclineOnlyNotice: hostDeclines.add,
 
     /** Replaces the current runner. Returns null if the system has no call screen. */

@@ -17,10 +17,7 @@ export interface PresentedCalls {
 
 export interface CallPresentationView {
   domain: LocalCallView;
-  /**
-   * All calls, including those that only a push has announced. Buttons on the system's screen apply
-   * to these.
-   */
+  /** All calls, also those that only a push has announced. The system's buttons act on these. */
   calls: PresentedCalls;
   /** The calls that the system's screen should show. */
   systemCalls: PresentedCalls;

@@ -42,10 +42,7 @@ interface PushNeighbour
 /** The phases of a 1:1 call in which the microphone can be muted. */
 const WITH_MICROPHONE: readonly string[] = ['connecting', 'connected', 'rekeying'];
 
-/**
- * Connects the system's call screen with the app's calls. Does nothing on systems without such a
- * screen.
- */
+/** Connects the system's call screen, if there is one, with the app's calls. */
 export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCallUi()): void {
   if (!native) return;
   const appActive = () => appState.current === 'active';

@@ -24,10 +24,7 @@ interface CallNow {
 /** What is remembered from the step before. All fields except `prevPhase` contain a meeting id. */
 export interface CallEntryMemo {
   prevPhase: CallPhase;
-  /**
-   * The call whose screen opens only after the user has left the meeting or invitation that is
-   * shown now.
-   */
+  /** The call whose screen opens after the user has left the meeting or invitation in front. */
   deferred?: string;
   /** The call that is ringing on the system's call screen. */
   systemRinging?: string;
@@ -73,10 +70,7 @@ export function mountNavStep({
   return shouldEnterCallOnMount(now) ? 'push' : 'wait';
 }
 
-/**
- * Whether the call screen opens now. Call this after every change, and pass the memo of the last
- * result.
- */
+/** Whether the call screen opens now. Call this after each change, with the last memo. */
 export function callEntryStep(
   memo: CallEntryMemo,
   { appVisible = true, ...now }: CallNow & { appVisible?: boolean },

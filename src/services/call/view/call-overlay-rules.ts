@@ -1,14 +1,12 @@
 import type { AnswerSource, CallPhase } from '@/services/call/manager/call-manager-types';
 import { isCallRoute, isNamedCallScreen } from './call-entry-rules';
 
-/**
- * Whether the "connecting" overlay may cover the current screen. It must not cover another meeting.
- */
+/** Whether the "connecting" overlay may cover the current screen. Another meeting stays visible. */
 export const callConnectingMayCover = (pathname: string): boolean => !isNamedCallScreen(pathname);
 
 interface ColdStart {
   onCallRoute: boolean;
-  /** The result of the last call. */
+  /** What `coldStartLatch` has returned the last time. */
   prev: boolean | null;
   sinceMountMs: number;
   graceMs: number;
@@ -49,10 +47,7 @@ interface ConnectingPage {
   maxWaitMs: number;
 }
 
-/**
- * Whether the "connecting" overlay covers the app, because the user has answered a call outside the
- * app.
- */
+/** Whether "connecting" covers the app, because a call was answered outside the app. */
 export function shouldShowCallConnecting(page: ConnectingPage): boolean {
   const { pathname, phase, accepting, isCaller, systemOwnsIncoming } = page;
   if (!callConnectingMayCover(pathname)) return false;
@@ -120,10 +115,7 @@ interface MeetingInvite {
   autoJoin: boolean;
 }
 
-/**
- * Whether to open the invite screen of a group meeting. `prev` is the invite from the last call of
- * this function.
- */
+/** Whether to open the invite screen of a group meeting. `prev` is the last checked invite. */
 export function shouldOpenConferenceInvite({
   invite,
   prev,

@@ -55,7 +55,6 @@ interface CallPictures {
   mediaType: CallMediaType;
 }
 
-/** Whether to show the video layout. */
 export const shouldShowVideo = ({
   connected,
   localCameraOn,

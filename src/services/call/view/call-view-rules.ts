@@ -19,10 +19,7 @@ export const canStartOutgoing: Rule<boolean> = ({ calls }) =>
 export const isRinging: Rule<boolean> = ({ calls }) =>
   calls.some((call) => isPrimary(call) && call.stage === 'ringing');
 
-/**
- * What happens to another incoming 1:1 call: it rings, waits as the second call, or gets a busy
- * signal.
- */
+/** Whether another incoming 1:1 call rings, waits as the second call, or gets a busy signal. */
 export const secondCallDisposition: Rule<'ring' | 'waiting' | 'busy'> = ({ calls, live }) => {
   if (live && !calls.some((call) => isOneToOne(call) && !isPrimary(call))) return 'waiting';
   const isInvite = (call: LocalCallEntry) =>

@@ -47,9 +47,7 @@ export interface LocalCallEntry {
   dir: 'in' | 'out';
   stage: 'dialing' | 'ringing' | 'answering' | 'connecting' | 'live' | 'ending';
   isVideo: boolean;
-  /**
-   * Whether the user is the host. Only set for a meeting that this device has joined or is joining.
-   */
+  /** Whether the user is the host. Only set if this device has joined or is joining. */
   hosting?: boolean;
   /** At most one entry is "primary": the call that the user is mainly in. */
   role: 'primary' | 'waiting';

@@ -3,10 +3,7 @@ export const REDIAL_BURST = 2;
 
 export type RedialThrottle = ReturnType<typeof createRedialThrottle>;
 
-/**
- * Limits how often the user can call the same person: `burst` calls at once, then one for each
- * `refillMs`.
- */
+/** Limits calls to the same person: `burst` calls at once, then one for each `refillMs`. */
 export function createRedialThrottle({ refillMs = REDIAL_REFILL_MS, burst = REDIAL_BURST } = {}) {
   /** For each person: when the full number of calls is available again. */
   const freeAt = new Map<string, number>();

@@ -21,7 +21,6 @@ interface AlbumBrowserState {
   assets: readonly Library.MediaAsset[];
   hasMore: boolean;
   isLoading: boolean;
-  /** All albums that can be chosen. */
   albums: readonly AlbumListEntry[];
 }
 

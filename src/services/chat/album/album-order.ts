@@ -17,7 +17,6 @@ export interface AlbumListEntry {
   count: number;
   /** The album's newest item. */
   cover?: AlbumCover;
-  /** The time of the newest item. */
   latestTime?: number;
 }
 

@@ -32,7 +32,6 @@ async function setUp(messages: ChatMessage[] = [], rest: Partial<Conversation> =
   return {
     ...{ owner, db, state, phone, writeMessage },
     first: () => state.conversations[0]?.messages[0],
-    /** Receives a message. */
     receive: (entry: ChatMessage) =>
       receiveMessage(
         state,

@@ -31,7 +31,10 @@ export function receiveMessage(
   { writeMessage, applyEarly, isForeground }: ReceivedMessagePorts,
   conversationId: string,
   received: ChatMessage,
-  /** False for messages that the user wrote on another device: they don't change what is unread. */
+  /**
+   * Pass false for messages that the user wrote on another device: they don't change what is
+   * unread.
+   */
   { countUnread = true } = {},
 ): void {
   const message = withinTime(received);

@@ -19,7 +19,6 @@ import { sourceTextOf } from './message-ids';
 import { confirmedConversationRowId } from './send-confirmation';
 import type { createWaitingTexts } from './waiting-texts';
 
-/** Sends a body through the relay. */
 export type MessageSender = (
   target: Did | string,
   text: string,
@@ -65,7 +64,6 @@ interface Attempt {
   conversation: Conversation;
   id: MessageRowId;
   text: string;
-  /** Whether the text was tried before. */
   isRepeated?: boolean;
   reuseSeq?: number;
 }

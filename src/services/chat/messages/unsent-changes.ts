@@ -25,8 +25,8 @@ import { reasonOf } from './text-delivery';
 const GIVE_UP_MS = 24 * 3_600_000;
 /**
  * The time between attempts after the first few have failed. Each attempt encrypts the change anew,
- * and devices that miss too many messages lose the session. When the connection returns, the change
- * is sent at once.
+ * and a device that misses too many messages can't decrypt later ones. When the connection returns,
+ * the change is sent at once.
  */
 const LONG_WAIT_MS = 15 * 60_000;
 /** The change can't be sent before its message has a final id. Trying again later wouldn't help. */

@@ -9,7 +9,6 @@ type Resend = (conversationId: string, id: MessageRowId, seq?: number) => void;
 
 interface StoredResendPorts {
   resend: Resend;
-  /** Whether the message is in the database. */
   hasMessage(id: MessageRowId): Promise<boolean>;
   loadOlderMessages(conversationId: string, until: string): Promise<void>;
   outbox(): Pick<Outbox, 'done' | 'fail'>;

@@ -33,7 +33,6 @@ interface MessageSearchPorts {
   dbWrite<T>(task: () => Promise<T>): Promise<T>;
 }
 
-/** Searches the contents of messages. */
 export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
   return {
     /**

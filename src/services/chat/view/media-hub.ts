@@ -12,7 +12,6 @@ export const MEDIA_HUB_TABS: readonly MediaHubTab[] = ['media', 'file', 'link'];
 
 export interface MediaHubEntry {
   msgId: MessageRowId;
-  /** The position of the item within its message. */
   index: number;
   item: MediaItem;
   name?: string;

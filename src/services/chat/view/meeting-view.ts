@@ -39,7 +39,6 @@ export function participantsLine(count: number, elapsedMs: number): string {
 
 export interface VideoTile {
   did: Did;
-  /** Whether the tile takes a whole row. */
   full: boolean;
 }
 

@@ -9,10 +9,7 @@ interface AdmissionsPorts {
   kvSet(key: string, value: unknown): Promise<void>;
 }
 
-/**
- * Remembers which invites to meetings have been answered, declined or used to join, so that they
- * don't ring again. Also works after a restart.
- */
+/** Remembers invites that were answered or used, so that they don't ring again after a restart. */
 export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
   const inTurn = createQueue();
   /** The identity that the entries belong to. Empty if there is none. */

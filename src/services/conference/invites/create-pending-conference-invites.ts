@@ -13,10 +13,7 @@ import { createPendingInviteIntake, type InviteIntakePorts } from './pending-inv
 import { createPendingInviteJoin, type InviteJoinPorts } from './pending-invite-join';
 import { createPendingInviteState, type PendingInvitePorts } from './pending-invite-state';
 
-/**
- * How long a change of the identity waits until the others know that the old one has left its
- * meeting.
- */
+/** How long a change of the identity waits for the old one to leave its meeting. */
 const LEAVE_MS = 2000;
 
 interface AccountPorts {
@@ -40,10 +37,7 @@ export type ConferenceInvitesPorts = PendingInvitePorts &
   MeetingReturnPorts &
   AccountPorts;
 
-/**
- * Receives invites to group meetings for the signed-in identity, and holds the one that waits for
- * an answer.
- */
+/** Receives invites to group meetings, and holds the one that waits for the user's answer. */
 export function createConferenceInvites(ports: ConferenceInvitesPorts) {
   const { admissions, conference, control, sessions, setMeetingEndedNotifier } = ports;
   const state = createPendingInviteState(ports);
@@ -52,10 +46,7 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
   const returnTo = createMeetingReturn(state, intake, ports);
   let bindings = 0;
 
-  /**
-   * Leaves the meeting of the former identity. The user gets no reason, because they have changed
-   * the identity themselves.
-   */
+  /** Leaves the former identity's meeting, without a reason: the user has switched themselves. */
   async function leaveMeeting(): Promise<void> {
     const { meetingId, seededFromInvite } = conference.conferenceState();
     if (!meetingId) return;

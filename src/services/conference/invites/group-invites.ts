@@ -6,9 +6,7 @@ import type { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 const MMS_LENGTH = 32;
 const HOST_DID_LENGTH = 16;
 
-/**
- * Everything needed to enter a group meeting. It is sealed and sent to each device of the invitee.
- */
+/** Everything needed to enter a group meeting. Sealed for each device of the invitee. */
 export interface GroupMeetingInvite {
   /** In base64url. */
   meetingId: string;

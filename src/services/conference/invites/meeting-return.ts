@@ -19,7 +19,6 @@ export interface MeetingReturnPorts {
  *
  *   page reloaded ──► an invitation that joins by itself
  *   app closed ─────► leave, so that the others don't wait
- *
  */
 export const createMeetingReturn =
   (

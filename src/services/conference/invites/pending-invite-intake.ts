@@ -64,7 +64,7 @@ interface Arrival {
 /**
  * Checks invites, and lets them ring only after the meeting's server has confirmed them:
  *
- *   invite → may it ring here? → channel of the meeting → its window is open there → pending → watched
+ *   invite → may it ring here? → channel of the meeting → its window is open there → pending
  *                   └── if the data on this device forbid it: read group and contacts again, once
  *
  * A newer invite replaces an older one that is still being checked.
@@ -152,10 +152,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return members.length === 0 || memberIn(members, inviterDid)?.status === 'active';
   }
 
-  /**
-   * The invite's group, or an empty text if the inviter isn't a member. A stranger's invite must
-   * not ring in the name of a group.
-   */
+  /** Empty for strangers, whose invites must not ring in the group's name. */
   async function originOf(groupId: string, inviterDid: Did, account: Did): Promise<string> {
     // The inviter may have joined the group while this phone was asleep.
     if (!speaksFor(groupId, inviterDid) && ports.isMyGroup(groupId)) {
@@ -221,10 +218,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     const conference = await attend(arrival);
     const { session } = conference;
 
-    /**
-     * Gives up this invite. If a newer one is for the same meeting, both share the session, so it
-     * stays open.
-     */
+    /** Drops this invite. If a newer one is for the same meeting, their session stays open. */
     async function giveWay(reason: string, details?: object): Promise<void> {
       skip(invite, reason, details);
       const isShared = latestMeeting === meetingId && state.account() === account;
@@ -265,10 +259,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     watch(record, conference);
   }
 
-  /**
-   * Removes the invite if another device answers, if nobody answers in time, or if the meeting
-   * ends.
-   */
+  /** Removes the invite if it is answered elsewhere or too late, or if the meeting ends. */
   function watch({ invite }: PendingConferenceInvite, { session }: ConferenceSession): void {
     const { meetingId, inviteWindow } = invite;
     const { channel } = session;

@@ -15,18 +15,13 @@ import type { GroupMeetingInvite } from './group-invites';
 /** The longest time that an invite rings. A press on a notification counts for the same time. */
 export const INVITE_FRESH_MS = 60_000;
 
-/**
- * The invite to a group meeting that waits for the user's answer. Each change creates a new record
- * with the same `invite` object.
- */
+/** The invite that waits for an answer. A change makes a new record with the same `invite`. */
 export interface PendingConferenceInvite {
   invite: GroupMeetingInvite;
   /** Empty if the invite named no group. */
   originGroupId: string;
   inviterDid: Did;
-  /**
-   * Whether the user has accepted outside the app, so that the meeting's screen joins by itself.
-   */
+  /** Whether the user has accepted outside the app, so that the screen joins by itself. */
   autoJoin: boolean;
 }
 
@@ -66,10 +61,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
   const answeredAt = new WeakMap<PendingConferenceInvite, number>();
   let elsewhere: AnsweredElsewhere | null = null;
   let account: Did | null = null;
-  /**
-   * The session of the meeting whose invite was confirmed last. Times are compared by its server's
-   * clock.
-   */
+  /** The meeting whose invite was confirmed last. Its server's clock is used for all times. */
   let observed: GroupMeetingSession | null = null;
   let stopObserving = (): void => {};
 
@@ -78,10 +70,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     observed?.channel.serverNow() ?? otherwise;
   const short = (meetingId: string): string => meetingId.slice(0, 8);
 
-  /**
-   * The button that the user has pressed in the meeting's notification. `takePress` also removes
-   * the press, so that it takes effect only once.
-   */
+  /** The button that the user pressed in the notification. `takePress` also clears it. */
   const peekPress = (meetingId: string) => hints.peekMatchingAction(meetingId, sameCallRef);
   const takePress = (meetingId: string) => hints.takeMatchingAction(meetingId, sameCallRef);
 
@@ -122,9 +111,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     if (pending.get()) drop();
   }
 
-  /**
-   * Stores when the user has answered. Only the first answer counts, and none after the deadline.
-   */
+  /** Notes the time of the user's answer. Only the first one before the deadline counts. */
   function answerPendingConference(): void {
     const record = pending.get();
     const window = record?.invite.inviteWindow;
@@ -178,10 +165,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     takePress,
     withdrawPlaceholder,
 
-    /**
-     * The time of the user's answer by the clock of the meeting's server. Undefined if there is
-     * none yet.
-     */
+    /** When the user answered, by the meeting server's clock. Undefined before that. */
     answeredAt: (record: PendingConferenceInvite): number | undefined => answeredAt.get(record),
 
     observe(session: GroupMeetingSession): void {
@@ -228,10 +212,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       if (autoJoin) answerPendingConference();
     },
 
-    /**
-     * Creates an invite back into the meeting that this device was in when the app ended. It joins
-     * by itself.
-     */
+    /** Adds an invite back into the meeting in which the app ended. It joins by itself. */
     noteReturn: (record: Omit<PendingConferenceInvite, 'autoJoin'>): void =>
       pending.set({ ...record, autoJoin: true }),
 

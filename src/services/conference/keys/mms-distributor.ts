@@ -13,9 +13,7 @@ export interface Rekey {
   ts: number;
 }
 
-/**
- * How a member gets the secret: in a message to the meeting's group, or in a message of their own.
- */
+/** Whether a member gets the secret through the meeting's group or in a message of their own. */
 export type KeyChannel = 'group' | 'direct';
 
 export interface KeyRecipient {
@@ -220,10 +218,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     return undefined;
   }
 
-  /**
-   * Sets the media keys again, which is necessary after entering the room. Returns false if there
-   * is no secret.
-   */
+  /** Has to be called after entering the room. Returns false if there is no secret. */
   async function reinjectCurrent(): Promise<boolean> {
     if (!ports.keyProvider()) {
       console.log('[mms] 补注入:尚无 KeyProvider(未入 room),跳过');
@@ -267,9 +262,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       if (mayChangeRoster(did) && roster.delete(did)) coalescer.add(`leave:${did}`);
     },
 
-    /**
-     * Answers a member who can't decrypt the media. Only members on the list get the secret again.
-     */
+    /** Answers a member who can't decrypt the media. Only those on the list get the secret. */
     onKeyReq(from: Did): void {
       if (!isHost()) return;
       const did = canonicalDid(from);

@@ -14,9 +14,7 @@ export interface RekeyCoalescerOptions {
 
 export type RekeyCoalescer = ReturnType<typeof createRekeyCoalescer>;
 
-/**
- * Combines triggers for new keys that follow each other closely, as when many people join at once.
- */
+/** Makes one rekey of many triggers, as when several people join at once. */
 export function createRekeyCoalescer({
   run,
   windowMs = REKEY_COALESCE_MS,

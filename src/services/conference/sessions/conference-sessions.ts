@@ -15,7 +15,7 @@ interface ConferenceSessionsPorts {
  * Holds one session for each meeting whose channel is open on this device:
  *
  *   open → being made ─ fails → gone
- *                     └ open ─ closed here or by the server → gone, and the next `open` makes a new one
+ *                     └ open ─ closed here or by the server → gone; `open` makes a new one
  */
 export function createConferenceSessions({ loadSession }: ConferenceSessionsPorts) {
   const sessions = new Map<string, Promise<ConferenceSession>>();
@@ -44,10 +44,7 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
   }
 
   return {
-    /**
-     * If the meeting is open already, its session is returned, and the other fields of the request
-     * are ignored.
-     */
+    /** Returns the open session of the meeting if there is one, whatever the other fields say. */
     openConferenceSession(request: ConferenceSessionRequest): Promise<ConferenceSession> {
       const { meetingId } = request;
       const known = sessions.get(meetingId);

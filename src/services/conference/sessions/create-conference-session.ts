@@ -97,10 +97,7 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
       }),
     );
 
-    /**
-     * Decrypts a signal without using its content, because the encryption with its sender has to
-     * advance.
-     */
+    /** Decrypts a signal only to keep the encryption with its sender in step. */
     async function open({ signal }: ServerFrame): Promise<void> {
       if (signal) await openMeetingSignal(codec, signal);
     }

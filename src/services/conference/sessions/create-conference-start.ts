@@ -8,7 +8,6 @@ import type { openConferenceSession } from './conference-sessions';
 import { mediaKeyReinjector } from './media-key-reinjector';
 
 export interface StartRequest {
-  /** The group in which the meeting starts. */
   groupId: string;
   mediaType: 'audio' | 'video';
   selfDid: Did;

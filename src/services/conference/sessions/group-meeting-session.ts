@@ -25,7 +25,6 @@ const INVITE_RETRIES = 15;
 export interface GroupMeetingSessionPorts {
   /** The runtime isn't disposed here. That is up to the code that has created it. */
   runtime: Pick<MeetingRuntime, 'channel' | 'connectMedia' | 'dispose'>;
-  /** This device's identity. */
   self: DeviceIdentity;
   codec: MeetingEnvelopeCodec;
   sleep?(ms: number): Promise<void>;
@@ -39,7 +38,7 @@ export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
  *
  *   answered → done or refused: the next call sends a new request
  *   lost     → read a fresh snapshot ─ done: finished
- *                                       └ unclear: send the same frame again, which the server does only once
+ *                                    └ unclear: repeat the same frame, which the server does once
  */
 export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
   const { runtime, self, codec, sleep = pause } = ports;
@@ -65,10 +64,7 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
 
   const reconcile = () => (channel.getStatus() === 'ready' ? channel.sync() : channel.open());
 
-  /**
-   * After another action on the same member, an old frame must not be sent again: the server would
-   * consider it done.
-   */
+  /** Removes old frames, which the server would consider done after a newer action. */
   function forgetControlsOf(target: Did): void {
     for (const [key, control] of controls) if (control.target === target) controls.delete(key);
   }
@@ -162,10 +158,7 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
       }
     },
 
-    /**
-     * Makes this device a member. `answeredAtMs` is when the user answered, by the clock of the
-     * meeting's server.
-     */
+    /** `answeredAtMs` is when the user answered, by the clock of the meeting's server. */
     join(window: InviteWindow, answeredAtMs: number): Promise<void> {
       admission ??= admit(window, answeredAtMs).catch((error) => {
         admission = undefined;

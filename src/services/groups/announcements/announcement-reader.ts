@@ -28,7 +28,7 @@ const MOST_WAITING = 7;
  *
  *     this device has the group key ... the announcement's key is derived from it
  *     a member joined after that key .. other members send the announcement's key, which is kept
- *     a new record comes .............. the kept key that opens it is right; its number proves nothing
+ *     a new record comes .............. whichever kept key opens it is the right one
  */
 export function createAnnouncementReader({
   announcements,
@@ -101,10 +101,7 @@ export function createAnnouncementReader({
       return given ?? derived ?? null;
     },
 
-    /**
-     * Keeps a key that a member sent until the store's record shows whether it is right. Returns
-     * false if this device doesn't need the key.
-     */
+    /** Keeps a member's key until a record proves it. False if the key isn't needed. */
     async holdAnnouncementKey(did: Did, groupId: string, given: EpochKey): Promise<boolean> {
       const { envelope, plain } = announcements.getAnnouncement(groupId);
       const isRead = plain && envelope && unpackAnnounceEnc(envelope)?.keyEpoch === given.epoch;

@@ -80,10 +80,7 @@ export function createAnnouncementSeen(store: SecretStore) {
       await mark.loading;
     },
 
-    /**
-     * Null if the banner with this id isn't shown any more. Otherwise resolves once the change is
-     * stored.
-     */
+    /** Null if the banner isn't shown any more. Otherwise resolves once the change is stored. */
     markSeen(key: string, bannerId: string): Promise<void> | null {
       const mark = marks.get(key);
       const record = mark?.record;
@@ -121,9 +118,7 @@ function recordAfter(record: SeenRecord, key: string, state: AnnouncementState):
   return { digest, revision: 1, seenDigest: wasSeen ? digest : '' };
 }
 
-/**
- * The key is part of the digest, so that equal texts in different groups have different digests.
- */
+/** The key is part of the digest, so that equal texts in two groups have different digests. */
 const digestOf = (key: string, text: string): string =>
   bytesToHex(primitives.sha256(utf8ToBytes(JSON.stringify([key, text]))));
 

@@ -23,10 +23,7 @@ export function createAnnouncementState(store: SecretStore) {
   const changes = createSnapshot(0);
   const inTurn = createKeyedQueue();
   const states = new Map<string, { owner: DidHex; state: AnnouncementState }>();
-  /**
-   * Who may use the state: anybody after the app's start, nobody between a sign-out and the next
-   * sign-in.
-   */
+  /** Who may use the state: anybody after a start, nobody between sign-out and sign-in. */
   let bound: DidHex | 'anybody' | 'nobody' = 'anybody';
 
   const changed = () => changes.set(changes.get() + 1);
@@ -65,10 +62,7 @@ export function createAnnouncementState(store: SecretStore) {
     getAnnouncementBannerId: (did: Did, groupId: string): string | null =>
       isBound(did) ? seen.bannerIdOf(seenKey(did, groupId)) : null,
 
-    /**
-     * `bannerId` is the banner that was on the screen. If a newer text has come since, its banner
-     * stays.
-     */
+    /** `bannerId` is the banner that was shown. The banner of a newer text stays. */
     async markAnnouncementBodySeen(did: Did, groupId: string, bannerId: string): Promise<boolean> {
       const saving = isBound(did) && seen.markSeen(seenKey(did, groupId), bannerId);
       if (!saving) return false;
@@ -82,10 +76,7 @@ export function createAnnouncementState(store: SecretStore) {
       await seen.loadSeen(seenKey(did, groupId), () => stateOf(did, groupId), changed);
     },
 
-    /**
-     * The announcement keys that other members sent to this device. One of them may open the
-     * announcement.
-     */
+    /** The announcement keys that other members sent. One of them may open the announcement. */
     async getAnnouncementKeys(did: Did, groupId: string): Promise<EpochKey[]> {
       const text = await store
         .get(keyKey(did, groupId))

@@ -17,9 +17,7 @@ export interface GroupInvitation {
   link?: string;
 }
 
-/**
- * "preview": the preview of the group is shown. "approval": the owner has to accept new members.
- */
+/** "preview": the group's preview is shown. "approval": the owner has to accept new members. */
 export type InvitePrepareOutcome = 'cancelled' | 'invalid' | 'approval' | 'preview';
 
 interface PrepareOptions {
@@ -156,10 +154,7 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
       return !invite || !isOpenTo(await ports.getPrivacyGroup(invitation.gid), invite.ver);
     },
 
-    /**
-     * Returns the group's conversation. Fails only if joining itself fails; later steps run in the
-     * background.
-     */
+    /** Returns the group's conversation. Fails only if joining itself fails. */
     completeGroupInviteJoin: (request: GroupJoinRequest): Promise<string> =>
       request.link ? joinPrivate(request, request.link) : joinNormal(request),
   };

@@ -157,10 +157,7 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
   return {
     refreshGroupInviteExpiry,
 
-    /**
-     * An expiry of 0 means never. Resolves to undefined if a newer choice replaced this one before
-     * it was written.
-     */
+    /** An expiry of 0 means never. Resolves to undefined if a newer choice replaced this one. */
     async saveGroupInviteExpiry(
       given: InviteExpiryTarget,
       expiry: number,

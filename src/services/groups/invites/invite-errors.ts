@@ -1,8 +1,6 @@
 import { CodedError, hasCode, messageOf } from '@/lib/errors';
 
-/**
- * Whether nobody can use the invite any more. Other errors concern only this user or this attempt.
- */
+/** Whether the invite is useless for everybody, not only for this user. */
 export const isInviteInvalidError = (error: unknown): boolean =>
   /ERR_INVITE_INVALID|ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
 
@@ -10,9 +8,7 @@ export const isInviteInvalidError = (error: unknown): boolean =>
 export const isInviteRevokedError = (error: unknown): boolean =>
   /ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
 
-/**
- * Whether the group has the most members allowed, so that nobody can join until a member leaves.
- */
+/** Whether the group is full, so that nobody can join until a member leaves. */
 export const isGroupFull = (error: unknown): boolean => hasCode(error, 'ERR_GROUP_FULL');
 
 export const groupInviteError = (code: string): CodedError =>

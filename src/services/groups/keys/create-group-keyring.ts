@@ -17,10 +17,7 @@ import { chainPosition, stepGroupKey } from './group-key-chain';
 
 export type { GroupKeyRing } from '@/services/crypto';
 
-/**
- * This device already has another key for the same epoch. It keeps that one, because messages may
- * depend on it.
- */
+/** Two different keys for one epoch. The first one stays, because messages may depend on it. */
 export class GroupKeyConflictError extends CodedError {
   override name = 'GroupKeyConflictError';
 
@@ -36,10 +33,7 @@ export class GroupKeyConflictError extends CodedError {
 export function createGroupKeyring(store: SecretStore) {
   const inTurn = createKeyedQueue();
 
-  /**
-   * The keys in memory. Every message needs a key, and a phone's secure store takes milliseconds to
-   * read.
-   */
+  /** Cached keys. Each message needs one, and a phone's secure store takes milliseconds to read. */
   const rings = new Map<string, Promise<GroupKeyRing>>();
 
   async function read(did: Did, groupId: string): Promise<GroupKeyRing> {
@@ -109,10 +103,7 @@ export function createGroupKeyring(store: SecretStore) {
     putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
       putGroupKeys(did, groupId, [{ epoch, key }]),
 
-    /**
-     * Replaces a key that has turned out to be false. Keys that were derived from the false one are
-     * removed.
-     */
+    /** Replaces a false key. Keys that were derived from it are removed. */
     replaceGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
       change(did, groupId, (ring) => {
         const held = selectGroupKey(ring, epoch);

@@ -45,10 +45,7 @@ export const isKeyInDoubt = async (did: Did, groupId: string, epoch: number): Pr
 export const isKeyCertain = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
   !!(await getGroupKey(did, groupId, epoch)) && !(await isKeyInDoubt(did, groupId, epoch));
 
-/**
- * Stores a key that a member has sent. A key that this device had before doesn't become doubtful by
- * that.
- */
+/** Stores a key that a member has sent. The key is in doubt unless this device had it before. */
 export const putMembersKey = (
   did: Did,
   groupId: string,

@@ -6,10 +6,7 @@ import type { EpochKey } from './epoch-key';
 // The keys of a group form a chain: each key lets its holder compute all later ones, but no earlier
 // one. A new random key starts a new chain.
 
-/**
- * The most keys derived at once: twice as many as a group can have members. Each step takes time
- * and storage.
- */
+/** The most keys derived at once: twice as many as a group can have members. */
 const MOST_STEPS = 1000;
 /** How many keys are derived at most to open one message. */
 const MAX_STEP_SPAN = 64;
@@ -24,9 +21,7 @@ export type GroupKind = 'normal' | 'privacy';
 export const stepGroupKey = (previous: Uint8Array, groupId: string, epoch: number): Uint8Array =>
   derive(previous, groupId, STEP_TAG, epoch);
 
-/**
- * The key that opens the group's announcement. New members can get it without the group key itself.
- */
+/** Opens the group's announcement. New members can get this key without the group key. */
 export const announcementKey = (key: Uint8Array, groupId: string, keyEpoch: number): Uint8Array =>
   derive(key, groupId, ANNOUNCEMENT_TAG, keyEpoch);
 
@@ -46,10 +41,7 @@ export function stepChain(key: Uint8Array, from: number, to: number, groupId: st
   return chain;
 }
 
-/**
- * The position of an epoch's key in the chain. A normal group's first key is stored under epoch 0;
- * all other epochs count from 1.
- */
+/** A normal group's first key is stored under epoch 0, but everywhere else that epoch is 1. */
 export const chainPosition = (kind: GroupKind, epoch: number): number =>
   kind === 'normal' && epoch === 0 ? 1 : epoch;
 
@@ -98,10 +90,7 @@ interface Adoption {
 export const isInReach = (held: readonly EpochKey[], target: number, kind: GroupKind): boolean =>
   basesOf(held, target, kind).length > 0;
 
-/**
- * The keys from which the target's key could be derived, the newest first. Empty if the target's
- * own key is held.
- */
+/** The keys that the target's key could follow from, newest first. Empty if the target is held. */
 function basesOf(held: readonly EpochKey[], target: number, kind: GroupKind) {
   const keys = held.map(({ epoch, key }) => ({ position: chainPosition(kind, epoch), key }));
   if (keys.some(({ position }) => position === target)) return [];
@@ -111,10 +100,7 @@ function basesOf(held: readonly EpochKey[], target: number, kind: GroupKind) {
     .slice(0, CANDIDATES);
 }
 
-/**
- * Derives the key of a message from the keys before it. Returns all keys on the way, or null if
- * none of them opens the message.
- */
+/** Derives a message's key from older ones. Returns all keys on the way, or null if none fits. */
 export function adoptByProof(
   held: readonly EpochKey[],
   { target, kind, groupId, isJoinEpoch, proof }: Adoption,

@@ -15,10 +15,7 @@ async function read(key: string): Promise<DidHex[]> {
   return Array.isArray(stored) ? stored : [];
 }
 
-/**
- * Call this before the store admits the members. Never fails: without the notes, an interruption
- * could only leave the new members uninformed.
- */
+/** Call this before the store admits the members. Never fails. */
 export const noteOwedAdmissions = (
   did: Did,
   groupId: string,

@@ -12,10 +12,7 @@ import { currentGroupKey, putGroupKey } from './group-keyring';
 //
 // Until the new key is drawn, this device seals no messages for the group.
 
-/**
- * How far the store's epoch may be ahead of this device: far more than members could join and be
- * removed in its absence.
- */
+/** Far more members than could join and be removed while this device was away. */
 const MOST_EPOCHS_AHEAD = 10_000;
 
 const UNDRAWN = 'undrawn';
@@ -27,10 +24,7 @@ const keyOf = (did: Did, groupId: string): string => `group-rotation.${didHex(di
 const read = (did: Did, groupId: string): Promise<unknown> =>
   kvGet(keyOf(did, groupId)).catch(() => null);
 
-/**
- * Call this before the store removes the member. Never fails: without the note, an interrupted
- * removal is noticed later.
- */
+/** Call this before the store removes the member. Never fails. */
 export const noteOwedRotation = (did: Did, groupId: string): Promise<void> =>
   kvSet(keyOf(did, groupId), UNDRAWN).catch(logFailure('[group-key] 待换钥标记保存失败:'));
 
@@ -52,8 +46,8 @@ const newestEpoch = async (did: Did, groupId: string): Promise<number> =>
 
 /**
  * Makes the store begin new epochs until one is newer than all keys of this device. A dishonest
- * store may have named a too high epoch for an earlier removal. With a lower one, members would go
- * on using the old key.
+ * store may have named a much higher epoch for an earlier removal. With a lower one now, members
+ * would go on using the old key.
  */
 export async function beginOwedEpoch(
   did: Did,

@@ -15,8 +15,8 @@ interface Joins {
 
 /**
  * Remembers which members an owner has announced to the group, so that each one who joins by the
- * group's link is announced once. Members from before the first look aren't announced. Fails if the
- * record can't be read, because all members would be announced again.
+ * group's link is announced once. Members who joined before the first refresh aren't announced.
+ * Fails if the record can't be read, because all members would be announced again.
  */
 export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
   const inTurn = createQueue();
@@ -40,10 +40,7 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
     hasAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => (await joinsOf(did)).entries.has(entryOf(groupId, member))),
 
-    /**
-     * Returns false if another call has marked the member already. That call makes the
-     * announcement.
-     */
+    /** Returns false if another call has marked the member, and so makes the announcement. */
     markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => {
         const joins = await joinsOf(did);
@@ -74,8 +71,7 @@ const entryOf = (groupId: string, member: Did): string => `${groupId}|${bodyOf(m
 
 export const { hasAnnouncedJoin, markAnnouncedJoin, forgetAnnouncedJoin, baselineAnnouncedJoins } =
   createAnnouncedJoinState({
-    // Called through a function because `persist` is part of an import cycle and may not be loaded
-    // yet.
+    // Wrapped in a function, because an import cycle may load that module later.
     kvGet: (key) => kvGet(key),
     kvSet: (key, value) => kvSet(key, value),
   });

@@ -56,20 +56,14 @@ interface GroupMetaPatch {
 /** The first line in a new group. Without it, the owner's chat list wouldn't show the group. */
 export const creationLine = (): string => t('群主创建了群聊');
 
-/**
- * All operations on groups whose members know each other by DID. Each operation asks the group's
- * store first and then updates this device.
- */
+/** All operations on groups whose members know each other by DID. */
 export function createNormalGroupService(ports: NormalGroupServicePorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
   const removeGroup = createGroupRemoval(ports);
   const invites = createNormalGroupInvites(ports);
   const changes = createKeyedQueue();
 
-  /**
-   * Leaves or dissolves the group and removes it from this device. Fails if another identity has
-   * signed in meanwhile.
-   */
+  /** Leaves or dissolves the group. Fails if another identity has signed in meanwhile. */
   async function exit(
     groupId: string,
     did: Did,
@@ -170,10 +164,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
         },
       ),
 
-    /**
-     * Fields that the patch doesn't have stay as they are. This device shows the change after the
-     * next refresh.
-     */
+    /** Fields that the patch lacks stay. This device shows the change after the next refresh. */
     updateGroupMeta: (groupId: string, patch: GroupMetaPatch): Promise<void> =>
       changes(groupId, async () => {
         const group = await getGroup(groupId, { foreground: true });

@@ -1,9 +1,6 @@
 import { logFailure } from '@/lib/errors';
 
-/**
- * The store may have carried out a request although its answer got lost. This fails only if
- * `confirm` doesn't find the change.
- */
+/** A write whose answer got lost may have succeeded. Fails only if `confirm` finds no change. */
 export async function confirmGroupWrite(
   write: () => Promise<unknown>,
   confirm: () => Promise<boolean>,

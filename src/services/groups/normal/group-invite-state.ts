@@ -4,10 +4,7 @@ import type { InviteExpiryState } from '@/services/groups/requests/group-types';
 
 type States = ReadonlyMap<string, InviteExpiryState>;
 
-/**
- * The state of group invites as the store last reported it, for the screens that show and change
- * them.
- */
+/** What the store last reported about group invites, for the screens that show them. */
 export function createGroupInviteState() {
   const states = createSnapshot<States>(new Map());
 
@@ -18,9 +15,7 @@ export function createGroupInviteState() {
     heldInviteExpiry: (did: Did, groupId: string): InviteExpiryState | undefined =>
       states.get().get(keyOf(did, groupId)),
 
-    /**
-     * Ignores a state that is older than the present one, because answers can arrive out of order.
-     */
+    /** Ignores a state that is older than the present one: answers can arrive out of order. */
     setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void {
       const key = keyOf(did, groupId);
       const held = states.get().get(key);
@@ -45,10 +40,7 @@ export function createGroupInviteState() {
   };
 }
 
-/**
- * When the invite expires, 0 for never. A private group's link names the expiry until the owner
- * changes it.
- */
+/** 0 for never. A private group's link names the expiry until the owner changes it. */
 export const effectiveInviteExpiry = ({
   found,
   expiry,

@@ -25,7 +25,7 @@ import {
   type GroupBundle,
 } from '@/services/wire/relay-codec';
 
-/** How long the member list of an epoch isn't fetched again. */
+/** For how long the member list isn't fetched again for the same epoch. */
 const ROSTER_HOLDS_MS = 60_000;
 
 export type OpenedGroupMessage =

@@ -50,8 +50,7 @@ type Roster = readonly GroupMembership[];
 /**
  * Updates a group from its store, and returns whether the identity is still a member:
  *
- *     left or removed ..... the group is removed from the list; messages and keys stay, since the store
- *                           could be wrong
+ *     left or removed ..... the group leaves the list; messages and keys stay, as the store may lie
  *     dissolved ........... the same, and the conversation says that the group was dissolved
  *     unknown ............. everything stays
  *     member .............. members, name, picture, mutes and announcement are updated
@@ -76,10 +75,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     groups.removeMyGroup(groupId);
   }
 
-  /**
-   * Adds the group to the list by which the identity's other devices find it. Groups from long ago
-   * may be missing there.
-   */
+  /** The identity's other devices find the group by this entry. Old groups may lack it. */
   function addToIndex(groupId: string, did: Did, { role }: GroupMembership): void {
     const entry = `${bodyOf(did)}:${groupId}`;
     if (indexed.has(entry)) return;

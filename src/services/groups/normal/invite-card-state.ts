@@ -76,10 +76,7 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
   const hasPendingInviteApplication = async (did: Did, groupId: string): Promise<boolean> =>
     statusOf(await cardsOf(did), slotOf(groupId)) === 'pending';
 
-  /**
-   * Whether the identity has applied and the owner hasn't answered. Applications that are old
-   * enough to be repeated count, too.
-   */
+  /** Also true for unanswered applications that are old enough to be repeated. */
   const hasAppliedToGroup = async (did: Did, groupId: string): Promise<boolean> =>
     (await cardsOf(did)).statuses[slotOf(groupId)] === 'pending';
 

@@ -34,9 +34,7 @@ export interface NormalGroupInvitesPorts {
   };
   inviteState: {
     setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
-    /**
-     * The application counts as settled once the function that `check` returns has returned true.
-     */
+    /** The application is settled once the function that `check` returns has returned true. */
     settlePendingInviteApplication(
       did: Did,
       groupId: string,
@@ -75,19 +73,14 @@ export function createNormalGroupInvites({
   };
 
   return {
-    /**
-     * Returns the invite's version, or 0 if there is no invite and only the owner could create one.
-     */
+    /** Returns the invite's version. 0 if there is none and only the owner could create it. */
     async ensureInvite(groupId: string, selfDid: Did, signal?: AbortSignal): Promise<number> {
       const { inviteVer, ownerDid } = await readOpenGroup(groupId, signal);
       if (inviteVer > 0) return inviteVer;
       return bodyOf(ownerDid) === bodyOf(selfDid) ? issueInvite(groupId, 1, selfDid) : 0;
     },
 
-    /**
-     * Replaces the invite, so that the old one can't be used any more. Fails if `expected` isn't
-     * the current version.
-     */
+    /** Makes the old invite useless. Fails if `expected` isn't the current version. */
     async regenerateInvite(
       groupId: string,
       expected: number,
@@ -102,10 +95,7 @@ export function createNormalGroupInvites({
       return issueInvite(groupId, expected + 1, selfDid);
     },
 
-    /**
-     * `ownerDid` is empty if the group can't be read after joining. New members ask the owner for
-     * the group's key.
-     */
+    /** `ownerDid` is empty if the group can't be read after joining. */
     async joinGroupByInvite(
       groupId: string,
       ver: number,
@@ -132,10 +122,7 @@ export function createNormalGroupInvites({
     applyToJoin: submitJoinApplication,
     listGroupApplications: listJoinApplications,
 
-    /**
-     * Tells the user once that the owner has accepted the application. If `given` is missing, the
-     * store is asked. Never fails.
-     */
+    /** Tells the user once that the owner has accepted them. Asks the store unless `given`. */
     async confirmInviteApplication(
       selfDid: Did,
       groupId: string,

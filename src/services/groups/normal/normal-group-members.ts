@@ -19,18 +19,12 @@ export interface NormalGroupMembersPorts {
     'getGroupMembers' | 'upsertGroupMember' | 'removeGroupMember' | 'setMuteAllUntil'
   >;
   chats: { broadcastGroupSystemMessage(groupId: string, text: string): void };
-  /**
-   * The member's public name. The whole group reads it, so it must not be the name that the user
-   * has given them privately.
-   */
+  /** The member's public name, not the one that the user has privately given them. */
   nameForOthers(did: Did): string;
 }
 
 interface Admission {
-  /**
-   * The line that the caller has to send to the group after the new members have their keys. Null
-   * if there is nothing to send.
-   */
+  /** The line to send to the group once the new members have their keys. Null if none is left. */
   announcement: string | null;
 }
 
@@ -49,9 +43,7 @@ export function createNormalGroupMembers({
     return { announcement: null };
   }
 
-  /**
-   * Shows the new member until the next refresh. Only the store knows in which epoch they joined.
-   */
+  /** Shows the new member until the next refresh, which brings the right `joinedEpoch`. */
   const showNewcomer = (groupId: string, memberRef: Did): void =>
     groups.upsertGroupMember({
       groupId,

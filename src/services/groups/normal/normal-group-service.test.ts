@@ -81,10 +81,7 @@ async function annJoins() {
   return group;
 }
 
-/**
- * Calls `callBack` after the store has carried out a request to `path`, but before its answer
- * arrives.
- */
+/** Calls `callBack` between the store's work on a request to `path` and its answer. */
 async function beforeAnswers<T>(
   path: string,
   callBack: () => void,

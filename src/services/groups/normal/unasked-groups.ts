@@ -36,8 +36,7 @@ export function createUnaskedGroups({ kvGet, kvSet }: UnaskedGroupsPorts) {
 const keyOf = (did: Did): string => `groups.unasked.v1.${bodyOf(did)}`;
 
 export const { noteUnaskedGroup, isUnaskedGroup } = createUnaskedGroups({
-  // Called through a function because `persist` is part of an import cycle and may not be loaded
-  // yet.
+  // Wrapped in a function, because an import cycle may load that module later.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
 });

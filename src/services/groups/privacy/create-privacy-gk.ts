@@ -22,10 +22,7 @@ interface StoredIdentity {
   boxPub: string;
 }
 
-/**
- * Stores the keys by which an identity is known in each of its private groups, and the key of each
- * group's owner.
- */
+/** Stores an identity's keys in each of its private groups, and the key of each group's owner. */
 export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPorts) {
   const privacyLeaves = createPrivacyLeaveOutbox(store);
   /**
@@ -62,10 +59,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     privacyLeaves,
     getGk,
 
-    /**
-     * If this fails, the log says so. The sealed copy in the identity's list of groups can restore
-     * the keys.
-     */
+    /** A failure is only logged: the sealed copy at the identity's store can replace the keys. */
     async putGk(did: Did, groupId: string, { sign, box }: GroupIdentity): Promise<void> {
       const stored: StoredIdentity = {
         signSk: bytesToHex(sign.secretKey),
@@ -91,10 +85,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
       }
     },
 
-    /**
-     * Keeps the id of the last admission, because another device may still report that it has left.
-     * Never fails.
-     */
+    /** Keeps the id of the last admission for later notices of leaving. Never fails. */
     async clearGk(did: Did, groupId: string): Promise<void> {
       const removals = [
         store.remove(identityKey(did, groupId)),
@@ -115,10 +106,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
       return key && /^[0-9a-f]{64}$/.test(key) ? key : null;
     },
 
-    /**
-     * Whether another device's notice of leaving is about the present membership, or the last one
-     * if there is none now.
-     */
+    /** Whether a notice of leaving is about the present membership, or else the last one. */
     async matchesPrivacyAdmission(
       did: Did,
       groupId: string,

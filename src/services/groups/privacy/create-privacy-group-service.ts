@@ -88,10 +88,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     refreshPrivacyGroupState,
   });
 
-  /**
-   * Adds the group to the identity's own list of groups, with its keys in sealed form. The other
-   * devices find both there.
-   */
+  /** Saves the group, with its sealed keys, in the list that the identity's devices share. */
   async function keepForOwnDevices(did: Did, groupId: string, stay: PrivacyStay): Promise<void> {
     const { gk, ownerAnon } = stay;
     const dataKey = await loadRemarkPdk(did);

@@ -71,10 +71,7 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
   }
 
   return {
-    /**
-     * Tells the identity's other devices that it has left the group. If they can't be reached, the
-     * notice is sent later.
-     */
+    /** Tells the identity's other devices that it has left, later if they can't be reached now. */
     noteLeave,
 
     leavePrivacyGroupFlow: (did: Did, groupId: string): Promise<void> =>
@@ -98,10 +95,7 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
         },
       }),
 
-    /**
-     * Another device of the identity has left the group. The notice counts only for the membership
-     * that it names.
-     */
+    /** Another own device has left. Its notice counts only for the membership that it names. */
     async applyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<void> {
       if (!isSignedIn(authSnapshot, did)) return;
       const { gen } = authSnapshot();
@@ -111,10 +105,7 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
       await removeGroup(did, groupId);
     },
 
-    /**
-     * Sends the notices that couldn't be sent before. Never fails: what still can't be sent stays
-     * for the next call.
-     */
+    /** Sends notices that couldn't be sent before. Never fails: the rest stays for next time. */
     flushPrivacyLeaves,
   };
 }

@@ -25,10 +25,7 @@ export interface PrivacyGroupRefreshPorts {
   readToEnd(groupId: string): Promise<void>;
 }
 
-/**
- * Updates a private group from its store. If the group changed on this device during the request,
- * the answer is ignored as outdated.
- */
+/** Updates private groups from their store, unless they changed here during the request. */
 export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
 

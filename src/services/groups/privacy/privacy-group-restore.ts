@@ -35,10 +35,7 @@ export interface PrivacyGroupRestorePorts {
   refreshPrivacyGroupState(groupId: string): Promise<unknown>;
 }
 
-/**
- * Restores private groups on a new device, with the keys that the identity keeps sealed at its
- * store.
- */
+/** Restores private groups on a new device with the keys that lie sealed at the store. */
 export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
   const { authSnapshot, groups, chats, refreshPrivacyGroupState } = ports;
 
@@ -76,10 +73,7 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       return entries;
     },
 
-    /**
-     * Finds the keys of a membership that another device has saved, or this one before it was set
-     * up again.
-     */
+    /** Finds the keys that another device has saved, or this one before it was set up again. */
     async findSealedStay(did: Did, groupId: string): Promise<PrivacyStay | null> {
       const dataKey = await loadRemarkPdk(did);
       if (!dataKey) return null;

@@ -15,10 +15,7 @@ type SendLeave = (did: Did, groupId: string, admissionId: string) => Promise<unk
 export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();
   const flushes = createSharedRuns<void>();
-  /**
-   * Identities without pending notices. Each time messages are fetched the notices are needed, and
-   * reading the store is slow.
-   */
+  /** Identities without pending notices. This saves reading the slow store at each pull. */
   const knownEmpty = new Set<DidHex>();
 
   async function pendingOf(did: Did): Promise<PrivacyLeaveNotice[]> {
@@ -56,10 +53,7 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
         knownEmpty.delete(didHex(did));
       }),
 
-    /**
-     * Stops at the first notice that can't be sent. That notice and the later ones stay for the
-     * next call.
-     */
+    /** Stops at the first notice that can't be sent. That one and the later ones stay. */
     flush: (did: Did, send: SendLeave): Promise<void> =>
       flushes.run(didHex(did), async () => {
         for (const notice of await inTurn(() => pendingOf(did))) {

@@ -65,9 +65,7 @@ export async function getInviteExpiry(groupId: string, owner: Did): Promise<Invi
   return parseInviteExpiryState(state, operation);
 }
 
-/**
- * The request names the version and revision that the owner saw. It isn't repeated after a failure.
- */
+/** Names the version and revision that the owner saw. Not repeated after a failure. */
 export async function updateInviteExpiry(
   groupId: string,
   expectedVer: number,

@@ -69,10 +69,7 @@ interface WireGroup extends WireGroupInfo {
   confirmJoin?: boolean;
 }
 
-/**
- * Null if the store doesn't know the group. In the foreground, the request doesn't wait for other
- * reads.
- */
+/** Null if the store doesn't know the group. `foreground` reads don't wait for others. */
 export async function getGroup(
   groupId: string,
   { foreground = false } = {},

@@ -19,9 +19,7 @@ const MOST_ROSTERS = 128;
 interface Roster {
   members: readonly GroupMembership[];
   revision: string | undefined;
-  /**
-   * The device key that signed the request. With another key, the store may send a different list.
-   */
+  /** The key that signed the request. With another key, the store may send another list. */
   signerPub: string;
   /** When the first mute in the list ends. After that the list has to be read again. */
   reuseUntil: number;

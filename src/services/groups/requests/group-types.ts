@@ -13,10 +13,7 @@ export interface MyGroupRef {
   groupId: string;
   role: GroupRole;
   joinedAt: number;
-  /**
-   * Whether notifications are off. Only older entries have this; now the conversation's preferences
-   * do.
-   */
+  /** Whether notifications are off. Only older entries have this field. */
   muted?: boolean;
 }
 
@@ -68,10 +65,7 @@ export interface PrivacyGroupRecord extends GroupInfo {
   ownerAnon?: string;
 }
 
-/**
- * The other members know this member only by two keys of this group: one for signatures, one for
- * sealing.
- */
+/** The others know this member only by two keys: one for signatures, one for sealing. */
 export interface PrivacyGroupMember {
   groupId: string;
   signPub: string;
@@ -144,7 +138,6 @@ export interface InviteToken {
 export interface PrivacyInvite extends InviteToken {
   gid: string;
   ownerAnon: string;
-  /** The group's name. */
   name: string;
 }
 

@@ -69,10 +69,7 @@ export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
   metaVersion: receivedInteger(group.metaVersion) ?? 0,
 });
 
-/**
- * The result gets the group id that was asked for, because a store must not change members of
- * groups on other stores.
- */
+/** Uses the group id that was asked for: a store must not change other stores' groups. */
 export const toMembership = (groupId: string, member: WireMembership): GroupMembership => ({
   groupId,
   memberRef: didFrom(member.memberDid),
@@ -83,10 +80,7 @@ export const toMembership = (groupId: string, member: WireMembership): GroupMemb
   muteUntil: receivedInteger(member.muteUntil) ?? 0,
 });
 
-/**
- * Returns the number without leading zeros. Undefined unless `value` is a text with a number above
- * 0 that fits into 64 bits.
- */
+/** Returns the number without leading zeros. Undefined unless it is above 0 and fits 64 bits. */
 export function parseMembersRevision(value: unknown): string | undefined {
   if (typeof value !== 'string' || !/^\d{1,20}$/.test(value)) return undefined;
   const revision = BigInt(value);

@@ -5,9 +5,7 @@ import { bytesToB64 } from '@/services/store/bytes';
 
 type Form = (time: number) => Uint8Array;
 
-/**
- * Signs a request as the group's owner, with the present time so that it can't be used again later.
- */
+/** Signs as the group's owner. The present time keeps the request from being used again. */
 export const ownerProof = (owner: GroupIdentity, form: Form) => {
   const now = serverTimeNow();
   return { timestamp: `${now}`, sigOwnerAnon: signB64(owner, form(now)) };

@@ -52,9 +52,7 @@ export async function createPrivacyGroup({
   };
 }
 
-/**
- * Joins a group. The store accepts the new member because of the owner's signature in the token.
- */
+/** Joins a group. The owner's signature in the token entitles the new member. */
 export async function registerAnonMember(
   groupId: string,
   { sign, box }: GroupIdentity,
@@ -90,10 +88,7 @@ export const removePrivacyMember = (
     ...ownerProof(owner, (time) => privacyCanon.memberUpdate(groupId, member, REMOVE, time)),
   });
 
-/**
- * Begins a new epoch after `keyEpoch`. If the returned epoch isn't higher, the store has begun
- * none.
- */
+/** Begins a new epoch after `keyEpoch`. If the answer isn't higher, none was begun. */
 export const rekeyPrivacyGroup = (
   groupId: string,
   keyEpoch: number,

@@ -23,10 +23,7 @@ interface WireMember {
   status?: string;
 }
 
-/**
- * The last member lists, the oldest first. The keys name the group and the identity's public key in
- * it.
- */
+/** The last member lists, oldest first. The keys name the group and the own key in it. */
 const rosters = new Map<string, Roster>();
 
 const keyOf = (groupId: string, { sign }: GroupIdentity): string =>

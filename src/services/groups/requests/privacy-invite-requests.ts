@@ -56,10 +56,7 @@ export async function rotatePrivacyInvite(
   return { newVer };
 }
 
-/**
- * The result has the expiry that the invite link names if the store can prove it with the owner's
- * signature.
- */
+/** Includes the expiry that the invite link names, if the store can prove it. */
 export async function getPrivacyInviteExpiry(
   groupId: string,
   owner: GroupIdentity,
@@ -80,9 +77,7 @@ export async function getPrivacyInviteExpiry(
   return { ...current, originalExpiry };
 }
 
-/**
- * The request names the version and revision that the owner saw. It isn't repeated after a failure.
- */
+/** Names the version and revision that the owner saw. Not repeated after a failure. */
 export async function updatePrivacyInviteExpiry(
   groupId: string,
   expectedVer: number,
@@ -117,10 +112,7 @@ interface IssuanceOf {
   operation: string;
 }
 
-/**
- * Checks the owner's signature under the present version of the invite, which the store keeps.
- * Returns the signed expiry.
- */
+/** Returns the expiry of the invite link after checking the owner's signature under it. */
 function checkIssuance(issuance: unknown, { groupId, ver, owner, operation }: IssuanceOf): number {
   const { fromCreation, sigOwnerAnon, originalExpiry, timestamp } = Object(issuance);
   const isWhole =

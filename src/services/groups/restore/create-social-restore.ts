@@ -115,10 +115,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     return new Set(entries.map(({ groupId }) => groupId));
   }
 
-  /**
-   * A failure is retried later. Otherwise missing contacts would be shown as strangers until the
-   * next start.
-   */
+  /** A failure is retried. Otherwise contacts would look like strangers until the next start. */
   async function restoreContacts(
     { did, isCurrent }: RestoreTask,
     blocked?: Promise<readonly Did[]>,
@@ -213,10 +210,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       if (await isCurrent()) relay.refreshGroupSubs();
     },
 
-    /**
-     * Retries what failed before. If nothing did, this costs almost nothing, so it can run every
-     * few seconds.
-     */
+    /** Retries what has failed. Costs almost nothing if nothing has, so it can run often. */
     async retryRestore(did: Did): Promise<void> {
       const task = { did, isCurrent: () => isDeviceOf(did) };
       if (withoutContacts.has(did)) await restoreContacts(task);

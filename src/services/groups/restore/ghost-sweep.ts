@@ -23,10 +23,7 @@ interface GhostSweepPorts extends Pick<GroupIndexPorts, 'refreshGroupState'> {
   removeEmptyConversation(task: RestoreTask, groupId: string): Promise<boolean>;
 }
 
-/**
- * Removes empty conversations of groups that are missing on this device and in the identity's own
- * list.
- */
+/** Removes empty conversations of groups that neither this device nor the shared list has. */
 export function createGhostSweep(ports: GhostSweepPorts) {
   const { groups, chats, privacy, refreshGroupState, removeEmptyConversation } = ports;
 
@@ -67,9 +64,7 @@ const candidatesFrom = ({ kind, groupId, messages, hasMore }: Conversation): Gho
   return [{ groupId, kind: kind === 'group' ? 'normal' : kind }];
 };
 
-/**
- * Null if this device has the identity's keys in the group, because the store can be asked then.
- */
+/** Null if this device has the identity's keys, so that the store can be asked. */
 async function verdictWithoutStore(
   did: Did,
   groupId: string,

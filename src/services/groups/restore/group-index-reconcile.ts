@@ -109,9 +109,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     if (line) chats.appendSystemMessage(conversation.id, line, time);
   }
 
-  /**
-   * Returns whether there was an empty conversation. Does nothing if the group is on this device.
-   */
+  /** Returns whether an empty conversation was removed. Groups on this device keep theirs. */
   async function removeEmptyConversation(
     { isCurrent }: RestoreTask,
     groupId: string,
@@ -188,9 +186,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       });
     },
 
-    /**
-     * Tries the undecided entries once. A call during a running pass gets the result of that pass.
-     */
+    /** Tries the undecided entries once. Calls during a running pass share it. */
     retryPendingIndexEntries: (task: RestoreTask): Promise<void> =>
       retries.run(task.did, () => retry(task)),
 
@@ -200,8 +196,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
 }
 
 /**
- * The line that the device on which the identity joined shows, too. A new group has none for its
- * owner, because the owner's line is sent to all members.
+ * The first line in the group's chat, as on the device that joined it. Owners of a new group get
+ * none here, because their line is a message to all members.
  */
 function entryLine({ kind, ref }: GroupIndexEntry): string | null {
   if (kind === 'privacy') return t('隐私群已创建 · 成员身份互相隐藏');

@@ -54,9 +54,7 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
 
   const groupVisibleFrom = (groupId: string): number | undefined => shown?.times.get(groupId);
 
-  /**
-   * Stores a time unless there is one, and returns the stored one. `timeFrom` gets all known times.
-   */
+  /** Stores a time unless there is one. Returns the stored one. `timeFrom` gets all known times. */
   const mark = (
     did: Did,
     name: string,

@@ -28,10 +28,7 @@ interface GroupDaoPorts {
   dbWrite<T>(task: () => Promise<T>): Promise<T>;
 }
 
-/**
- * Reads and writes the groups in the identity's database. Reads wait for earlier writes, so they
- * see all of them.
- */
+/** The groups in the identity's database. Reads wait for earlier writes, so they see them all. */
 export function createGroupDao({ dbWrite }: GroupDaoPorts) {
   return {
     loadMyGroups: (db: AccountDb): Promise<MyGroupRef[]> =>

@@ -10,7 +10,6 @@ const PERMANENT_MS = 100 * 365 * 86_400_000;
 
 export interface Mutes {
   myMuteUntil: number | undefined;
-  /** The end of the mute for the whole group. */
   muteAllUntil: number | undefined;
   isOwner: boolean;
   now?: number;

@@ -8,8 +8,7 @@ export const {
   isBeforeVisibleFrom,
   deviceSince,
 } = createGroupVisibleFrom({
-  // Called through a function because `persist` is part of an import cycle and may not be loaded
-  // yet.
+  // Wrapped in a function, because an import cycle may load that module later.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
 });

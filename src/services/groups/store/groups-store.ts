@@ -42,10 +42,7 @@ export type GroupsStore = ReturnType<typeof createGroupsStore>;
  */
 export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, table: GroupDao) {
   const groups = createSnapshot(NONE);
-  /**
-   * When the mutes of whole groups end. They are the same for all identities, so they stay when
-   * another one signs in.
-   */
+  /** When the mutes of whole groups end. They are the same for all identities, so they are kept. */
   let muteAll: ReadonlyMap<string, number> = new Map();
   const rosters = createStoredRosters(table);
   let lastLoad = 0;

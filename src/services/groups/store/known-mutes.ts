@@ -9,10 +9,7 @@ import { isPermanent } from './group-mute-rules';
 // Remembers since when this device has known that a member is muted. With it, a message that a
 // muted member has sent anyway can be recognised.
 
-/**
- * Tolerance for members whose clock is ahead: what they wrote just before the mute must not be
- * hidden.
- */
+/** A sender's clock may be ahead. What they wrote before the mute must not be hidden. */
 const MARGIN_MS = 10_000;
 /**
  * A mute without an end may have been lifted and set again without this device noticing. So it only
@@ -37,10 +34,7 @@ async function read(key: string): Promise<Mutes> {
   return mutes;
 }
 
-/**
- * Stores the mutes that are active now. Never fails: without the record, only the store rejects
- * messages of muted members.
- */
+/** Stores the mutes that are active now. Never fails: the store rejects messages, too. */
 const note = (key: string, ends: readonly (readonly [who: string, until: number])[]) => {
   const since = serverTimeNow();
   return inTurn(key, async () => {
@@ -69,10 +63,7 @@ export const noteMutedMembers = (
     members.map(({ memberRef, muteUntil = 0 }) => [bodyOf(memberRef), muteUntil]),
   );
 
-/**
- * Whether this device knew at the time `ts` that the member was muted. The mute may have ended
- * since.
- */
+/** Whether this device knew of the mute at the time `ts`. The mute may have ended since. */
 export async function wasMuteKnown(
   did: Did,
   groupId: string,

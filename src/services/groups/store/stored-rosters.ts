@@ -5,17 +5,11 @@ import type { GroupDao } from './group-dao';
 
 export type Members = readonly GroupMember[];
 
-/**
- * Remembers which lists of members are stored already, so that they aren't compared or written
- * again. Lists are recognised by object identity.
- */
+/** Remembers which lists of members are stored. The lists are recognised by object identity. */
 export function createStoredRosters({
   replaceGroupMembers,
 }: Pick<GroupDao, 'replaceGroupMembers'>) {
-  /**
-   * The lists that the database has or is about to have. Each write gets a value of its own, so
-   * that a failed write doesn't undo a later one.
-   */
+  /** The lists that the database has or is getting. The value tells one write from another. */
   const stored = new WeakMap<Members, object>();
   /** The members that were made from a store's roster. The keys are the rosters. */
   const madeOf = new WeakMap<object, Members>();

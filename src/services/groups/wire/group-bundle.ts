@@ -62,10 +62,7 @@ export const buildGroupReceiptBundle = (
     ciphertext: new Uint8Array(),
   });
 
-/**
- * Whether a device of the sender has signed the bundle, and the sender's account key has authorised
- * that device.
- */
+/** Whether one of the sender's devices, authorised by the account key, has signed the bundle. */
 export function verifyGroupBundleSig(
   bundle: GroupBundle,
   sender: GroupSender,

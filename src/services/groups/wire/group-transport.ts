@@ -4,10 +4,7 @@ import {
 } from '@/services/groups/normal/normal-group-service';
 import { createNormalGroupTransport } from './normal-group-transport';
 
-/**
- * Sends and reads the messages of normal groups. Private groups use the functions of
- * `privacy-group-transport`.
- */
+/** For normal groups. Private groups use the functions of `privacy-group-transport`. */
 export const {
   publishGroupMessage,
   publishGroupReaction,

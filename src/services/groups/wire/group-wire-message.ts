@@ -69,10 +69,7 @@ export function publishToGroup(
   return transport.publish(groupTopic(head.receiver), payload, { ephemeral: true });
 }
 
-/**
- * The fields that items of normal and private groups share. `dev` names the sender in the order of
- * messages.
- */
+/** The fields that all group items share. `dev` names the sender in the order of messages. */
 export function itemOf(
   message: Message,
   { groupId, raw, text, dev }: { groupId: string; raw: Uint8Array; text: string; dev: string },
@@ -91,10 +88,7 @@ export function itemOf(
 export const isGroupReceiptType = (messageType: number | undefined): boolean =>
   messageKind(messageType).taker === 'receipts';
 
-/**
- * The anchors and the mention of all members are missing in the result, because stores don't keep
- * them. Fails if the message is damaged.
- */
+/** Stores drop the anchors and the mention of all members. Fails if the message is damaged. */
 export function wireToGroupMessage(stored: StoredMessage): Message {
   const { messageId, hlc, ackMarks } = stored;
   return {

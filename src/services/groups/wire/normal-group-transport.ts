@@ -70,10 +70,7 @@ export interface NormalGroupReceipt {
   marks: ReceiptMark[];
 }
 
-/**
- * Sends and reads messages of groups whose members know each other by DID. The sending device signs
- * each message.
- */
+/** For groups whose members know each other by DID. The sending device signs each message. */
 export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
   /** Returns the epoch of the key that the message was sealed with. */
   async function publish(

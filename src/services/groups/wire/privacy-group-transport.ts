@@ -90,10 +90,7 @@ export const publishPrivacyGroupEdit = (
 export const publishPrivacyKeyReq = (sending: PrivacyGroupSending): Promise<void> =>
   publish(sending, {}, (nonce) => ({ keyEpoch: 0, nonce, ciphertext: new Uint8Array() }));
 
-/**
- * `deviceTag` tells the push service for which device the messages are read. It is meaningless
- * outside the group.
- */
+/** `deviceTag` tells the push service which device has read the messages, and nothing else. */
 export const publishPrivacyReadReceipt = (
   sending: PrivacyGroupSending,
   marks: readonly PrivacyReadMark[],
@@ -121,10 +118,7 @@ export async function publishKeyUpdate(
   await publishToGroup(transport, head, encodeKeyUpdate(update));
 }
 
-/**
- * If `keyOf` has no key for the message's epoch, `adopt` may derive one. Its `proof` tests whether
- * a key opens this message.
- */
+/** Without a key from `keyOf`, `adopt` may derive one. `proof` tests if a key opens the message. */
 export async function parsePrivacyGroupMessage(
   message: Message,
   ownSignPubHex: string,
@@ -177,10 +171,7 @@ export async function parsePrivacyGroupMessage(
   }
 }
 
-/**
- * Null if the message is no read receipt. Call this before `parsePrivacyKeyReq`, which takes an
- * empty receipt for a key request.
- */
+/** Null for other messages. Call it before `parsePrivacyKeyReq`, which accepts empty receipts. */
 export function parsePrivacyReadReceipt(message: Message): PrivacyReadReceipt | null {
   const content = decodeContent(message);
   if (content?.msgType !== MSG_TYPE.READ || !isGenuine(message, content)) return null;

@@ -39,8 +39,9 @@ interface NewIdentity {
 }
 
 /**
- * Keeps the account key where its credential will find it: sealed, with the seal's key in shares.
- * Gives a check for after the registration, which fails when another phone has taken the place.
+ * Stores the account key on the servers, so that the credential can restore it. The key is
+ * encrypted, and the encryption key is split into shares. Returns a check to run after the
+ * registration: it throws if another phone has registered with the same credential.
  */
 export async function makeRecoverable(
   ports: BackupPorts,
@@ -51,7 +52,7 @@ export async function makeRecoverable(
 
   phase('threshold-discovery');
   const nodes = await ports.resolveThresholdNodes(THRESHOLD_NODES);
-  // Too few of them would take the shares, but never give the key back.
+  // With fewer nodes than `k`, the shares could be stored, but the key could never be restored.
   if (nodes.length < meta.k) {
     const text = `未配置门限网络${flow ? '或缺钱包签名' : ''}，无法完成可恢复注册`;
     throw new CodedError('ERR_TOO_FEW_NODES', text);
@@ -64,14 +65,15 @@ export async function makeRecoverable(
   phase('backup-sign');
   const open = await credential.openGate('write');
   const writer = writerFor(ports, did, credential, open);
-  // A wallet would have to sign once more, unless it did so to find out that it has no identity.
+  // Reading the backup requires another signature from a wallet. It is skipped unless the wallet
+  // has already signed during the sign-in.
   const reader = open.kind === 'oidc' ? open : ports.readGateOf(credential.index);
   const rival =
     reader && watchForRival(ports, { nodes, credential, reader, writer, shares, blobs });
 
   phase('threshold-backup');
-  // An old backup would no longer open once a single node has a new share, and then ask for a
-  // password that nobody has set.
+  // The old backup is deleted before the first new share is stored. Otherwise it could no longer be
+  // decrypted, and the app would ask for a password that was never set.
   await (rival ? rival.removeRemains() : writer.deleteBackup());
   for (const node of nodes) {
     await writer.postShare(node, shares);
@@ -81,12 +83,12 @@ export async function makeRecoverable(
   phase('store-backup');
   await rival?.expectNoRival();
   await writer.putBackup(blobs);
-  // Registering uses up a wallet's fee, so this is asked before it too.
+  // Checked before the registration, because registering uses up the fee that a wallet has paid.
   await rival?.holdPlace();
   return async () => rival?.holdPlace().catch(failOnlyIfTaken);
 }
 
-/** The identity exists by now, and is paid for: a bad connection is no reason to drop its keys. */
+/** The identity exists and is paid for by now, so a network error must not discard its keys. */
 function failOnlyIfTaken(error: unknown): void {
   if (hasCode(error, 'ERR_OTHER_ACCOUNT')) throw error;
   logFailure('[zklogin] 注册后核对备份失败:')(error);

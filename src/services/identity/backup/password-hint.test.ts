@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** `own` is the store that serves the index. Gives what was written, by host. */
+/** `own` is the store responsible for the index. Returns what was written, by host. */
 function play({ own = 'own.example', down = '', kept = {} as Record<string, object> } = {}) {
   const written: [string, object][] = [];
   vi.stubGlobal('fetch', async (url: string, { body }: { body: string }) => {

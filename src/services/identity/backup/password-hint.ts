@@ -2,9 +2,9 @@ import { type BackupGating, type BackupRequest, storesOf } from '@/services/stor
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
 import { postStore } from '@/services/store/signed-request';
 
-/** The hint of a two-step password, which lies beside the backup. */
+/** The hint for a two-step password. It is stored next to the backup. */
 export interface PasswordHintRecord {
-  /** Sealed; no bytes when there is none. */
+  /** The encrypted hint. Empty if there is none. */
   hintEnc: Uint8Array;
   enabled: boolean;
 }
@@ -14,7 +14,7 @@ interface WireHint {
   enabled?: boolean;
 }
 
-/** `index` is the backup's, in base64. */
+/** `index` is the name of the backup, in base64. */
 export async function putPasswordHint(
   index: string,
   { hintEnc, enabled }: PasswordHintRecord,
@@ -26,7 +26,8 @@ export async function putPasswordHint(
   let storedAt = await put(first, request, hint);
   for (const store of others) {
     if (enabled) {
-      // Older copies would be found once the first store has lost its own. Their failure is logged.
+      // Removes older copies from the other stores, because they would be found if the first store
+      // lost its record. The failure is already logged.
       await put(store, request, { hintEnc: '', enabled: false }).catch(() => {});
     } else {
       storedAt = (await put(store, request, hint)) || storedAt;

@@ -27,23 +27,23 @@ export interface WalletRecoveryInput extends Wallet {
   password?: string;
 }
 
-/** Whoever gets it wipes the key. */
+/** The caller must wipe the account key after use. */
 export interface RecoveredKey {
   ik: KeyPair;
   salt: string;
-  /** With which the backup was read, and its name in base64. */
+  /** The proof with which the backup was read, and the backup's name in base64. */
   gating: BackupGating;
   index: string;
 }
 
-/** Null: the credential has no identity yet. The session still has to be saved. */
+/** Null means that the credential has no identity yet. The caller must save the session. */
 export type RecoveryOutcome =
   | null
   | 'revoked'
   | {
       did: Did;
       session: DeviceSession;
-      /** Whether the backup has a two-step password. Unknown where none was read. */
+      /** Whether the backup has a two-step password. Undefined if no backup was read. */
       hasPassword?: boolean;
     };
 
@@ -66,9 +66,9 @@ type RecoveryPorts = GatePorts &
     t(text: string): string;
   };
 
-/** Brings identities back from their credential alone, or with it and the two-step password. */
+/** Restores identities with their credential and, if one is set, the two-step password. */
 export function createRecovery(ports: RecoveryPorts) {
-  /** Of the last sign-in that found no identity. */
+  /** The proof from the last sign-in that found no identity. */
   let free: { index: string; gate: OpenGate } | undefined;
 
   function forgetReadGate(index: string): void {
@@ -126,8 +126,9 @@ export function createRecovery(ports: RecoveryPorts) {
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
         free = { index: credential.index, gate };
-        // The backup stays, for only a store says this, and nothing else brings the identity back.
-        // One that was never registered may be in the making on another phone.
+        // The backup is kept, because a wrong answer from a store would otherwise destroy the only
+        // way to restore the identity. An identity that was never registered may also be in
+        // creation on another phone.
         return accountIkPub ? 'revoked' : null;
       }
       forgetReadGate(credential.index);
@@ -139,7 +140,10 @@ export function createRecovery(ports: RecoveryPorts) {
     }
   }
 
-  /** A device that is or was here may come back as it was; otherwise this phone is a new one. */
+  /**
+   * Continues with a device that this phone already had, if it is still valid. Otherwise the phone
+   * becomes a new device.
+   */
   async function recoverDevice(accountIk: KeyPair, did: Did): Promise<DeviceSession> {
     const suspended = await ports.recoverSuspendedDevice(did);
     if (suspended) return suspended;
@@ -152,8 +156,9 @@ export function createRecovery(ports: RecoveryPorts) {
   }
 
   /**
-   * Another identity has the phone, and messages for this one wait, which only its present keys
-   * open. Those of the identity in front may be what is broken.
+   * Whether the identity's device is still valid while another identity is in use. Its keys must be
+   * kept then, because waiting messages can only be decrypted with them. The keys of the identity
+   * in use are always replaced, because they may be damaged.
    */
   async function isResting(device: DeviceSession): Promise<boolean> {
     if ((await ports.loadDeviceSession())?.did === device.did) return false;
@@ -164,14 +169,16 @@ export function createRecovery(ports: RecoveryPorts) {
   return {
     NeedPasswordError,
 
-    /** For another look at a credential that has just turned out to be free. */
+    /**
+     * The proof from the last sign-in, if it found no identity. It can be used for reading again.
+     */
     readGateOf: (index: string): OpenGate | undefined =>
       free?.index === index ? free.gate : undefined,
 
-    /** For when the credential has an identity: the gate would give away its account key. */
+    /** Call this when the credential has an identity, because the proof opens its account key. */
     forgetReadGate,
 
-    /** Gives the account key, for what only it may do. */
+    /** Returns the account key, for operations that need its signature. */
     recoverOidcIdentity: async (
       input: Threshold.OidcGateInput,
       password?: string,
@@ -183,7 +190,7 @@ export function createRecovery(ports: RecoveryPorts) {
     }: WalletRecoveryInput): Promise<RecoveredKey> =>
       recoverIdentity(walletCredential(wallet, ports), password),
 
-    /** Makes this phone a device of the identity. `iss` counts when the token names no issuer. */
+    /** Makes this phone a device of the identity. `iss` is used if the token names no issuer. */
     recoverOidcSession: async (
       material: ZkMaterial,
       idToken: string,
@@ -199,7 +206,7 @@ export function createRecovery(ports: RecoveryPorts) {
     }: WalletRecoveryInput): Promise<RecoveryOutcome> =>
       recoverSession(walletCredential(wallet, ports), password),
 
-    /** What a wallet signed to read doesn't let anyone write, so its owner is asked again. */
+    /** A wallet's signature for reading doesn't allow writing, so the user has to sign again. */
     async buildStoreWriteGating(
       credential: { kind: 'oidc' } | ({ kind: 'wallet' } & Wallet),
       readGating: BackupGating,
@@ -210,7 +217,7 @@ export function createRecovery(ports: RecoveryPorts) {
   };
 }
 
-/** Tells the store that there is no two-step password. */
+/** Removes the hint when the two-step password is turned off. */
 export const NO_HINT = { hintEnc: new Uint8Array(), enabled: false };
 
 export function openRecovered(
@@ -222,7 +229,7 @@ export function openRecovered(
   return openBackup(sealed, deriveContentKey(wrapKey, password));
 }
 
-/** For `recoverWrapKey`. */
+/** Creates the `fits` check for `recoverWrapKey`. */
 export const opensBackup =
   (backup: Store.BackupBlobs, password = '') =>
   (wrapKey: Uint8Array): boolean => {
@@ -235,5 +242,5 @@ export const opensBackup =
     }
   };
 
-/** A wrong password and a missing one look the same. */
+/** Whether a password is needed. A wrong password and a missing one cause the same error. */
 export const isPasswordRequired = (error: unknown): boolean => hasCode(error, 'DECRYPT_FAILED');

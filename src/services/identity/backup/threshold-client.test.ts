@@ -18,7 +18,7 @@ const nodes = [1, 2, 3, 4, 5].map((shareIndex) => ({
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 
-/** Answers for each node: a share, nothing, or a failure. Tells who was asked, and what. */
+/** Takes each node's answer: a share, nothing, or an error. Returns the nodes that were asked. */
 function play(...shares: (ShamirShare | null | Error)[]) {
   const asked: { host: string; body: { share: string; meta: object; web3: { eph_pk: string } } }[] =
     [];

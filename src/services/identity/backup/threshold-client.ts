@@ -20,12 +20,14 @@ const WALLET_GATE_EPOCH = 100;
 const RANDOMNESS_LENGTH = 16;
 const DEFAULT_VERSION = 'v2';
 /**
- * So long each further node may take once there are shares enough, but no secret that fits: mostly
- * the password is missing or wrong, and its owner waits.
+ * The timeout for each further node when there are enough shares but they don't fit. Usually the
+ * password is missing or wrong then, and the user is waiting.
  */
 const DOUBT_MS = 3000;
 
-/** What the owner of a wallet reads before signing. The nodes know these texts by their bytes. */
+/**
+ * The texts that a wallet shows before signing. They must not change, as the nodes compare them.
+ */
 const PURPOSES = {
   read: 'Use this signature to verify whether a DID identity has already been created for your wallet address.',
   write:
@@ -33,15 +35,15 @@ const PURPOSES = {
 };
 export type GatePurpose = keyof typeof PURPOSES;
 
-/** Keeps one share of the wrap key that opens a backup. */
+/** A server that stores one share of the key that decrypts a backup. */
 export interface ThresholdNode {
   baseUrl: string;
-  /** Which share it keeps, from 1. */
+  /** The number of the share that the node stores, starting at 1. */
   shareIndex: number;
 }
 
 export interface ThresholdMeta {
-  /** How many shares give the key back. */
+  /** How many shares are needed to restore the key. */
   k: number;
   n: number;
   version?: string;
@@ -55,7 +57,7 @@ export interface WalletSigner {
   signChallenge: SignChallenge;
 }
 
-/** Proves that a wallet is at hand. All but the epoch is base64. */
+/** Proves that the user controls the wallet. All fields except the epoch are base64. */
 export interface Web3Gate {
   address: string;
   challenge: string;
@@ -78,7 +80,7 @@ export interface OidcGateInput {
   randomness: Uint8Array;
 }
 
-/** Proves that a sign-in with Google or Apple has just happened. */
+/** Proves that the user has just signed in with Google or Apple. */
 export interface OidcGate {
   id_token: string;
   eph_pk: string;
@@ -87,7 +89,7 @@ export interface OidcGate {
   sig_eph: string;
 }
 
-/** Asks the wallet's owner for a signature. Nodes answer to the key that this gives. */
+/** Asks the user to sign with the wallet. Nodes encrypt their answers for the returned key. */
 export async function buildWeb3Gate(
   { address, signChallenge }: WalletSigner,
   purpose: GatePurpose,
@@ -111,7 +113,7 @@ export async function buildWeb3Gate(
   };
 }
 
-/** Wallets end a signature with 0 and 1 or with 27 and 28; the nodes know the former. */
+/** Some wallets end a signature with 27 or 28, but the nodes accept only 0 and 1. */
 function normalizeRecoveryV(signature: Uint8Array): Uint8Array {
   const last = signature[64] ?? 0;
   return signature.length === 65 && last >= 27
@@ -147,27 +149,27 @@ interface Recovery {
   nodes: readonly ThresholdNode[];
   k: number;
   /**
-   * Whether the secret is the right one. While it isn't, further nodes are asked, and all shares are
-   * tried together: a single node with a wrong share must not keep anybody out.
+   * Whether the secret is the right one. Until it is, more nodes are asked and all combinations of
+   * shares are tried, so that one node with a wrong share can't block the recovery.
    */
   fits?: ((secret: Uint8Array) => boolean) | undefined;
 }
 
-/** Gives every node its share. Ends at the first that fails. */
+/** Sends each node its share. Rejects at the first node that fails. */
 export const postSharesWeb3 = ({ gate, ...posting }: Posting & { gate: Web3Gate }) =>
   postShares(posting, { web3: gate });
 
 export const postSharesOidc = ({ gate, ...posting }: Posting & { gate: OidcGate }) =>
   postShares(posting, { oidc: gate });
 
-/** Puts the secret together again. `eph` is the key of the gate. */
+/** Restores the secret from the shares. `eph` is the key that belongs to the gate. */
 export const recoverSharesWeb3 = (request: Recovery & { gate: Web3Gate; eph: KeyPair }) =>
   recoverSecret(request, { web3: request.gate });
 
 export const recoverSharesOidc = (request: Recovery & { gate: OidcGate; eph: KeyPair }) =>
   recoverSecret(request, { oidc: request.gate });
 
-/** What one node keeps, if anything. */
+/** Returns the share that a node stores. Undefined if there is none. */
 export const readShare = ({ baseUrl }: ThresholdNode, gate: OidcGate | Web3Gate, eph: KeyPair) =>
   fetchShare(baseUrl, 'id_token' in gate ? { oidc: gate } : { web3: gate }, eph);
 
@@ -200,7 +202,7 @@ async function postShares({ nodes, shares, meta }: Posting, gate: NodeGate): Pro
   }
 }
 
-/** When no secret fits, gives the first. */
+/** If no secret fits, returns the first one. */
 async function recoverSecret(
   { nodes, k, eph, fits = () => true }: Recovery & { eph: KeyPair },
   gate: NodeGate,
@@ -227,13 +229,13 @@ async function recoverSecret(
   if (first) return first;
   const count = new Set(shares.map(({ x }) => x)).size;
   throw new CodedError(
-    // All nodes know the sign-in, and none keeps anything for it.
+    // All nodes have answered, and none has a share for this credential.
     count === 0 && !hasFailed ? 'ERR_NOTHING_KEPT' : 'ERR_TOO_FEW_SHARES',
     `threshold recover: 仅取回 ${count}/${k} 片互异分片,无法重组 wrap_key`,
   );
 }
 
-/** Every choice of so many shares that can be combined. */
+/** All combinations of `count` shares. */
 function* choose(count: number, shares: readonly ShamirShare[]): Generator<ShamirShare[]> {
   if (count === 0) yield [];
   else {
@@ -247,7 +249,7 @@ function* choose(count: number, shares: readonly ShamirShare[]): Generator<Shami
 const without = ({ x }: ShamirShare, shares: readonly ShamirShare[]): ShamirShare[] =>
   shares.filter((share) => share.x !== x);
 
-/** Nothing when the node keeps none. */
+/** Returns undefined if the node stores no share. */
 async function fetchShare(
   baseUrl: string,
   gate: NodeGate,

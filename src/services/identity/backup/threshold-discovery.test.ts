@@ -16,7 +16,7 @@ const records = (...data: string[]) => ({
   ],
 });
 
-/** Answers of the resolvers, in the order in which they are asked. */
+/** Sets the answers of the DNS resolvers, in the order in which they are asked. */
 function answer(...replies: (object | Error)[]) {
   const ask = vi.fn(async (..._request: Parameters<typeof fetch>) => {
     const reply = replies.shift() ?? new Error('nobody there');

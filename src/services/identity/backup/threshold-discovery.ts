@@ -4,11 +4,11 @@ import { logFailure } from '@/lib/errors';
 import { limitedText } from '@/lib/limited-text';
 import type { ThresholdNode } from './threshold-client';
 
-/** From two providers, asked in this order. */
+/** Two providers. The second one is asked if the first one fails. */
 const RESOLVERS = ['https://dns.google/resolve', 'https://cloudflare-dns.com/dns-query'];
 const TIMEOUT_MS = 4000;
 const CACHE_MS = 300_000;
-/** The number that DNS gives to SRV records. */
+/** The type number of SRV records in DNS. */
 const SRV = 33;
 
 export interface SrvTarget {
@@ -20,14 +20,14 @@ export interface SrvTarget {
 
 let cached: { at: number; targets: SrvTarget[] } | null = null;
 
-/** For tests. */
+/** Only for tests. */
 export function __clearSrvCache(): void {
   cached = null;
 }
 
 /**
- * The nodes that keep the shares of wrap keys. A node's share hangs on its place in the list, so the
- * same records always give the same list.
+ * The nodes that store the shares of encryption keys. Each node's share depends on its place in the
+ * list, so the same DNS records must always give the same list.
  */
 export async function resolveThresholdNodes(
   configured: readonly ThresholdNode[],
@@ -45,7 +45,7 @@ const nodeAt = ({ host, port }: SrvTarget, place: number): ThresholdNode => ({
   shareIndex: place + 1,
 });
 
-/** Null when no resolver gave a usable answer. Never fails. */
+/** Returns null if no resolver gave a usable answer. Never rejects. */
 export async function resolveSrv(name: string): Promise<SrvTarget[] | null> {
   const now = serverTimeNow();
   if (cached && now - cached.at < CACHE_MS) return cached.targets;

@@ -35,7 +35,7 @@ import type { resolveThresholdNodes } from './threshold-discovery';
 
 export interface BackupPasswordChange {
   oldPassword: string;
-  /** Null switches the two-step password off. */
+  /** Null turns the two-step password off. */
   newPassword: string | null;
   hint?: string;
 }
@@ -51,7 +51,7 @@ export type TwoStepPorts = GatePorts &
     t(text: string): string;
   };
 
-/** The password without which a backup doesn't open, and the hint for who has forgotten it. */
+/** Sets the password that protects a backup, and stores a hint for users who forget it. */
 export function createTwoStepPassword(ports: TwoStepPorts) {
   const findNodes = () => ports.resolveThresholdNodes(ports.THRESHOLD_NODES);
 
@@ -65,7 +65,7 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
   }
 
   return {
-    /** Null when there is none, or none that can be read. */
+    /** Returns null if there is no hint, or if it can't be decrypted. */
     async fetchPasswordHint(reauth: ReauthCredential): Promise<string | null> {
       const nodes = await findNodes();
       if (nodes.length === 0) return null;
@@ -85,7 +85,7 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
       return hintIn(await recoverWrapKey(ports, nodes, gate, fits));
     },
 
-    /** Seals the backup anew. The shares of its wrap key stay as they are. */
+    /** Encrypts the backup again with the new password. The shares of its key don't change. */
     async rekeyBackup(
       reauth: ReauthCredential,
       did: Did,
@@ -102,8 +102,8 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
         throw new CodedError('ERR_NOTHING_KEPT', 'store 无该身份的加密备份(无法改口令)');
       }
 
-      // When the answer to an earlier try was lost, the new password is in force already. And on
-      // another device it may have been switched off.
+      // The new password may already be set, if an earlier attempt succeeded but its answer was
+      // lost. Another device may also have turned the password off. So all three are tried.
       const passwordFor = (key: Uint8Array) =>
         [oldPassword, newPassword ?? '', ''].find((password) => opensBackup(backup, password)(key));
       const fits = (key: Uint8Array) => passwordFor(key) !== undefined;
@@ -116,7 +116,8 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
         const blobs = { encBlob: hexToB64(sealed.encBlob), encSalt: hexToB64(sealed.encSalt) };
         const putHint = (record: PasswordHintRecord) =>
           ports.putPasswordHint(index, record, writeGating);
-        // The backup comes last: whoever hears that it failed must not need the new password.
+        // The backup is written after the hint. If an error is reported, the old password must
+        // still be valid.
         if (newPassword !== null) {
           const hintEnc = hexToBytes(sealHint(deriveHintKey(wrapKey), hint, index));
           await putHint({ hintEnc, enabled: true });

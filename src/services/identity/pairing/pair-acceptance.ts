@@ -20,7 +20,7 @@ export type AcceptancePorts = DeviceFacts &
     storeRemarkPdk(did: Did, key: string): Promise<void>;
   };
 
-/** On the new device: takes its place in the identity, once everything about it is proven. */
+/** Runs on the new device: it checks the authorization completely, then joins the identity. */
 export function createPairAcceptance(ports: AcceptancePorts) {
   async function takeBack(
     suspended: DeviceSession,
@@ -35,14 +35,14 @@ export function createPairAcceptance(ports: AcceptancePorts) {
   }
 
   return {
-    /** `checkCurrent` fails once the code is no longer shown. The session still has to be saved. */
+    /** `checkCurrent` throws if the code is no longer shown. The caller must save the session. */
     async acceptPairGrant(
       offer: PairQrOffer,
       sealed: SealedPairGrant,
       { pairEph, dev, signerKey }: PendingPair,
       checkCurrent: () => void = () => {},
     ): Promise<{ did: Did; session: DeviceSession; identity: PairIdentity | null }> {
-      /** No answer of a server counts for a code that was replaced meanwhile. */
+      /** Stops if the code was replaced while a request was running. */
       const whileShown = async <T>(work: Promise<T>): Promise<T> => {
         const result = await work;
         checkCurrent();
@@ -77,7 +77,7 @@ export function createPairAcceptance(ports: AcceptancePorts) {
   };
 }
 
-/** Refuses whatever the account key hasn't signed for this very device. */
+/** Throws unless the account key has signed the grant for this device. */
 function checkGrant(
   { did, accountIkPub, deviceCert, grant }: PairGrant,
   offer: PairQrOffer,

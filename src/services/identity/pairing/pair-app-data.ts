@@ -4,29 +4,29 @@ import { isWalletId, type WalletId } from '@/state/persist-common';
 const VERSION = 1;
 const LONGEST_OWNER = 320;
 
-/** What a new device shows about the identity that it joins. */
+/** What the new device shows about the identity that it joins. */
 export interface PairIdentity {
   method: 'google' | 'apple' | 'wallet';
-  /** The address of the wallet, or the e-mail address if there is one. */
+  /** The e-mail address, if there is one, or the address of the wallet. */
   owner?: string;
   walletId?: WalletId;
   creationChain?: 'ETH' | 'BSC' | 'Polygon';
 }
 
-/** The account data key, in hex, as the account key vouches for it. */
+/** The account data key in hexadecimal, with a signature of the account key. */
 export interface PairRecoveryKey {
   pdk: string;
   signature: string;
 }
 
-/** Travels as JSON, in this order. */
+/** Sent as JSON. The order of the fields must not change. */
 export interface PairAppData extends PairIdentity {
   v: typeof VERSION;
   did: Did;
   recoveryKey?: PairRecoveryKey;
 }
 
-/** Fails for what the new device would refuse. */
+/** Throws if the new device would refuse the data. */
 export function encodePairAppData(
   did: Did,
   { method, owner, walletId, creationChain }: PairIdentity,

@@ -19,7 +19,7 @@ const WALLET = { address: ADDRESS, web3SignChallenge: async () => new Uint8Array
 
 type PairPorts = Parameters<typeof createPairAuthorization>[0];
 
-/** A phone that is in, a new one, and a store that knows the account key. */
+/** A phone that belongs to the identity, a new phone, and a store that knows the account key. */
 function setUp() {
   const accountIk = generateAccountIk();
   const account = { accountIkPub: toHex(accountIk.publicKey), valid: true };
@@ -52,7 +52,7 @@ function setUp() {
 
   const endorse = (shown: PairQrOffer, did = DID) =>
     endorseDeviceWallet(WALLET, did, shown, { walletId: 'okx', creationChain: 'ETH' });
-  /** `scanned` is what the old phone signed, `own` what the new one remembers. */
+  /** `scanned` is the offer that the old phone has signed, `own` the one of the new phone. */
   const pair = async ({ scanned = offer, own = offer, checkCurrent = () => {} } = {}) =>
     acceptPairGrant(own, await endorse(scanned), pending, checkCurrent);
   return { accountIk, account, ports, opened, offer, pending, endorse, pair };

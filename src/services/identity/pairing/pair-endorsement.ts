@@ -24,7 +24,7 @@ import { encodePairAppData, isEmail, type PairIdentity } from './pair-app-data';
 import { recoveryKeyFor } from './pair-recovery-key';
 import type { PairQrOffer } from './pair-session';
 
-/** What this phone knows of a wallet identity beside its address. */
+/** What this phone knows about a wallet identity, besides the wallet's address. */
 export type PairWalletMeta = Pick<PairIdentity, 'walletId' | 'creationChain'>;
 
 export type EndorsementPorts = Pick<
@@ -35,9 +35,9 @@ export type EndorsementPorts = Pick<
   syncWalletCreationChain: typeof syncWalletCreationChain;
 };
 
-/** On a device that belongs to the identity: lets in the one that has shown its code. */
+/** Runs on a device of the identity: it authorizes the new device whose code was scanned. */
 export function createPairEndorsement(ports: EndorsementPorts) {
-  /** The account key is gone when the task ends, however it ends. */
+  /** The account key is wiped at the end, even after an error. */
   async function endorse(
     { ik, salt }: RecoveredKey,
     offer: PairQrOffer,
@@ -53,7 +53,7 @@ export function createPairEndorsement(ports: EndorsementPorts) {
     }
   }
 
-  /** Another device may have learnt the chain since; without an answer, what is known will do. */
+  /** Another device may have stored a newer chain. If it can't be loaded, the known one is used. */
   async function refreshChain(ik: KeyPair, did: Did, known: PairWalletMeta['creationChain']) {
     let chain = known;
     try {
@@ -73,7 +73,9 @@ export function createPairEndorsement(ports: EndorsementPorts) {
   }
 
   return {
-    /** With `options`, or when the new device asks for a key, it also learns how people sign in. */
+    /**
+     * With `options`, or if the new device asks for a key, the grant says how the user signs in.
+     */
     async endorseDeviceOidc(
       material: ZkMaterial,
       idToken: string,

@@ -5,7 +5,7 @@ import { toHex, utf8 } from '@/services/store/bytes';
 import type { PairRecoveryKey } from './pair-app-data';
 import { type PairQrOffer, requestsRecoveryKey } from './pair-session';
 
-/** The new device can't derive the account data key, having no account key. */
+/** Sends the account data key to the new device, which can't derive it without the account key. */
 export function recoveryKeyFor(
   accountIk: KeyPair,
   did: Did,
@@ -21,7 +21,7 @@ export function recoveryKeyFor(
   }
 }
 
-/** Refuses a key that nobody asked for, or that isn't the identity's. */
+/** Throws if the new device didn't ask for the key, or if the key isn't signed by the identity. */
 export function checkRecoveryKey(
   { pdk, signature }: PairRecoveryKey,
   did: Did,
@@ -37,6 +37,6 @@ export function checkRecoveryKey(
   }
 }
 
-/** Ties the key to the identity and to one offer. */
+/** Covers the identity and the offer, so that the key can't be used for another pairing. */
 export const recoverySigningBytes = (did: Did, { sigD2 }: PairQrOffer, pdk: string): Uint8Array =>
   utf8(JSON.stringify(['kelbo:pair-recovery:v1', did, sigD2, pdk]));

@@ -15,20 +15,20 @@ import {
 import { toHex, utf8 } from '@/services/store/bytes';
 
 const OFFER_LIFE_MS = 120_000;
-/** The two devices may know the server's time a little differently. */
+/** Twice as long as an offer is valid, because the clocks of the two devices may differ. */
 const LONGEST_LIFE_MS = 2 * OFFER_LIFE_MS;
 
 const LABEL_MOST = 60;
 
-/** What a new device shows as a code. */
+/** The offer that a new device shows as a QR code. */
 export interface PairQrOffer extends PairOffer {
-  /** By the new device's signer: it wants the account data key as well. Other devices may not. */
+  /** Requests the account data key. Signed, so that nobody but the new device can add this. */
   recoveryKeyRequest?: string;
-  /** Nobody has signed it. */
+  /** The name of the new device. Not signed, so it can't be trusted. */
   label?: string;
 }
 
-/** The secrets behind an offer. They never leave the device that made it. */
+/** The private keys that belong to an offer. They never leave the new device. */
 export interface PendingPair {
   signerKey: KeyPair;
   dev: DeviceKeys;
@@ -37,7 +37,7 @@ export interface PendingPair {
   deviceId: string;
 }
 
-/** Both sides of showing and scanning a code; a phone is on one of them at a time. */
+/** Creates codes on a new device, and checks scanned ones on an old device. */
 export function createPairSessionManager(deviceLabel: () => string) {
   let pendingPair: PendingPair | null = null;
   let scannedOffer: PairQrOffer | null = null;
@@ -53,7 +53,7 @@ export function createPairSessionManager(deviceLabel: () => string) {
       scannedOffer = offer;
     },
 
-    /** `now` is server time. A `deviceId` that isn't one is ignored. */
+    /** `now` is server time. An invalid `deviceId` is ignored. */
     createPairSession(now: number, deviceId?: string): { offer: PairQrOffer; qr: string } {
       const signerKey = generateSignerKey();
       const dev = generateDeviceKeys();
@@ -72,7 +72,10 @@ export function createPairSessionManager(deviceLabel: () => string) {
       return { offer, qr: JSON.stringify({ ...offer, label: deviceLabel() }) };
     },
 
-    /** Null for a code that is no offer, or no longer one, or one for longer than any is made. */
+    /**
+     * Returns null if the code isn't an offer, has expired, or claims to be valid for longer than
+     * any real offer.
+     */
     parseAndVerifyOffer(qr: string, now: number): PairQrOffer | null {
       const offer = parse(qr);
       const isOffer =
@@ -91,7 +94,7 @@ export function createPairSessionManager(deviceLabel: () => string) {
   };
 }
 
-/** Fails for a request that the new device hasn't signed. */
+/** Throws if the request wasn't signed by the new device. */
 export function requestsRecoveryKey(offer: PairQrOffer): boolean {
   const request: unknown = offer.recoveryKeyRequest;
   if (request === undefined) return false;
@@ -103,7 +106,7 @@ export function requestsRecoveryKey(offer: PairQrOffer): boolean {
   return true;
 }
 
-/** Long keys for people to compare. */
+/** A short form of a long key, so that people can compare two keys. */
 export const fingerprint = (text: string): string =>
   text.length <= 14 ? text : `${text.slice(0, 7)}…${text.slice(-7)}`;
 

@@ -1,7 +1,7 @@
 import type { OidcKind } from '@/services/identity/account-seed';
 import type { ZkMaterial } from '@/services/identity/zk-material';
 
-/** A sign-in whose identity is still to be made, on the next screen. */
+/** A finished sign-in for which the next screen will create the identity. */
 export interface PendingZkRegistration {
   material: ZkMaterial;
   jwt: string;
@@ -15,7 +15,7 @@ export function setPendingZkRegister(registration: PendingZkRegistration): void 
   pending = registration;
 }
 
-/** Gives it once, so that going back and forth makes no second identity. */
+/** Returns the sign-in only once, so that going back and forth doesn't create a second identity. */
 export function takePendingZkRegister(): PendingZkRegistration | null {
   const taken = pending;
   pending = null;

@@ -4,10 +4,10 @@ import { hexToB64, utf8ToB64 } from '@/services/store/bytes';
 
 export type RegisterBody = RegistrationBody;
 
-/** How the fee of a wallet identity was paid. It counts only when there is a transaction. */
+/** How the fee for a wallet identity was paid. Ignored without a transaction. */
 export interface FeePayment {
   chain?: string;
-  /** Hex, with or without "0x". */
+  /** Hexadecimal, with or without "0x". */
   txHash?: string;
   payer?: string;
 }

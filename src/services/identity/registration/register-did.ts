@@ -6,13 +6,14 @@ import type * as Store from '@/services/store/account-calls';
 import type { RegisterBody } from './register-body';
 import { type PaymentFlow, traceOf } from './registration-trace';
 
-/** A store sees a payment a while after the service that watches for it. */
+/** How long to wait until the store sees a payment that was already confirmed elsewhere. */
 const CONFIRMED_WITHIN_MS = 180_000;
 const ASK_AGAIN_MS = 10_000;
 
 /**
- * A failure may hide that the store has registered the identity: then it has our account key. Also
- * one that calls the payment used, as the request is sent again by itself when its answer is lost.
+ * Registers the identity. After an error, the store is asked whether the registration succeeded
+ * anyway: it did if the store has this account key. This includes the error for a payment that was
+ * already used, because a request is repeated if its answer is lost.
  */
 export async function registerDIDIdempotent(
   {

@@ -1,9 +1,9 @@
 import { paymentTrace } from '@/services/http/payment-trace';
 
-/** A registration that is paid for is traced, together with its payment. */
+/** The ids under which a paid registration and its payment are logged together. */
 export type PaymentFlow = { flowId: string; registrationId: string };
 
-/** Writes nothing for a registration that costs nothing. */
+/** Returns a function that logs each stage. Free registrations have no `flow` and no log. */
 export const traceOf = (flow?: PaymentFlow) => (stage: string, fields: object) => {
   if (!flow) return;
   const { flowId, registrationId } = flow;

@@ -33,9 +33,9 @@ import { type PaymentFlow, traceOf } from './registration-trace';
 export type { PaymentFlow };
 
 export interface WalletRegistration extends FeePayment {
-  /** Under which the fee has been traced so far. */
+  /** The id under which the payment of the fee was logged so far. */
   diagnosticId?: string;
-  /** "0x" and 40 hex digits. */
+  /** "0x" and 40 hexadecimal digits. */
   address: string;
   salt: string;
   web3SignChallenge?: SignChallenge;
@@ -68,8 +68,8 @@ interface Attempt {
 }
 
 /**
- * Makes identities. Each can be recovered before it is registered, and is registered before this
- * phone keeps its keys: whenever it stops, the next sign-in finds all of the identity or none.
+ * Creates identities. The backup is stored before the registration, and the phone saves its keys
+ * last. So if the process stops anywhere, the next sign-in finds either the whole identity or none.
  */
 export function createRegistration(ports: RegistrationPorts) {
   async function register({
@@ -84,7 +84,8 @@ export function createRegistration(ports: RegistrationPorts) {
     const { accountSeed } = proof.publicSignals;
     if (!accountSeed) throw new Error(`prover 未返回 account_seed${flow ? '（钱包）' : ''}`);
     const did = didFromAccountSeed(BigInt(accountSeed));
-    // A wallet may have signed with another account, whose identity this backup wouldn't lead to.
+    // The user may have signed with a different account of the wallet. The backup wouldn't lead to
+    // that identity.
     if (did !== credential.didFor(salt)) throw otherAccount(ports);
 
     trace('register.phase', { phase: 'device-bundle' });
@@ -141,7 +142,7 @@ export function createRegistration(ports: RegistrationPorts) {
   }
 
   return {
-    /** `iss` counts when the token names no issuer. */
+    /** `iss` is only used if the token names no issuer. */
     async registerWithZkProof(
       material: ZkMaterial,
       idToken: string,
@@ -155,7 +156,7 @@ export function createRegistration(ports: RegistrationPorts) {
       return register({ credential, salt: material.salt, proof, onProgress });
     },
 
-    /** Asks the wallet for two signatures. */
+    /** The user has to sign twice with the wallet. */
     async registerWalletWithProof(
       registration: WalletRegistration,
       onProgress?: OnProgress,

@@ -18,7 +18,10 @@ import { otherAccount } from '@/services/identity/reauth';
 import type * as Store from '@/services/store/account-calls';
 import { b64ToHex } from '@/services/store/bytes';
 
-/** An answer that took longer may have waited for a phone that was asleep. */
+/**
+ * If the store's answer took longer than this, the phone may have been asleep and the answer
+ * outdated, so the store is asked again.
+ */
 const FRESH_MS = 3000;
 
 export type RivalPorts = ShareReadPorts &
@@ -28,7 +31,7 @@ export type RivalPorts = ShareReadPorts &
   };
 
 export interface BackupWriter {
-  /** Gives the node the one of the shares that is meant for it. */
+  /** Sends the node the share that belongs to its number. */
   postShare(node: ThresholdNode, shares: readonly ShamirShare[]): Promise<void>;
   putBackup(blobs: Store.BackupBlobs): Promise<unknown>;
   deleteBackup(): Promise<unknown>;
@@ -44,12 +47,13 @@ interface OwnBackup {
 }
 
 /**
- * A credential leads to one backup, but two phones may make an identity of it at once. The phone
- * whose backup lies in the store has the place; the other undoes what harm it did, and gives up.
+ * Handles two phones that register with the same credential at the same time. A credential has only
+ * one backup. The phone whose backup is in the store wins; the other one repairs what it has
+ * overwritten, and gives up.
  *
- * The servers keep what they get last, whatever was there. So nothing here helps against a backup,
- * or the removal of one, that is on its way for as long as the other phone's whole registration,
- * nor against a phone that stops for good between a harmful write and its repair.
+ * The servers always keep the last write. So this doesn't help if writing or deleting a backup is
+ * delayed for as long as the other phone's whole registration takes, or if a phone stops for good
+ * between a harmful write and its repair.
  */
 export function watchForRival(
   ports: RivalPorts,
@@ -60,7 +64,7 @@ export function watchForRival(
 
   const readBackup = () => ports.storeGetBackup({ index: credential.index, gating: reader.gating });
 
-  /** A node that has gone since it took its share doesn't stop the registration. */
+  /** Returns undefined if the node can't be reached. The registration continues in this case. */
   const shareOf = (node: ThresholdNode) =>
     ports
       .readShare(node, reader.gate, reader.eph)
@@ -78,22 +82,24 @@ export function watchForRival(
     if (!isSame(backup, expected)) throw otherAccount(ports);
   }
 
-  /** The rival's share follows from those on the other nodes. */
+  /** Calculates the other phone's share from those on the other nodes, and restores it here. */
   async function giveShareBack(node: ThresholdNode): Promise<void> {
-    // What is worked out from a damaged share must not replace a good one.
+    // The node already has the other phone's share. A value calculated from a damaged share must
+    // not replace it.
     if (await hasRivalsShare(node)) return;
     const others: ShamirShare[] = [];
     for (const other of nodes.filter((each) => each !== node)) {
       const share = await shareOf(other);
       if (share) others.push(share);
     }
-    // While one of ours is left, the rival is still to mend its shares by itself.
+    // If one of this phone's shares is left on another node, the other phone hasn't finished and
+    // will repair its shares by itself.
     if (others.length < ports.THRESHOLD_META.k || others.some(isOwnShare)) return;
     const rivals = shares.map(({ x }) => shareAt(x, others));
     await writer.postShare(node, rivals);
   }
 
-  /** For after each share, which may have hit a backup that is finished by now. */
+  /** Call this after each stored share, which may have damaged a finished backup. */
   async function yieldToBackup(node: ThresholdNode): Promise<void> {
     const backup = await readBackup();
     if (!backup || isSame(backup, blobs)) return;
@@ -104,7 +110,10 @@ export function watchForRival(
   return {
     yieldToBackup,
 
-    /** Removes the backup of an identity that was revoked or never registered, and no other. */
+    /**
+     * Deletes a backup that is left from a revoked or never registered identity. Throws if the
+     * identity exists.
+     */
     async removeRemains(): Promise<void> {
       const remains = await readBackup();
       if (!remains) return;
@@ -113,21 +122,23 @@ export function watchForRival(
       if (!did || (await isValid(did))) throw otherAccount(ports);
       await expectBackup(remains);
       await writer.deleteBackup();
-      // The rival may have been just about to register it.
+      // The other phone may have registered this identity while its backup was being deleted. The
+      // backup is restored then.
       if (!(await isValid(did))) return;
       await writer.putBackup(remains);
       throw otherAccount(ports);
     },
 
     async expectNoRival(): Promise<void> {
-      // A rival begins with the first node, which is therefore asked last.
+      // The other phone starts with the first node. Asking that node last also finds a phone that
+      // starts during this check.
       for (const node of [...nodes].reverse()) {
         if (await hasRivalsShare(node)) throw otherAccount(ports);
       }
       await expectBackup(undefined);
     },
 
-    /** Mends the shares of our backup, and fails if the store has it no more. */
+    /** Repairs the shares of this phone's backup. Throws if the store no longer has this backup. */
     async holdPlace(): Promise<void> {
       for (const node of nodes) {
         if (!(await hasRivalsShare(node))) continue;
@@ -143,13 +154,16 @@ export function watchForRival(
 const isSame = (a?: Store.BackupBlobs, b?: Store.BackupBlobs): boolean =>
   b64ToHex(a?.encBlob ?? '') === b64ToHex(b?.encBlob ?? '');
 
-/** Combining gives the value at zero, so the points are moved until `x` lies there. */
+/**
+ * Calculates the share with the number `x`. `shamirCombine` returns the value at 0, so all numbers
+ * are shifted by `x`.
+ */
 const shareAt = (x: number, others: ShamirShare[]): ShamirShare => ({
   x,
   y: shamirCombine(others.map((share) => ({ ...share, x: share.x ^ x }))),
 });
 
-/** Nothing when somebody has set a password by now. */
+/** Undefined if the backup has a password, which its user must have set in the meantime. */
 function didOf(
   wrapKey: Uint8Array,
   backup: Store.BackupBlobs,

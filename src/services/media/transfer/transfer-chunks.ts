@@ -18,7 +18,6 @@ export interface SealedChunk {
  */
 export function createTransferChunks(io: typeof transferIo) {
   return {
-    /** Encrypts the next bytes of the source. */
     async sealTransferChunk(
       source: FileHandle,
       length: number,

@@ -26,6 +26,5 @@ export interface CallNeighbours {
   bannerCalls: BannerCalls;
   choices: NotifyChoices;
   presenter: PushPresenter;
-  /** The present state of all calls on this device. */
   callView(): LocalCallView;
 }

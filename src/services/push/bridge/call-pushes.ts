@@ -38,7 +38,6 @@ export interface CallPushPorts {
   accountFacts(): Promise<AccountFacts>;
   ownerOfDevice(deviceHex: string): Promise<Did | null>;
   contacts: Pick<typeof Contacts, 'findContactByDid'>;
-  /** Whether the identity's settings allow calls from this person. */
   mayCall(account: Did, did: Did): Promise<boolean>;
 }
 

@@ -62,7 +62,6 @@ export function createChatSessions(chats: ChatSource) {
 
     totalUnread: (): number => chats.totalUnread(),
 
-    /** The time of the conversation's newest message. */
     newestIn: (sessionId: string): number | undefined =>
       newestMessage(entries().find(([id]) => id === sessionId)?.[1].messages ?? [])?.ts,
 

@@ -39,7 +39,6 @@ export interface PushIntakePorts {
   onCall: PushReceivePorts['onCall'];
 }
 
-/** Provides the functions that handle a received push. */
 export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
   const { messages, sessions, choices, ledger } = ports;
 

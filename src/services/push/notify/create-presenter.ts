@@ -5,7 +5,6 @@ import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-r
 import type { NotificationLabel } from '@/services/push/push-labels';
 import { callChannel, messageChannel } from './notify-channels';
 
-/** A button on a call's notification. */
 interface CallButton extends platform.NotificationButton {
   action: BannerPress['kind'];
 }

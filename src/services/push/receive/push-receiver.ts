@@ -46,7 +46,6 @@ export interface PushReceivePorts {
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
   /** "defer" means that the decision depends on the conversation, which isn't known yet. */
   preSessionGate(did: Did): Promise<'present' | 'defer' | 'suppress'>;
-  /** Whether the user has muted the conversation. */
   isMuted(did: Did, sessionId: string): Promise<boolean>;
   onCall(envelope: PushEnvelope, did: Did): Promise<void>;
   /** Called if a call is for an identity that isn't on this device. */

@@ -65,7 +65,7 @@ export interface TokenRegistryPorts {
 /**
  * Registers this phone's push token at the store of the current identity, and deletes it again.
  *
- *   unknown ── register ──> registered ── other token, push key or device, or 7 days old ──> renewed
+ *   unknown ── register ──> registered ── new token, push key or device, or 7 days old ──> renewed
  *      │ temporary failure      └─ unregister ──> deleted
  *      └──> pending ── retry ──> registered
  *

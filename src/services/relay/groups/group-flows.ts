@@ -20,8 +20,8 @@ import { createPrivacySenders } from './messages/privacy-senders';
 export type GroupFlows = ReturnType<typeof createGroupFlows>;
 
 /**
- * What the relay service does in groups. Each group has a topic on the relay, and a store that keeps
- * what its members publish there:
+ * What the relay service does in groups. Each group has a topic on the relay, and a store that
+ * keeps what its members publish there:
  *
  *     chats ── senders, broadcasts ──> topic ──> store
  *                                        │         │

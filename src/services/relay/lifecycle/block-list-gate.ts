@@ -31,7 +31,7 @@ export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
           logFailure('[relay-service] 屏蔽名单未就绪，暂缓消息处理:')(error);
           return false;
         }
-        // Another one may have been set meanwhile.
+        // A new gate may have been set while this one was awaited.
         if (gate === current) break;
       }
       return sameAccount(session);

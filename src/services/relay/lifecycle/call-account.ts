@@ -20,12 +20,15 @@ interface CallAccountPorts {
 
 export type CallAccount = ReturnType<typeof createCallAccount>;
 
-/** Tells what calls remember for whom messaging runs. */
+/** Tells the modules that store calls and meetings which identity is running. */
 export function createCallAccount(ports: CallAccountPorts) {
   const { callEvents, callRefs, meetingAnswers } = ports;
 
   return {
-    /** For the device session that is stored, whether or not messaging runs for it. */
+    /**
+     * Sets the device session for stored call data. This session may differ from the one for which
+     * messaging runs.
+     */
     follow(own: DeviceSession | null): void {
       callRefs.bindCallRefLinkAccount(own?.did ?? null);
       meetingAnswers.bindMeetingAnswers(own?.did ?? '', own?.deviceId ?? '');

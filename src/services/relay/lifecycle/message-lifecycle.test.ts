@@ -171,7 +171,7 @@ test('what waits for an earlier message waits for its identity alone', async () 
   await start();
   configureMessageDeps({ kv: { get: async () => null } as never });
   const ben = hexToBytes('b'.repeat(32));
-  const wrap = new Uint8Array(48).fill(1); // Says that many came before it.
+  const wrap = new Uint8Array(48).fill(1); // Many earlier messages are missing.
   const bundle = { senderId: ben, body: ben, wraps: [{ wrap }], sigSigner: ben };
   const early = { ...{ sender: ben, deviceId: ben, bundle }, ...{ seq: 9, messageType: 0 } };
   await gatedProcess([early as never], hexToBytes('a'.repeat(32)), () => null, ben);
@@ -259,7 +259,7 @@ test('who could not be asked is asked again, less and less often', async () => {
   expect(pulls.run).toHaveBeenCalledTimes(3);
   expect(pulls.run).toHaveBeenLastCalledWith(expect.any(Function), ASK_MISSED);
 
-  // Whoever wants all doesn't have to do with that.
+  // A request for a full sync must not be satisfied by a running retry.
   let end = () => {};
   pulls.run.mockImplementationOnce(() => new Promise((resolve) => (end = () => resolve(0))));
   await vi.advanceTimersByTimeAsync(120_000);
@@ -315,7 +315,7 @@ test('while subscriptions deliver nothing, the store is asked', async () => {
   expect(pulls.run).toHaveBeenCalledTimes(1);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(pulls.run).toHaveBeenCalledTimes(3);
-  // Some phones wrongly say that they have none.
+  // Some phones wrongly report that they have no network, so the store is asked all the same.
   noteNetStep('phone', 'fail');
   await vi.advanceTimersByTimeAsync(30_000);
   expect(pulls.run).toHaveBeenCalledTimes(4);
@@ -373,7 +373,7 @@ test('a push fetches its conversation, however long everybody else takes', async
   await settled();
   expect(await lifecycle.pullForPush(ben)).toBe(-1);
   pulls.pullPeer.mockClear();
-  // Others' messages come meanwhile, but not this one.
+  // Other messages arrive meanwhile, but not the one that the push announced.
   pulls.pullPeer.mockImplementationOnce(async () => {
     pulls.syncMerged += 3;
     return false;

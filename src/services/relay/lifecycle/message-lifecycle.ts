@@ -28,7 +28,7 @@ import { createSyncRetry } from './sync-retry';
 import { createTargetedPulls, type TargetedPullPorts } from './targeted-pulls';
 
 const CONNECT_MS = 15_000;
-/** A message may reach its store so much later than the relay. */
+/** The longest time after which a store has a message that the relay has delivered. */
 const STORED_WITHIN_MS = 5000;
 
 export interface MessageLifecyclePorts extends TargetedPullPorts {
@@ -55,7 +55,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
   pulls: TargetedPullPorts['pulls'] & Pick<OfflinePulls, 'run' | 'isComplete' | 'pullNewContacts'>;
   recovery: Pick<InboundRecovery, 'rehandshakeAt' | 'escapeRounds' | 'rtFrontierFails'>;
   sending: Pick<RelaySending, 'retryOwedReceipts'>;
-  /** Let the chat store send. */
+  /** The functions with which the chat store sends messages. */
   senders: ChatStoreSenders;
   defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
   loadGroupVisibleFrom(did: Did): Promise<unknown>;
@@ -63,13 +63,13 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
   requestDeviceCheck(reason: 'relay-start'): Promise<unknown>;
 }
 
-/** Messaging for one device of an identity. */
+/** The state of messaging for one device of an identity. */
 interface Run {
   startedAt: number;
   session: DeviceSession;
   deps: DecryptorDeps;
   connection: RelayConnection;
-  /** Since when this device may read each group. */
+  /** Resolves when it is known since when this device may read each group. */
   visibleFromReady: Promise<unknown>;
   life: AbortController;
 }
@@ -77,8 +77,8 @@ interface Run {
 export type MessageLifecycle = ReturnType<typeof createMessageLifecycle>;
 
 /**
- * Runs messaging for whoever is signed in. Stored messages come as soon as it has started; the relay
- * follows when it can be reached.
+ * Runs messaging for the signed-in identity. Stored messages are fetched right after the start. The
+ * relay is connected as soon as it can be reached.
  */
 export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   const { devices, calls, groups, groupStore, ingress, pulls, recovery, senders } = ports;
@@ -92,7 +92,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   const isRealtimeNeeded = (): boolean => realtimeNeeded();
   const gate = createBlockListGate({ sameAccount });
   const syncRetry = createSyncRetry(() => syncThose(ASK_MISSED));
-  /** The next sync leaves out whoever was asked since. */
+  /** The next sync leaves out peers that were asked at or after this time. */
   let askedBefore = ASK_MISSED;
   let asksMissed = false;
   const offlineSync = createOfflineSync(async (isCurrent) => {
@@ -112,13 +112,14 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   function sameAccount(other: DeviceSession | null): boolean {
     const own = session();
     if (!own || !other) return !own && !other;
-    // Whoever signs in has the chats at once, while messaging may still run for the one before.
+    // After a sign-in, the chats belong to the new identity at once, while messaging may still run
+    // for the former one.
     const owner = ports.chats.ownerDid();
     const hasChats = !owner || bodyOf(owner) === bodyOf(own.did);
     return hasChats && own.did === other.did && own.deviceId === other.deviceId;
   }
 
-  /** Changes of who is signed in never overlap. */
+  /** Runs sign-ins, sign-outs and reconnections one after the other. */
   function inTurn<T>(operation: () => Promise<T>): Promise<T> {
     const result = lastOperation.then(operation);
     lastOperation = result.catch(() => {});
@@ -127,9 +128,10 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   async function syncThose(before: number, afterCurrent = false): Promise<number> {
     if (isStopping) return -1;
-    // A sync of those who were missed doesn't do for the others.
+    // If the running sync only retries the missed peers, this request needs another sync after it.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
-    // Whoever asks meanwhile shares the next sync, so it has to do for all of them.
+    // All requests made during a sync share the next one, so it must cover what each of them asked
+    // for.
     if (isNext || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
     return offlineSync.run(isNext);
   }
@@ -141,7 +143,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     sendWaiting();
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
-    // Since now the relay brings everything: most may have been asked already.
+    // From now on the relay delivers all new messages, so peers that were asked a moment ago can be
+    // left out.
     syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );
@@ -187,7 +190,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     beginWork(running);
   }
 
-  /** Nobody waits for any of it. */
+  /** Starts work that runs in the background. */
   function beginWork({ session: own, connection }: Run): void {
     const inBackground = (work: Promise<unknown>) =>
       void work.catch(logFailure('[relay-service] 启动后的后台工作失败:'));
@@ -206,7 +209,10 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     inBackground(groups.reconcilePrivacyMembership());
   }
 
-  /** After an outage the next regular attempt can be minutes away. */
+  /**
+   * Sends waiting messages at once, because after a connection loss the next regular attempt can be
+   * minutes away.
+   */
   function sendWaiting(): void {
     groups.forgetEpochLooks();
     ports.chats.flushOutbox().catch(logFailure('[relay-service] 连上后补发失败:'));
@@ -236,7 +242,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       transport = null;
     }
     await lastBatch;
-    // What waits in it is for this identity, and the store still has it.
+    // Messages that wait in the gate belong to this identity, and the store still has them.
     resetInboundGate();
     running?.deps.dispose();
     running = undefined;
@@ -260,12 +266,15 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     pullAfterIdle,
     deps: (): DecryptorDeps | null => running?.deps ?? null,
     transport: (): RelayTransport | null => transport,
-    /** Null when messaging doesn't run. */
+    /** When messaging was started, or null if it doesn't run. */
     startedAt: (): number | null => running?.startedAt ?? null,
     isConnected: (): boolean => running?.connection.isConnected ?? false,
     visibleFromReady: async (): Promise<void> => void (await running?.visibleFromReady),
 
-    /** Follows the device session that is stored: signing in anew makes another device of this phone. */
+    /**
+     * Restarts messaging if the stored device session has changed. A new sign-in makes this phone
+     * another device.
+     */
     onAccountChanged: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {
         const own = await devices.loadDeviceSession();
@@ -277,7 +286,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
         } else if (running?.connection.isConnected) noteNetStep('waku', 'ok');
       }),
 
-    /** For an app that has slept, whose connections are dead without knowing it. */
+    /** For an app that was suspended. Its connections are dead, although they don't report it. */
     reconnect: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {
         if (!(await devices.loadDeviceSession())) return;
@@ -294,12 +303,12 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
         calls.stop();
       }),
 
-    /** Resolves when nothing of the above is under way. */
+    /** Resolves when none of the above operations is running. */
     async whenSettled(): Promise<void> {
       for (let seen: unknown; seen !== lastOperation; await seen) seen = lastOperation;
     },
 
-    /** Whether the relay is connected in time. */
+    /** Gives whether the relay is connected before the time is over. */
     ensureWakuConnected: async (timeoutMs = CONNECT_MS): Promise<boolean> =>
       (await running?.connection.ensureConnected(timeoutMs)) ?? false,
 
@@ -312,7 +321,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       if (running?.connection.isConnected) await transport?.refreshSubscriptions?.(reason);
     },
 
-    /** Doesn't wait for the next regular attempt. */
+    /** Connects at once, without waiting for the next regular attempt. */
     async refreshRealtimeIfLost(reason: string): Promise<void> {
       if (running?.connection.isConnected) await transport?.refreshIfLost?.(reason);
       else if (reason === 'network') await running?.connection.connectAnew();

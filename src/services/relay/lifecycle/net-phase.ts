@@ -2,8 +2,8 @@ import { markColdStart } from '@/diagnostics/cold-start';
 import { createSnapshot } from '@/lib/snapshot';
 
 /**
- * Whether the phone has a network, finding the own store, connecting to the relay, and the first fresh
- * list of blocked people.
+ * The steps of connecting: whether the phone has a network, finding the own store, connecting to
+ * the relay, and fetching the list of blocked people.
  */
 export type NetStep = 'phone' | 'store' | 'waku' | 'blocks';
 type NetStepState = 'pending' | 'ok' | 'fail';
@@ -19,7 +19,7 @@ const PENDING: Readonly<Record<NetStep, NetStepState>> = {
   blocks: 'pending',
 };
 
-/** Says in one word whether the signed-in identity is connected. */
+/** Sums up in one word whether the signed-in identity is connected. */
 export function createNetPhase({ markColdStart }: NetPhasePorts) {
   const steps = createSnapshot(PENDING);
 
@@ -36,7 +36,7 @@ export function createNetPhase({ markColdStart }: NetPhasePorts) {
       steps.set(next);
     },
 
-    /** For the next identity. */
+    /** To be called when another identity signs in. */
     resetNetPhase: (): void => steps.set({ ...PENDING, phone: steps.get().phone }),
   };
 }

@@ -12,24 +12,24 @@ import { isPhoneOffline, noteNetStep } from './net-phase';
 
 const RETRY_MS = 20_000;
 const POLL_MS = 200;
-/** While the relay delivers nothing, the store is asked so often. */
+/** How often the store is asked while the relay delivers nothing. */
 const FALLBACK_MS = 30_000;
 
 export interface RelayConnectionPorts {
   onIncoming(payload: Uint8Array, ownDid: Uint8Array, priority: 'high'): Promise<unknown>;
-  /** What else there is to do with a relay. */
+  /** Starts the other work that needs a relay. */
   onConnected(): void;
-  /** Whether what comes in matters now. */
+  /** Whether new messages must arrive at once now, for example because the app is open. */
   isRealtimeNeeded(): boolean;
   syncOffline(): Promise<number>;
-  /** Whether the last sync could ask everybody. */
+  /** Whether the last sync could ask all peers. */
   isSynced(): boolean;
   pullAfterIdle(why: string): void;
 }
 
 export type RelayConnection = ReturnType<typeof createRelayConnection>;
 
-/** Receives what the relay has for one device, until the signal aborts. */
+/** Receives what the relay has for one device, until the signal is aborted. */
 export function createRelayConnection(
   {
     transport,
@@ -40,7 +40,7 @@ export function createRelayConnection(
 ) {
   let isConnecting = false;
   let isConnected = false;
-  /** The phone has got another network since the attempt under way began. */
+  /** Whether the phone has changed its network since the running attempt began. */
   let isOutdated = false;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let fallback: AbortController | undefined;
@@ -97,7 +97,7 @@ export function createRelayConnection(
   function listen(): void {
     const topic = subscribeTopic(session.did);
     const ownDid = did16(session.did);
-    // What comes now doesn't wait for what came long ago and is just being fetched.
+    // Live messages are processed before old ones that are being fetched at the same time.
     const take = (payload: Uint8Array) => void ports.onIncoming(payload, ownDid, 'high');
     untilEnd(transport.subscribe(topic, take));
     console.log('[relay-service] ✓ Waku 已连接,订阅', topic);
@@ -126,8 +126,8 @@ export function createRelayConnection(
 
   async function pullRepeatedly(over: AbortSignal): Promise<void> {
     while (!over.aborted) {
-      // Each chat in vain costs several requests, for as long as somebody reads in a plane. But where the
-      // stores answer there is a network, whatever the phone says.
+      // Without a network, a sync would make several requests for each chat in vain, over and over.
+      // But if the last sync reached the stores there is a network, whatever the phone reports.
       if (ports.isRealtimeNeeded() && (!isPhoneOffline() || ports.isSynced())) {
         ports.syncOffline().catch(logFailure('[relay-service] 补拉失败:'));
       }
@@ -149,14 +149,17 @@ export function createRelayConnection(
     },
     connect,
 
-    /** Over a network that is gone, the attempt under way would wait until its time is over. */
+    /**
+     * Restarts a running attempt, which would otherwise wait for its timeout on a network that is
+     * gone.
+     */
     async connectAnew(): Promise<void> {
       if (!isConnecting) return connect();
       isOutdated = true;
       await transport.disconnect();
     },
 
-    /** Whether it is connected in time. Doesn't wait for the next regular attempt. */
+    /** Gives whether the relay is connected before the time is over. Starts an attempt at once. */
     async ensureConnected(timeoutMs: number): Promise<boolean> {
       void connect();
       const deadline = serverTimeNow() + timeoutMs;

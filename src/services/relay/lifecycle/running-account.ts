@@ -1,6 +1,6 @@
 import type { MessageLifecycle } from './message-lifecycle';
 
-/** For whom messaging runs, and over what. */
+/** The identity for which messaging runs, and its connection. */
 export type RunningAccount = Pick<
   MessageLifecycle,
   | 'session'

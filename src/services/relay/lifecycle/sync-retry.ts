@@ -3,8 +3,8 @@ import { wait } from '@/lib/wait';
 import { RETRY_BASE_MS, RETRY_MAX_MS } from '@/services/relay/inbound/protocol-policy';
 
 /**
- * Syncs again when a sync could not ask everybody. What came while nobody listened is only in the
- * stores, and nothing else may ask for it for a long time.
+ * Syncs again if a sync couldn't ask all peers. Messages from a time without a connection are only
+ * in the stores, and nothing else may ask for them for a long time.
  */
 export function createSyncRetry(sync: () => Promise<unknown>) {
   let failures = 0;
@@ -28,7 +28,7 @@ export function createSyncRetry(sync: () => Promise<unknown>) {
   return {
     reset,
 
-    /** For every sync that has ended. */
+    /** To be called after every sync. */
     noteSync(isComplete: boolean): void {
       if (isComplete) reset();
       else syncLater().catch(logFailure('[relay-service] 补拉失败:'));

@@ -19,13 +19,13 @@ interface Surroundings {
   /** Null while messaging doesn't run. */
   session(): DeviceSession | null;
   isStopping(): boolean;
-  /** Of everybody. */
+  /** The sync of all peers. */
   offlineSync: OfflineSync;
 }
 
 export type PushTarget = { peerDid: Did } | { groupAddrHex: string };
 
-/** Fetches one conversation. */
+/** Fetches single conversations. */
 export function createTargetedPulls(
   { groups, groupStore, pulls }: TargetedPullPorts,
   surroundings: Surroundings,
@@ -37,7 +37,7 @@ export function createTargetedPulls(
     await pulls.chatsRead(own);
     const before = pulls.syncMerged;
     const isAll = await pulls.pullPeer(peer, did16(own.did), 'high');
-    // A full sync may have begun to count anew.
+    // A full sync may have reset the counter meanwhile, so the difference can be negative.
     return isAll ? Math.max(pulls.syncMerged - before, 0) : -1;
   }
 
@@ -47,9 +47,11 @@ export function createTargetedPulls(
   }
 
   /**
-   * Gives how many messages came, though none of a group are counted; -1 when a sync of everybody does
-   * the work, or more may be to come; null when there is nobody to pull for, so that everybody should be.
-   * With `afterCurrent` it doesn't leave the work to that sync, which may take longer than a push has.
+   * Fetches what a push has announced, and gives the number of new messages. Messages of groups
+   * aren't counted. -1: a running full sync does the work, or more messages may follow. null:
+   * messaging doesn't run, or the push names an unknown group, so a full sync is needed. With
+   * `afterCurrent`, the conversation is fetched even during a full sync, which may take longer than
+   * the time that a push has.
    */
   async function pullForPush(
     target: PushTarget,
@@ -77,7 +79,7 @@ export function createTargetedPulls(
   return {
     pullForPush,
 
-    /** Before everything else. */
+    /** Pulls the peer's messages before all other pulls. */
     async pullPeerNow(peer: Did): Promise<void> {
       const own = session();
       if (!own || !peer) return;

@@ -3,7 +3,9 @@ import { createChatStoreSenders } from './chat-store-senders';
 
 type Calls = Record<string, (...args: unknown[]) => unknown>;
 
-/** Slots that keep what is put into them, and a relay service that notes what it is asked for. */
+/**
+ * Sets up stores that keep the handlers they are given, and a relay service that records its calls.
+ */
 function setUp() {
   const slots: Record<string, Calls[string] | null> = {};
   const asked: unknown[][] = [];

@@ -8,7 +8,9 @@ import { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
 import type * as ChatStore from '@/state/chats';
 import type { RelaySending } from './relay-sending';
 
-/** The stores keep a place for somebody who sends, which is empty while nobody does. */
+/**
+ * The stores have setters for the functions that send. These are null while messaging doesn't run.
+ */
 interface ChatStoreSendersPorts {
   chatStore: typeof ChatStore;
   contactService: Pick<
@@ -21,13 +23,13 @@ interface ChatStoreSendersPorts {
   groups: GroupFlows;
   lifecycle: Pick<MessageLifecycle, 'pullPeerNow' | 'pullGroupNow'>;
   recovery: Pick<InboundRecovery, 'retryDecrypt'>;
-  /** Unlike `pullPeerNow`, it fails when the store can't be asked. */
+  /** Fails if the store can't be asked, unlike `pullPeerNow`. */
   pullPeer(peer: Did): Promise<void>;
 }
 
 export type ChatStoreSenders = ReturnType<typeof createChatStoreSenders>;
 
-/** Lets the chat store send while messaging runs. */
+/** Connects the chat store with the functions that send, while messaging runs. */
 export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
   const { chatStore, contactService, prefNotice, sending, groups, lifecycle, recovery } = ports;
 
@@ -80,7 +82,10 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
     );
   }
 
-  /** The others stay: they find out themselves that nothing runs, and do what they can without. */
+  /**
+   * Removes the handlers. Those that aren't listed here stay, because they notice themselves that
+   * messaging doesn't run, and still do what is possible.
+   */
   function unbindSenders(): void {
     chatStore.setMessageSender(null);
     contactService.setBlockChangedNotifier(null);

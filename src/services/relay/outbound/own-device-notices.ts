@@ -12,9 +12,12 @@ interface OwnDeviceNoticesPorts {
   sendPlaintext: SendPlaintext;
 }
 
-/** Tells the identity's other devices what has changed on this one. */
+/** Tells the identity's other devices what has changed on this device. */
 export function createOwnDeviceNotices({ account, sendPlaintext }: OwnDeviceNoticesPorts) {
-  /** `owner` is whose data changed. By now somebody else may be signed in. */
+  /**
+   * `owner` is the identity whose data changed. Another one may have signed in meanwhile, and must
+   * not send the notice.
+   */
   async function tell(owner: Did, notice: Uint8Array, options: SendOptions): Promise<void> {
     const own = account.session();
     if (!own || bodyOf(own.did) !== bodyOf(owner)) {
@@ -31,7 +34,7 @@ export function createOwnDeviceNotices({ account, sendPlaintext }: OwnDeviceNoti
     ): Promise<void> =>
       tell(owner, encodeSyncNotice(scope), { messageType: MSG_TYPE.ACCOUNT_SYNC, beforePublish }),
 
-    /** Async, for an id that is none fails as well. */
+    /** The function is async so that an invalid id rejects the promise, like any other failure. */
     sendPrivacyLeave: async (owner: Did, groupId: string, admissionId: string): Promise<void> =>
       tell(owner, encodePrivacyLeave(groupId, admissionId), { messageType: MSG_TYPE.SYSTEM }),
   };

@@ -15,7 +15,10 @@ import { createSideWires } from './side-wires';
 
 export type RelaySending = ReturnType<typeof createRelaySending>;
 
-/** Everything that this device says to others. All of it goes through `sendPlaintext`. */
+/**
+ * Puts together all that sends messages from this device. Every message goes through
+ * `sendPlaintext`.
+ */
 export function createRelaySending(
   account: RunningAccount,
   ports: RelayRuntimePorts,
@@ -55,7 +58,7 @@ export function createRelaySending(
     ): Promise<SendConfirmation> {
       const deviceHex = account.session()?.deviceId ?? '';
       const orderOf = ({ seq, hlc }: SentMessage) => ({ ...hlc, dev: deviceHex, seq });
-      // The number of another device may be taken here.
+      // A number that another device gave may already be used on this one.
       const former = order?.dev === deviceHex ? order : undefined;
       const sent = await sendPlaintext(peer, frameText(text), {
         reuseSeq: order ? former?.seq : reuseSeq,

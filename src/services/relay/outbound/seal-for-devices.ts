@@ -27,17 +27,17 @@ import type { MarkStage } from './send-trace';
 
 interface OpenRequest {
   own: DeviceSession;
-  /** Of devices without a session. */
+  /** The prekeys of devices without a session. */
   prekeys: ReadonlyMap<string, PreKeyBundle>;
   messageType: number | undefined;
-  /** Lets a receipt begin sessions. */
+  /** Whether a receipt may begin sessions. */
   allowHandshake: boolean;
 }
 
 interface SealRequest {
   own: DeviceSession;
   plaintext: Uint8Array;
-  /** Random without it. */
+  /** The nonce of the message's body. Without it, a random one is used. */
   nonce?: Uint8Array;
   mark: MarkStage;
 }
@@ -49,8 +49,8 @@ interface Opened {
 }
 
 /**
- * The sessions with every device that has one or may get one; nothing when the receiver has none such.
- * Hold the session lock from here until the message is sealed.
+ * Opens the sessions with all devices that have one, or may get one. Undefined if none of them
+ * belongs to the receiver. Hold the session lock from here until the message is sealed.
  */
 export async function openSessions(
   targets: readonly FanoutTarget[],
@@ -61,12 +61,15 @@ export async function openSessions(
     const session = await openSession(target, request);
     if (session) opened.push({ target, ...session });
   }
-  // The receiver's devices come first. The others are the own ones, which get a copy of what is sent.
+  // The receiver's devices come first. After them come the own other devices, which get a copy.
   const receiver = targets[0]?.ownerHex;
   return opened.some(({ target }) => target.ownerHex === receiver) ? opened : undefined;
 }
 
-/** The sessions move on, and are saved before this ends. */
+/**
+ * Seals a message for several devices. This changes their sessions, which are saved before the
+ * promise resolves.
+ */
 export async function sealForDevices(
   opened: readonly Opened[],
   { own, plaintext, nonce, mark }: SealRequest,
@@ -97,7 +100,8 @@ async function openSession(
   if (action === 'skip') return undefined;
   if (!session) return beginSession(target, request);
 
-  // The handshake goes along until the device answers: it may have missed the first message.
+  // The handshake is sent with every message until the device answers, because it may have missed
+  // the first one.
   const init = await loadPendingInit(ownerHex, deviceHex);
   if (!init) return { session };
   noteHandshake('pending-handshake', deviceHex, '', init);

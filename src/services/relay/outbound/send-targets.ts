@@ -9,10 +9,10 @@ import { type StoreDevice, storeListDevices } from '@/services/store/device-rost
 import { isReceiptType, messageKind } from '@/services/wire/message-kinds';
 import type { MarkStage } from './send-trace';
 
-/** The list that was read when somebody chose whom to call is good for so long. */
+/** How long a list of devices that was read ahead for a call can be used. */
 const ROSTER_REUSE_MS = 10_000;
 
-/** As stores answer to a device that was removed. */
+/** The code with which stores answer a device that was removed. */
 export const DEVICE_REMOVED = 'ERR_GRANT_INVALID';
 
 /** A device that a message is sealed for. */
@@ -26,12 +26,15 @@ interface Addressing {
   own: { did: Did; deviceId: string };
   peer: Did;
   messageType: number | undefined;
-  /** Spares the own other devices a copy. */
+  /** Whether the own other devices get no copy. */
   peerOnly: boolean | undefined;
   mark: MarkStage;
 }
 
-/** None when the peer has no device. The chosen one has to have a session, or all are meant. */
+/**
+ * Empty if the peer has no device. The chosen device needs a session with this one, otherwise all
+ * devices are targets.
+ */
 export async function findTargets(
   about: Addressing,
   chosenDeviceHex?: string,
@@ -51,8 +54,8 @@ export async function findTargets(
 }
 
 /**
- * The peer's devices and, so that they show the same conversation, the other own ones. Fails on a device that
- * was removed, but for calls, which it may still end.
+ * Lists the peer's devices and the own other devices, which show the same conversation. Fails if
+ * this device was removed, except for calls, because it may still end them.
  */
 async function listTargets({
   own,
@@ -88,7 +91,7 @@ async function listTargets({
   return peers.length > 0 ? [...peers, ...others] : [];
 }
 
-/** What it takes to begin a session with those devices that have none, by device. */
+/** Fetches the prekeys of devices without a session. The keys of the map are the device ids. */
 export async function fetchMissingKeys(
   targets: readonly FanoutTarget[],
   { own, mark }: Addressing,
@@ -120,7 +123,7 @@ async function stateOf(owner: FanoutTarget) {
   return { state, owner };
 }
 
-/** All that aren't revoked, but never this very device. */
+/** The devices that aren't revoked, without this one. */
 const usable = (
   ownerDid: Did,
   devices: readonly StoreDevice[],

@@ -6,7 +6,7 @@ import { receiptTrace } from '@/services/relay/receipt-trace';
 import { isReceiptType } from '@/services/wire/message-kinds';
 import { CALL_MSG_TYPE } from '@/services/wire/message-types';
 
-/** Marks a stage of a message on its way out. */
+/** Logs a stage of a message that is being sent. */
 export type MarkStage = (stage: string, fields?: Record<string, unknown>) => void;
 
 export interface CallTraces {
@@ -16,7 +16,7 @@ export interface CallTraces {
 
 const { HANGUP, CANCEL, INVITE_AUDIO, INVITE_VIDEO } = CALL_MSG_TYPE;
 
-/** Follows receipts and calls, which people notice when they are late. */
+/** Logs the stages of receipts and calls, because people notice when these are late. */
 export function startSendTrace(
   { hangupTrace, inviteTrace }: CallTraces,
   peer: Did,

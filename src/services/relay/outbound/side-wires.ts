@@ -10,9 +10,9 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 
-/** Before each attempt to tell the own devices that this one has taken the call. */
+/** The delays before each attempt to tell the own devices that this one has taken the call. */
 const ANSWER_DELAYS_MS = [0, 500, 1500];
-/** By then the call is over, or somebody has noticed. */
+/** After this time the call is over, or the user has noticed that it was taken. */
 const ANSWER_TTL_MS = 60_000;
 
 export interface SideWiresPorts {
@@ -25,12 +25,12 @@ export interface SideWiresPorts {
 
 export type SideWires = ReturnType<typeof createSideWires>;
 
-/** What goes over the relay beside the conversations. */
+/** Sends notices and call data that don't belong to a conversation. */
 export function createSideWires(ports: SideWiresPorts) {
   const { account, meetingAnswers, signaling, sendPlaintext, sleep = pause } = ports;
 
   return {
-    /** Stops the ringing on the other devices, and tells them at which server the meeting is. */
+    /** Makes the own other devices stop ringing, and tells them which server has the meeting. */
     async answerConference(target: Did, meetingId: string, apiUrl?: string): Promise<unknown> {
       const own = account.session();
       if (!own) throw new Error('conference answer: no device session');
@@ -68,8 +68,8 @@ export function createSideWires(ports: SideWiresPorts) {
     },
 
     /**
-     * Seals for the peer's devices what travels over another channel: for the given device alone when
-     * there is a session with it.
+     * Seals a message that is sent over another channel than the relay. If there is a session with
+     * the given device, the message is sealed for that device only.
      */
     async prepareMeetingEnvelope(
       peer: Did,
@@ -82,7 +82,8 @@ export function createSideWires(ports: SideWiresPorts) {
           sealed = bundle;
         };
         const messageType = CALL_MSG_TYPE.RINGING;
-        // The own other devices would wait for a copy that the meeting never brings them.
+        // The meeting doesn't deliver to the own other devices. With a copy, they would wait for a
+        // message that never arrives.
         const options = { messageType, peerOnly: true, envelopeSink, deviceHex };
         await sendPlaintext(peer, plaintext, options);
         return sealed;

@@ -41,11 +41,15 @@ interface ReceiptLedgerPorts {
 export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 
 /**
- * Which messages a receipt must leave out although they lie below its mark: those that this device
- * refused or doesn't show yet. And what peers have acknowledged, for receipts that don't open.
+ * Remembers which messages a receipt must leave out although their numbers are below its mark:
+ * those that this device refused or doesn't show yet. Also remembers which messages peers have
+ * acknowledged, for receipts that can't be opened.
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
-  /** By account and peer, then by sending device. Every change goes through here. */
+  /**
+   * The inner keys are the sending devices, the outer ones the account and the peer. All changes go
+   * through this map.
+   */
   const known = new Map<string, Map<string, ExclusionState>>();
   const inTurn = createKeyedQueue();
 
@@ -85,7 +89,10 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
     });
 
   return {
-    /** Fails when it can't be saved: a receipt would claim that the message was shown. */
+    /**
+     * Fails if the entry can't be saved. Otherwise a receipt would claim that the message was
+     * shown.
+     */
     recordRejected: (peer: Did, deviceHex: string, seq: number): Promise<void> =>
       update(peer, deviceHex, (state) => noteRejected(state, seq)),
 
@@ -95,8 +102,8 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
       ).catch(logFailure('[receipt-exclusion] 记「收下」失败(只会少报,不影响消息):')),
 
     /**
-     * For a receipt that is to be sent. What is on the screen may reach its conversation's table only with
-     * the rest of its page.
+     * Gives the exclusions for a receipt that will be sent. `isShown` is needed because a message
+     * on the screen may be saved only with the rest of its page.
      */
     exclusionsFor: (
       peer: Did,
@@ -133,7 +140,7 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   };
 }
 
-/** Messages that opened, but aren't part of their conversation yet. */
+/** Messages that were opened but aren't part of their conversation yet. */
 async function unmerged(
   store: ReceiptStore,
   peer: Did,

@@ -6,12 +6,12 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 export const RECEIPT_RESEND_ATTEMPTS = 3;
-/** Before each attempt. */
+/** The delays before each attempt. */
 export const RECEIPT_RESEND_DELAYS_MS = [2000, 8000, 30_000] as const;
 
 export type ReceiptOutcome =
   | { ok: true }
-  /** Not for now: a later receipt says the same and more. */
+  /** The receipt wasn't sent, and needn't be repeated: a later one will cover it. */
   | { ok: false; skip: true }
   | { ok: false; sentSeq?: number; error: unknown };
 
@@ -28,23 +28,24 @@ interface OwedReceiptsPorts {
 }
 
 interface Entry {
-  /** The own device that owes it. */
+  /** The own device that has to send the receipt. */
   deviceId: string;
   peer: Did;
   kind: ReceiptKind;
-  /** By device, the highest number owed. */
+  /** The highest number to acknowledge, for each sending device. */
   marks: Map<string, number>;
   tries: number;
   isTrying: boolean;
-  /** The number that a failed attempt took, to be used again. */
+  /** The sequence number of a failed attempt, which the next one uses again. */
   seq?: number;
   timer?: ReturnType<typeof setTimeout>;
 }
 
 /**
- * Receipts that failed, one for each peer and kind. After the last attempt they wait for the connection:
- * who reads in a tunnel may get no later message that would tell of it. Those of another identity wait
- * until it is back. They don't outlast the process.
+ * Repeats failed receipts, with one entry for each peer and kind. After the last attempt, an entry
+ * waits for the next connection, because a later message that would trigger another receipt may
+ * never come. Entries of another identity wait until it signs in again. All entries are lost when
+ * the app ends.
  */
 export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPorts) {
   const owed = new Map<string, Entry>();
@@ -59,7 +60,7 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
     entry.tries += 1;
     const { deviceId, peer, kind } = entry;
     const session = account.session();
-    // By now the user may have blocked the peer, or no longer tell what was read.
+    // The user may have blocked the peer since, or turned off read receipts.
     const mayGo = account.isConnected() && chats.allowsReceipt(peer, kind);
     if (session?.deviceId === deviceId && mayGo) {
       entry.isTrying = true;
@@ -68,7 +69,7 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
       entry.isTrying = false;
       if (outcome.ok) {
         if (covers(marks, entry)) return void owed.delete(key);
-        // Another one has failed meanwhile.
+        // Another receipt has failed meanwhile, and gets the full number of tries.
         entry.tries = 0;
         return schedule(key, entry);
       }
@@ -101,7 +102,7 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
       schedule(key, entry);
     },
 
-    /** A receipt that says as much has gone out. */
+    /** Removes an entry after another receipt that covers it was sent. */
     settle(
       { deviceId }: DeviceSession,
       peer: Did,
@@ -115,7 +116,7 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
       owed.delete(key);
     },
 
-    /** The connection is back. */
+    /** To be called when the connection is back. */
     retry(): void {
       for (const [key, entry] of owed) {
         if (entry.deviceId !== account.session()?.deviceId) continue;

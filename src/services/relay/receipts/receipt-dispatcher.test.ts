@@ -36,7 +36,7 @@ function setUp() {
     signInAgain: () => {
       session = first;
     },
-    /** The mark and the number of each receipt so far. */
+    /** The mark and the sequence number of each receipt that was sent. */
     sent: () =>
       ports.sendPlaintext.mock.calls.map(([, receipt, options]) => [
         decodeReceipt(receipt)?.marks[0]?.seq,

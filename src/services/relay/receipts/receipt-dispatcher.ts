@@ -28,11 +28,17 @@ interface ReceiptDispatcherPorts {
 
 export type ReceiptDispatcher = ReturnType<typeof createReceiptDispatcher>;
 
-/** Tells peers up to which message of each of their devices this one has received or read. */
+/**
+ * Tells peers which messages this device has received or read. A receipt names the last one from
+ * each of their devices.
+ */
 export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const inFlight = new Set<Promise<void>>();
   const inTurn = createKeyedQueue();
-  /** By device, peer and kind: what goes out after the receipt under way, with all that comes until then. */
+  /**
+   * The next receipt for each device, peer and kind. It collects all marks that come while the last
+   * one is being sent.
+   */
   const waiting = new Map<string, { marks: ReceiptMark[]; run: Promise<void> }>();
   const owed = createOwedReceipts({ account: ports.account, chats: ports.chats, attempt });
 
@@ -72,7 +78,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       watermarkSeq: seq,
     }));
     try {
-      // Another identity mustn't acknowledge what this one was sent.
+      // The receipt must not be sent in the name of an identity that has signed in meanwhile.
       if (!ports.account.sameAccount(session)) throw new Error('receipt account changed');
       const sent = await ports.sendPlaintext(peer, encodeReceipt(wire, exclusions), {
         messageType: kind === 'read' ? MSG_TYPE.READ : MSG_TYPE.DELIVERED,
@@ -104,8 +110,8 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
 
   return {
     /**
-     * What fails is tried again later. Needs a device session. A burst of messages has few receipts, as
-     * whatever is written to the peer waits for those before it.
+     * Sends a receipt, and repeats it later if it fails. Needs a device session. Several marks are
+     * sent as one receipt if they come while another message to the peer is being sent.
      */
     async sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): Promise<void> {
       const session = ports.account.session();
@@ -131,7 +137,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       return run;
     },
 
-    /** Waits for those that are under way, before the system puts the app to sleep. */
+    /** Waits for receipts that are being sent, before the system suspends the app. */
     async settleReceipts(timeoutMs: number): Promise<void> {
       const pending = [...inFlight];
       const mark = receiptTrace('receipt_settle', { pending: pending.length, timeoutMs });

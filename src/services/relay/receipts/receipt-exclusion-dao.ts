@@ -13,10 +13,13 @@ interface ReceiptExclusionDaoPorts {
   dbWrite<T>(task: () => Promise<T>): Promise<T>;
 }
 
-/** Reads take their turn too, so they see every write. All ids are hex, in any case. */
+/**
+ * Stores the exclusions in the identity's database. Reads go through the queue as well, so that
+ * they see every earlier write. Ids are hex in upper or lower case.
+ */
 export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts) {
   return {
-    /** By sending device. One whose record is damaged counts as one without. */
+    /** Gives the states by sending device. A device with a damaged record is left out. */
     loadExclusionStates: (db: AccountDb, peerHex: DidHex): Promise<Map<string, ExclusionState>> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<{ sender_dev: string; ranges: string; open: number }>(
@@ -51,7 +54,7 @@ export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts)
         );
       }),
 
-    /** Null when there is none, or a damaged one. */
+    /** Null if there is no record, or a damaged one. */
     loadReceiptCache: (
       db: AccountDb,
       peerHex: DidHex,
@@ -85,7 +88,7 @@ export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts)
   };
 }
 
-/** Null for what is no list of ranges. */
+/** Null if the text isn't a list of ranges. */
 export function parseRanges(text: string): SeqRange[] | null {
   try {
     const ranges: unknown = JSON.parse(text);

@@ -1,10 +1,16 @@
 import { expect, test } from 'vitest';
 import { type HeldScan, pullGroupPages } from './group-page-pull';
 
-/** A message is the epoch of its key; 0 needs none, and "key 3" brings one. */
+/**
+ * A number is the epoch of the key that opens the message. 0: it needs no key. "key 3": it brings
+ * that key.
+ */
 type Message = number | string;
 
-/** The store's pages, with what the phone keeps between two pulls. Cursors count pages. */
+/**
+ * Sets up the store's pages, and what the phone keeps between two pulls. A cursor is the number of
+ * pages read.
+ */
 function setUp(pages: Message[][]) {
   const keys = new Set([0]);
   const kept: { cursor: number | undefined; scan: HeldScan<number> | undefined } = {

@@ -1,44 +1,49 @@
-/** So many missing keys are remembered. With more, the next pull looks at everything again. */
+/**
+ * How many missing keys are remembered. If there are more, the next pull reads everything again.
+ */
 const MAX_HELD_EPOCHS = 16;
 
 interface Page<Message, Cursor> {
   messages: readonly Message[];
-  /** Behind this page. */
+  /** The cursor after this page. */
   next?: Cursor | undefined;
-  /** Whether the store has nothing more. */
+  /** Whether the store has no more messages. */
   end: boolean;
 }
 
-/** Where a pull came to that may not forget the messages it couldn't open. */
+/**
+ * How far a pull has read on, while the committed cursor stays before the messages that couldn't be
+ * opened.
+ */
 export interface HeldScan<Cursor> {
-  /** The committed cursor at that time. */
+  /** The committed cursor when the scan began. */
   anchor: Cursor | undefined;
   next: Cursor;
-  /** Epochs of the missing keys; left out when there are too many. */
+  /** The epochs of the missing keys. Undefined if there are too many. */
   held?: number[];
 }
 
 interface GroupPagePull<Message, Cursor> {
-  /** None before the first page. */
+  /** The committed cursor. Undefined before the first page. */
   cursor: Cursor | undefined;
   scan: HeldScan<Cursor> | undefined;
   maxPages: number;
-  /** Asks for the next page while one is being processed. */
+  /** Whether the next page is requested while one is being processed. */
   prefetch?: boolean;
-  /** Called before the messages of each page; the result after them. */
+  /** Called before the messages of each page. The returned function is called after them. */
   pageScope?(): () => void;
-  /** Whether one of these keys is there by now, or its messages needn't be waited for. */
+  /** Whether one of these keys has arrived, or its messages no longer have to wait. */
   revisit(epochs: readonly number[]): Promise<boolean>;
   pull(cursor: Cursor | undefined): Promise<Page<Message, Cursor>>;
-  /** "key" when the message brought a group key. May see the same message again. */
+  /** "key": the message brought a group key. The same message may be passed in again. */
   process(message: Message): Promise<'done' | 'key' | { held: number }>;
   commit(cursor: Cursor): Promise<void>;
   saveScan(scan: HeldScan<Cursor> | undefined): Promise<void>;
 }
 
 /**
- * Pulls a group's messages. Where one waits for its key, the committed cursor stays before it and only
- * a scan goes on, so that the message comes again when the key is there.
+ * Pulls a group's messages. If a message waits for its key, the committed cursor stays before that
+ * message, so that it comes again when the key has arrived. Meanwhile a scan reads on.
  */
 export async function pullGroupPages<Message, Cursor>(
   options: GroupPagePull<Message, Cursor>,
@@ -54,7 +59,7 @@ export async function pullGroupPages<Message, Cursor>(
     const { next } = page;
     const isLast = page.end || next === undefined || same(next, cursor);
     ahead = prefetch && !isLast && left > 1 ? pull(next) : undefined;
-    // Its failure counts when its page is taken.
+    // This only avoids an unhandled rejection. The error is thrown when the page is awaited.
     ahead?.catch(() => {});
 
     const hasNewKey = await processPage(page, held, options);
@@ -80,7 +85,10 @@ export async function pullGroupPages<Message, Cursor>(
   }
 }
 
-/** A scan goes on where it ended as long as its keys are missing. */
+/**
+ * Decides where the pull begins. If the keys of an earlier scan are still missing, it goes on where
+ * that scan ended.
+ */
 async function startOf<Message, Cursor>({
   cursor,
   scan,
@@ -92,7 +100,7 @@ async function startOf<Message, Cursor>({
     : { cursor, held: createHeld() };
 }
 
-/** Whether a message brought a key. */
+/** Gives whether a message brought a key. */
 async function processPage<Message, Cursor>(
   { messages }: Page<Message, Cursor>,
   held: Held,
@@ -114,7 +122,7 @@ async function processPage<Message, Cursor>(
 
 type Held = ReturnType<typeof createHeld>;
 
-/** The keys that messages wait for. */
+/** Collects the epochs of the keys that messages wait for. */
 function createHeld(known: readonly number[] = []) {
   const epochs = new Set(known);
 

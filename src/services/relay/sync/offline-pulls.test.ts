@@ -196,7 +196,7 @@ test('a later sync leaves out whoever was asked since, but nobody who was missed
       .filter((did) => did !== DID);
   };
   expect(await next(ASK_MISSED)).toEqual([BEN]);
-  // Whoever keeps others waiting comes last.
+  // Ben's store didn't answer in time, so he is asked last.
   expect(await next()).toEqual([CEM, DAN, BEN]);
   expect(await next(performance.now())).toEqual([CEM, DAN, BEN]);
   waitForBlockList.mockResolvedValueOnce(false);
@@ -219,11 +219,11 @@ test('pages are merged, settled and acknowledged until the store has no more', a
   const more = { reachedEnd: false, nextCursor: {} as never };
   vi.mocked(receiveOnce).mockResolvedValueOnce(page(1, more)).mockResolvedValueOnce(page(2));
   mergeGuarded.mockResolvedValueOnce(false);
-  // The app may have ended before it could say that it has this one.
+  // The app may have ended after it merged this message, but before it sent the receipt.
   replayDecrypted.mockResolvedValueOnce([text(0)]);
   await pullPeer(BEN, ownDid);
   expect(settled).toEqual([2]);
-  // What couldn't be merged is tried again soon.
+  // The message that couldn't be merged is tried again soon.
   expect(catchUp).toHaveBeenCalledExactlyOnceWith(BEN);
   expect(acknowledged).toEqual([0, 1, 2]);
   expect(escapeRounds.size).toBe(0);

@@ -16,12 +16,12 @@ import { createOfflineSync, type OfflineSync } from './offline-sync';
 import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';
 
-/** Of whoever was asked before, so of everybody. */
+/** Asks all peers, whenever they were last asked. */
 export const ASK_ALL = Number.POSITIVE_INFINITY;
-/** Only those who couldn't be asked the last time. */
+/** Asks only the peers that couldn't be asked the last time. */
 export const ASK_MISSED = 0;
 
-/** No answer for so long means that a store hangs, or has very much to say. */
+/** A pull that takes longer means that the store hangs, or has very many messages. */
 const LONG_MS = 10_000;
 
 export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
@@ -44,19 +44,19 @@ export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
 
 export type OfflinePulls = ReturnType<typeof createOfflinePulls>;
 
-/** Fetches from the stores what came while this device didn't listen. */
+/** Fetches the messages that the stores received while this device wasn't connected. */
 export function createOfflinePulls(ports: OfflinePullsPorts) {
   const { account, chats, chatStore, contactStore, groups } = ports;
   const gapPulls = new WeakMap<DecryptorDeps, OfflineSync>();
   let syncMerged = 0;
   let isComplete = true;
-  /** Whom the last full sync has asked for, and who became a contact since. */
+  /** The peers that the last full sync has asked for, and contacts that were added since. */
   let asked: Set<DidHex> | undefined;
-  /** Since when nothing is missing of each peer. Whoever couldn't be asked isn't there. */
+  /** The time of the last complete pull for each peer. Peers whose last pull failed are missing. */
   const askedAt = new Map<DidHex, number>();
   /**
-   * Who was asked in vain comes later the next time, and last of all after a long wait: their store may
-   * hang, and others wait behind them.
+   * Peers whose last pull failed. The next sync asks them later, and those with a long wait last of
+   * all: their store may hang, and the other peers would have to wait.
    */
   const inVain = new Map<DidHex, 1 | 2>();
   const peerPorts: PeerPullPorts = {
@@ -84,11 +84,11 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Pulls all groups and everybody, but for those who were asked since. Gives the number of messages,
-   * or -1 when it came to nothing.
+   * Pulls all groups and peers, except for peers that were asked since `askedBefore`. Gives the
+   * number of messages, or -1 if the sync couldn't run.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
-    // First of all: whoever isn't reached because this ends early counts as missed.
+    // This must come first. If the sync ends early, the remaining peers then count as missed.
     for (const [body, at] of askedAt) if (at < askedBefore) askedAt.delete(body);
     const session = account.session();
     if (!session) {
@@ -96,7 +96,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       return -1;
     }
     if (!(await account.waitForBlockList(session)) || !isCurrent()) return -1;
-    // The store names only strangers: whoever is still being loaded would be left out.
+    // The store only lists strangers, so the chats and contacts must be loaded before the list of
+    // peers is made.
     await chatsRead(session);
     await contactStore.contactsReady();
     if (!isCurrent()) return -1;
@@ -128,22 +129,27 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * First of all this identity itself, to which its devices write what they have changed: whom they have
-   * added and blocked, the groups that they have come into.
+   * Lists the peers to pull. The identity itself comes first, because its other devices write their
+   * changes to it: new contacts, blocked people and groups.
    */
   function knownPeers(session: DeviceSession): Set<DidHex> {
     const bodies = [session.did, ...chats.conversationDids()].map(bodyOf);
     return new Set([...bodies, ...contactsOf(session)].filter(Boolean));
   }
 
-  /** Another own device may have talked with them, while this one has no chat yet. */
+  /**
+   * Contacts are included even without a chat on this device, because another own device may have
+   * written with them.
+   */
   function contactsOf({ did }: DeviceSession): DidHex[] {
     if (!contactStore.contactsLoadedFor(did)) return [];
     const contacts = contactStore.getContacts().filter(({ state }) => state !== 'blocked');
     return contacts.map((contact) => bodyOf(contact.did));
   }
 
-  /** For every change of the contacts: they may come from the store after the sync has begun. */
+  /**
+   * To be called when the contacts change. They may arrive from the store after a sync has begun.
+   */
   async function pullNewContacts(): Promise<void> {
     const session = account.session();
     if (!session || !asked) return;
@@ -162,7 +168,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     if (account.sameAccount(session)) await timed('phaseGroups', groups.pullGroups);
   }
 
-  /** Strangers come as soon as the store has named them. They are added to the peers. */
+  /** Pulls the given peers. Strangers are added to them as soon as the store has listed them. */
   async function pullPeers(
     peers: Set<DidHex>,
     session: DeviceSession,
@@ -171,7 +177,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const ownDid = did16(session.did);
     const isDue = (body: DidHex) => !askedAt.has(body);
     const pullOne = async (body: DidHex) => {
-      // After a return to the app another sync asks everybody anew.
+      // After a return to the app, another sync asks all peers again.
       if (!isCurrent() || !account.sameAccount(session)) return;
       const peer = normalizeDid(body);
       const startedAt = nowMonotonic();
@@ -217,8 +223,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   ): Promise<boolean> => pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
 
   /**
-   * What another of the own devices wrote to one peer may wait for what it wrote to this identity
-   * itself, which only the own session holds.
+   * Pulls the messages that other own devices wrote to this identity. A copy of a message to a peer
+   * may wait for one of them.
    */
   async function pullSelfSyncGap(
     session: DeviceSession,
@@ -242,17 +248,17 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
 
   return {
     run,
-    /** Messages find their conversation only then. */
+    /** Resolves when the chats are loaded. Before that, messages can't find their conversation. */
     chatsRead,
     pullPeer,
     pullNewContacts,
     pullSelfSyncGap,
-    /** Whether the last full sync could ask everybody. */
+    /** Whether the last full sync could ask all peers. */
     get isComplete(): boolean {
       return isComplete;
     },
 
-    /** How many messages have come since the last full sync began. */
+    /** How many messages were merged since the last full sync began. */
     get syncMerged(): number {
       return syncMerged;
     },

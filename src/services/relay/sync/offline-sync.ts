@@ -1,4 +1,4 @@
-/** Gives how many messages came in; a negative number when the pass was given up. */
+/** Gives the number of new messages, or a negative number if the pass was given up. */
 type Work = (isCurrent: () => boolean) => Promise<number>;
 
 interface Pass {
@@ -10,7 +10,7 @@ const REFUSED = -1;
 
 export type OfflineSync = ReturnType<typeof createOfflineSync>;
 
-/** Runs one pass at a time. Whoever asks meanwhile shares the one that follows. */
+/** Runs one pass at a time. All callers during a pass share the next one. */
 export function createOfflineSync(work: Work) {
   let active: Pass | undefined;
   let queued: Pass | undefined;
@@ -18,7 +18,7 @@ export function createOfflineSync(work: Work) {
   function start(pass: Pass): Promise<number> {
     active = pass;
     const isCurrent = () => active === pass;
-    // Not at once: callers are in the middle of something.
+    // The pass starts asynchronously, because callers may be in the middle of a change.
     const result = Promise.resolve().then(() => (isCurrent() ? work(isCurrent) : REFUSED));
     const end = () => {
       if (!isCurrent()) return;
@@ -37,7 +37,10 @@ export function createOfflineSync(work: Work) {
       return active !== undefined;
     },
 
-    /** -1 while a pass runs, unless the caller wants one `afterCurrent`, which counts for both. */
+    /**
+     * Gives -1 if a pass is already running. With `afterCurrent`, another pass follows, and the
+     * messages of both are counted.
+     */
     async run(afterCurrent = false): Promise<number> {
       if (!active) return start(createPass());
       if (!afterCurrent) return REFUSED;
@@ -50,7 +53,7 @@ export function createOfflineSync(work: Work) {
         : counts.reduce((sum, count) => sum + count, 0);
     },
 
-    /** What still runs goes on, but counts for nothing. */
+    /** Gives up the running pass. It goes on, but its result is ignored. */
     reset(): void {
       const abandoned = [active, queued];
       active = undefined;
@@ -65,7 +68,7 @@ function createPass(): Pass {
   const result = new Promise<number>((resolve) => {
     settle = resolve;
   });
-  // Those who wait hear of a failure; there may be nobody.
+  // This only avoids an unhandled rejection if nobody waits. Callers that wait still get the error.
   result.catch(() => {});
   return { result, settle };
 }

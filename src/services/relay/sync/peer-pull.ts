@@ -18,16 +18,19 @@ import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { messageKind } from '@/services/wire/message-kinds';
 import { receiveOnce } from './receive-once';
 
-/** In one go; the rest comes with the next sync. */
+/** The limit for one pull. The next sync fetches the rest. */
 const MAX_PAGES = 100;
 
-/** For what a page waits for to come: from the relay, or with the pull of another peer. */
+/**
+ * The pause before a held page is pulled again. Meanwhile the missing message may come from the
+ * relay, or with another peer's messages.
+ */
 const HELD_MS = 250;
 
-/** A page with a gap is asked for three times, and counts once. */
+/** A page with a gap is requested three times, but only one of these counts as a page. */
 const MAX_HELD = 2 * MAX_PAGES;
 
-/** A call that can't wait for the messages before it is handed on within the session lock. */
+/** The limit for a call signal that is handled within the session lock, before earlier messages. */
 const CALL_MS = 1000;
 
 export interface PeerPullPorts extends MergePorts {
@@ -40,13 +43,16 @@ export interface PeerPullPorts extends MergePorts {
   >;
   owed: Pick<OwedMessages, 'keepsAny' | 'sweepTerminal'>;
   recovery: Pick<InboundRecovery, 'retryPending' | 'escapeRounds' | 'catchUp'>;
-  /** Counts what came. */
+  /** Adds to the number of merged messages. */
   noteMerged(count: number): void;
 }
 
 type PageOutcome = 'more' | 'held' | 'end' | 'over';
 
-/** Takes in what is journalled of a peer's messages, then what the store has. True when that is all. */
+/**
+ * Merges a peer's messages from the journal, and then pulls those in the store. Gives true if the
+ * store has no more.
+ */
 export async function pullPeerPages(
   ports: PeerPullPorts,
   peer: Did,
@@ -74,7 +80,8 @@ export async function pullPeerPages(
     );
     if (outcome === 'end' || outcome === 'over') return outcome === 'end';
     pages[outcome] += 1;
-    // The gate gives up a gap only when it is met again, and no other pull may come for a long time.
+    // The gate only gives up a gap if it meets it several times, so the page is pulled again at
+    // once. No other pull may come for a long time.
     if (outcome === 'held') await pause(HELD_MS);
     if (!account.sameAccount(session)) return false;
   }
@@ -110,7 +117,8 @@ async function pullPage(
 
   const merged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
   if (merged === 'over') return 'over';
-  // Without an answer of a server. The next sync may be hours away.
+  // Some merges failed because a server didn't answer. They are tried again soon, because the next
+  // sync may be hours away.
   if (merged === 'some') ports.recovery.catchUp(peer);
   timedSync('delivered', () => ports.ingress.fireDelivered(messages));
   if (isHeld) return 'held';
@@ -119,8 +127,9 @@ async function pullPage(
 }
 
 /**
- * Runs within the session lock, and taking a call may in turn wait for that lock. So this gives up
- * soon: the call then comes once more with the others, and its second copy is known for one.
+ * Hands on a call signal. This runs within the session lock, and handling a call may need the same
+ * lock, so it gives up after a short time. The signal is then handled again with the other
+ * messages, and a second copy is recognised.
  */
 async function mergeCall(
   ports: PeerPullPorts,

@@ -74,7 +74,7 @@ test('a false cursor of a former version is forgotten once, and a damaged one ne
   const load = () => Promise.all(['01', '02', '03'].map((talk) => loadCursor('did:zq:aa', talk)));
   expect(await load()).toEqual([undefined, cursor('2'), undefined]);
   expect(kv.has('chat.cursor.v1.aa.01.keyscan')).toBe(false);
-  // By now one that is far ahead is that of a message.
+  // Cursors saved after the review are trusted, even if they are far ahead.
   await saveCursor('did:zq:aa', '01', far);
   expect((await load())[0]).toEqual(far);
 });

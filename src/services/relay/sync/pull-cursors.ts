@@ -6,19 +6,29 @@ import type { PullCursor } from '@/services/store/stored-messages';
 
 const CURSORS = 'chat.cursor.v1.';
 
-/** Former versions believed every cursor. Behind a false one, nothing of the talk was found again. */
+/**
+ * Set after the stored cursors were checked once. Older versions accepted false cursors from
+ * stores, and then never found later messages of that conversation.
+ */
 const REVIEWED = 'chat.cursors-reviewed.v1';
 
-/** No longer written, but to be removed. The last are counters that didn't say whose they are. */
+/**
+ * Keys that older versions wrote. They are only removed. The last ones are counters that didn't
+ * name their identity.
+ */
 const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
 
 /**
- * Kept for a talk or a group by its address, which several identities of this phone may share. That
- * address can be told from two people, and so tells of them.
+ * Entries kept by the address of a conversation or group, which several identities of this phone
+ * may share. They must be removed with the identity, because such an address shows who wrote with
+ * whom.
  */
 const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 
-/** Of these, the one that also has the device that wrote it last. The next to write makes it anew. */
+/**
+ * The one of these entries that names the device that wrote it last. It is removed even if another
+ * identity shares the address, which then writes it again.
+ */
 const WITH_DEVICE = 'push.bind.state.v1.';
 
 interface PullCursorPorts {
@@ -32,8 +42,8 @@ interface PullCursorPorts {
 }
 
 /**
- * How far each session and group was pulled from its store, for each identity. A cursor that is
- * lost only makes pages come again, and messages that are known already are left out.
+ * Remembers for each identity how far each conversation and group was pulled from its store. Losing
+ * a cursor does no harm: its pages are pulled again, and known messages are left out.
  */
 export function createPullCursors({ kv }: PullCursorPorts) {
   let moved: Promise<void> | undefined;
@@ -41,7 +51,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
   const formerKeys = async (): Promise<string[]> =>
     (await kv().keysWithPrefix('chat.')).filter((key) => FORMER.test(key));
 
-  /** Cursors once belonged to no identity. They go to the first that asks. */
+  /** Older versions stored cursors without an identity. The first identity that asks gets them. */
   async function moveFormer(did: Did): Promise<void> {
     for (const key of await kv().keysWithPrefix(CURSORS)) {
       const session = key.slice(CURSORS.length);
@@ -57,7 +67,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     if (await kv().get(REVIEWED)) return;
     for (const key of await kv().keysWithPrefix(CURSORS)) {
       const stored = await kv().get(key).catch(nothingIfDamaged);
-      // Some hold a scan, which has come further than the cursor.
+      // Some entries contain a scan, which has read further than the cursor.
       const cursor = receivedCursor(Object(stored).next ?? stored);
       if (cursor && isFarAhead(cursor)) await kv().remove(key);
     }
@@ -70,7 +80,8 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // Nobody can tell whose talk it was that was never pulled. Its clock is made anew.
+    // An entry without a cursor can't be assigned to an identity, so it is removed. Its clock is
+    // created again when it is needed.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
       return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));
@@ -85,7 +96,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       await moveFormer(did);
       await reviewOnce();
     })().catch(() => {
-      moved = undefined; // The next one tries again.
+      moved = undefined; // After a failure, the next call has to try again.
     });
     return moved;
   }
@@ -105,7 +116,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     loadCursor,
     saveCursor,
 
-    /** Goes on where the last pull ended, and remembers how far this one came. */
+    /** Continues where the last pull ended, and remembers how far this one came. */
     async withCursor<T extends { nextCursor?: PullCursor | undefined }>(
       did: Did,
       sessionHex: string,
@@ -117,15 +128,19 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     },
 
     /**
-     * Also what other parts keep of the same talks. For an identity that leaves the phone. `kept` are
-     * addresses of groups that others on it are in.
+     * Removes an identity's cursors when it leaves the phone, and what other modules keep for the
+     * same conversations. `kept` has the addresses of groups that other identities on this phone
+     * still use.
      */
     clearCursorsForDid: (did: Did, kept: readonly string[] = []): Promise<void> =>
       clear(did, kept).catch(logFailure('[cursor] 清除失败:')),
   };
 }
 
-/** Whatever is kept under longer keys goes with the cursors. */
+/**
+ * The storage key of a cursor. Entries whose keys begin with it are removed together with the
+ * cursor.
+ */
 export const cursorKeyOf = (did: Did, sessionHex: string): string =>
   `${CURSORS}${didHex(did)}.${sessionHex}`;
 

@@ -27,10 +27,13 @@ interface ReactionReconcilePorts extends MergePorts {
   journal: Pick<InboundJournal, 'journalFor' | 'mergeGuarded' | 'openSettlement'>;
 }
 
-/** Fetches the reactions to a conversation's newest messages that came while nobody listened. */
+/**
+ * Fetches reactions to a conversation's newest messages that were sent while this device wasn't
+ * connected.
+ */
 export function createReactionReconcile(ports: ReactionReconcilePorts) {
   const { account, groups, journal } = ports;
-  /** By conversation and message, the oldest first. */
+  /** When each message was last checked, by conversation and message. The oldest come first. */
   const checkedAt = new Map<string, number>();
 
   function forgetOld(now: number): void {
@@ -51,7 +54,7 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
     await mergeMessages(ports, messages, ownDid, session);
   }
 
-  /** `ids` are in the order of the conversation. */
+  /** `ids` must be in the order of the conversation. */
   async function reconcileReactions(
     target: SendTarget,
     ids: readonly MessageRowId[],
@@ -82,7 +85,7 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
       if (!reply) checkedAt.delete(key);
       for (const reaction of reply?.reactions ?? []) {
         if (!account.sameAccount(session)) return;
-        // One that can't be read takes nothing from the others.
+        // A damaged reaction must not prevent the others from being merged.
         await merge(reaction).catch(() => {});
       }
     }
@@ -97,7 +100,10 @@ function addressOf(target: SendTarget, { did }: DeviceSession): Uint8Array {
   return groupAddr(hexToBytes(groupId));
 }
 
-/** Members of private groups are named by signing keys, of which the store knows the first half. */
+/**
+ * The message id for the store. In private groups the sender is named by a signing key, of which
+ * the store only knows the first half.
+ */
 function encodedId(id: MessageRowId): string | undefined {
   const anchor = anchorFromLocalId(id);
   const device = anchor?.deviceHex.slice(0, 32) ?? '';

@@ -1,9 +1,11 @@
 import { inParallel } from '@/lib/in-parallel';
 
-/** How many peers are pulled at once, and how many groups beside them. */
+/** How many peers are pulled at the same time. The same number of groups is pulled beside them. */
 export const SYNC_CONCURRENCY = 5;
 
-/** One that fails doesn't hold up the others; whoever cares logs it in the task. */
+/**
+ * Runs a task for each item. A failed task doesn't stop the others, and has to log its own error.
+ */
 export const runPool = <Item>(
   items: readonly Item[],
   concurrency: number,

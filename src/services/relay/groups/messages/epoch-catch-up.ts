@@ -31,16 +31,16 @@ interface EpochCatchUpPorts {
 export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
 /**
- * Makes sure that a text isn't sealed with an old key. Members come and go while this device is offline.
- * So the device asks the store before it first sends to a group. It asks again after a connection loss,
- * after a failed text, and if the relay's answer to a text names a newer epoch:
+ * Makes sure that a text isn't sealed with an old key. Members come and go while this device is
+ * offline. So the device asks the store before it first sends to a group. It asks again after a
+ * connection loss, after a failed text, and if the relay's answer to a text names a newer epoch:
  *
  *     somebody joined ........ with the list of members, their key is derived from the held one
  *     somebody was removed ... the new key is on its way, and the text waits for it
  */
 export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPorts) {
   const looks = new Map<string, Promise<void>>();
-  /** The epoch that the last look has found in each group. */
+  /** The epoch that the store last named for each group. */
   const seen = new Map<string, number>();
   /** The last epoch in each group for whose key a text has waited. */
   const awaited = new Map<string, number>();

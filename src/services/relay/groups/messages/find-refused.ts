@@ -8,7 +8,7 @@ import { resolveStoreForGroup } from '@/services/store/store-route';
 import { encodeCursor, type PullCursor } from '@/services/store/stored-messages';
 import { pullGroupPage } from './group-pages';
 
-/** The store may receive a text later than this phone does. */
+/** How much later than this phone the store may receive a text. */
 const STORE_MS = 2000;
 /** A high limit, because the store also keeps a receipt from each reader of a text. */
 const MAX_PAGES = 200;

@@ -22,8 +22,8 @@ interface GroupBroadcastsPorts extends Pick<GroupFlowPorts, 'account' | 'chats' 
 type GroupRow = Parameters<MessageApi['appendIncomingGroupMessage']>[1];
 
 /**
- * System lines that the app itself sends to normal groups. A line is shown here at once, as the same
- * message that the others get. It stays noted until it is sent:
+ * System lines that the app itself sends to normal groups. A line is shown here at once, as the
+ * same message that the others get. It stays noted until it is sent:
  *
  *     noted ──> placed, shown ──> sent ──> forgotten
  *                            └──> failed ──> with the group's key, or the next look at the group

@@ -18,8 +18,8 @@ import { isMutedIn, memberIn } from './group-members';
  */
 const OLDEST_MS = 24 * 3_600_000;
 /**
- * How many of a member's last texts are checked. Muted people soon notice it, so only their last
- * texts can have come too late.
+ * How many of the last suspicious texts are checked. Muted people soon notice it, so only their
+ * last texts can have come too late.
  */
 const MOST_TEXTS = 50;
 
@@ -33,9 +33,10 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
 }
 
 /**
- * Removes live texts that the group's store has refused. The relay delivers what anybody writes to a group.
- * This phone may learn late that somebody was muted or removed, or that the group was dissolved. Until then
- * it shows texts that nobody else will ever see. So it then looks for these people's last texts in the store:
+ * Removes live texts that the group's store has refused. The relay delivers what anybody writes to
+ * a group. This phone may learn late that somebody was muted or removed, or that the group was
+ * dissolved. Until then it shows texts that nobody else will ever see. So it then looks for these
+ * people's last texts in the store:
  *
  *     kept .............. stays
  *     refused ........... is removed; if it is sent again, it comes back

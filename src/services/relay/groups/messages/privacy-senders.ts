@@ -120,7 +120,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     const { session, transport } = runningFor(account);
     const identity = await getGk(session.did, groupId);
     if (!identity) {
-      // The pseudonym is deleted when the membership ends.
+      // The pseudonym is deleted when the membership ends, so this identity is no longer a member.
       throw new CodedError('ERR_NOT_MEMBER', `本地无该隐私群匿名身份(gk),无法${act}`);
     }
     const { key: sealing } = await newestKey(session, groupId, identity);

@@ -38,9 +38,10 @@ const PAUSE_MS = { first: 1000, longest: 15_000 };
 const LOOK_MS = 3000;
 
 /**
- * Finds out whether a text that was sent to a group really counts. The relay takes what anybody writes. If
- * this identity was muted or removed a moment ago, its phone doesn't know yet, and no member shows the text.
- * So the store is asked after the text was sent. Only the tick next to the text waits for the answer:
+ * Finds out whether a text that was sent to a group really counts. The relay takes what anybody
+ * writes. If this identity was muted or removed a moment ago, its phone doesn't know yet, and no
+ * member shows the text. So the store is asked after the text was sent. Only the tick next to the
+ * text waits for the answer:
  *
  *     may speak .......................... sent
  *     may not, but the store has it ...... sent: it was in time

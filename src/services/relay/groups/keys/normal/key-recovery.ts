@@ -45,8 +45,8 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  *     an epoch is missing ....... the same for that epoch, once a current key is here
  *     own group, nobody has it .. draw a new key
  *
- * An owner also counts as lacking the current key if no key was made since the last removal. Otherwise,
- * after an interrupted removal, the removed member could read on.
+ * An owner also counts as lacking the current key if no key was made since the last removal.
+ * Otherwise, after an interrupted removal, the removed member could read on.
  */
 export function createKeyRecovery(
   { account, announcements, chats, groupStore, normalGroups }: GroupFlowPorts,

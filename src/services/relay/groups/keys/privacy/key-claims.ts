@@ -40,7 +40,7 @@ type Claim = 'wait' | undefined;
  * Takes keys that others have sealed for this member:
  *
  *     from the owner ....... any key that isn't held yet, or that came from a member
- *     from a member ........ only while the store lists them as active, and only for epochs it has begun
+ *     from a member ........ only while the store lists them, and only for epochs it has begun
  *     from anybody else .... none
  *
  * Otherwise a removed member could give the group its next key, and read on.
