@@ -116,11 +116,13 @@ function GroupHitRow({ conv }: { conv: Conversation }) {
   const t = useT();
   const count = useMemberCount(conv);
   const { membershipText } = useGroup(conv);
+  // The count is 0 until it was read from the device.
+  const members = count > 0 ? t('{count} 位成员', { count }) : '';
   return (
     <GlobalSearchRow
       avatar={<ConversationAvatar conv={conv} peerDid="" />}
       title={conv.name || t('群聊')}
-      subtitle={membershipText ? t(membershipText) : t('{count} 位成员', { count })}
+      subtitle={membershipText ? t(membershipText) : members}
       onPress={() => openConversation(conv.id, conv)}
     />
   );
