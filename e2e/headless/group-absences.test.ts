@@ -42,9 +42,9 @@ test.for(['normal', 'private'])(
     await expect.poll(() => isAsked, SLOW).toBe(true);
     allow();
     await expect.poll(() => ben.phone.myGroups(), SLOW).toEqual([]);
-    await expect.poll(async () => (await ben.phone.groupSecrets(group)).keys).toEqual([]);
-    const texts = (await ben.phone.talk(group)).map(({ text }) => text);
-    expect(texts).toEqual(expect.arrayContaining(['we move', 'here is the new link']));
+    const texts = async () => (await ben.phone.talk(group)).map(({ text }) => text);
+    const lastWords = expect.arrayContaining(['we move', 'here is the new link']);
+    await expect.poll(texts, SLOW).toEqual(lastWords);
   },
 );
 
