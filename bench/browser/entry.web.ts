@@ -32,8 +32,14 @@ async function showTalk(texts: readonly string[]): Promise<void> {
     const seq = before + index + 1;
     const ts = now - (texts.length - index) * 60_000;
     const order = { l: ts, c: 0, dev: 'd1', seq };
-    const result = chats.appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts, order });
-    if (result === 'rejected') throw new Error('The app takes no messages from anybody.');
+    const append = () =>
+      chats.appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts, order }) !== 'rejected';
+    // The app refuses all messages until it has read which people are blocked.
+    const lastTry = performance.now() + 30_000;
+    while (!append()) {
+      if (performance.now() > lastTry) throw new Error('The app takes no messages from anybody.');
+      await new Promise(requestAnimationFrame);
+    }
   }
   chats.endMergeBatch();
 }
