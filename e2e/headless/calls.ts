@@ -4,7 +4,7 @@ import {
   callActions,
   currentCallState,
   currentDeviceState,
-} from '@/services/call/store/call-store';
+} from '@/services/call/device-store/call-store';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { talk } from './chats.ts';
 

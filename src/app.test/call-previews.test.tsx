@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { CallScreen } from '@/components/call/call-screen';
 import { GroupCallScreen } from '@/components/call/group/group-call-screen';
 import { CALL_PREVIEW_CASES, previewOf } from '@/services/call/call-preview-cases';
-import { showCall } from '@/services/call/store/call-store';
+import { showCall } from '@/services/call/device-store/call-store';
 import { openRoutes } from './open-route';
 
 const SEEN: Record<(typeof CALL_PREVIEW_CASES)[number], string | RegExp> = {

@@ -8,9 +8,9 @@ import { CallScreen } from '@/components/call/call-screen';
 import { ScreenMessage } from '@/components/ui/screen';
 import { shortDid } from '@/lib/did';
 import { askCallPermissionSettings } from '@/services/call/call-permission-prompt';
+import { callActions, currentDeviceState, showCall } from '@/services/call/device-store/call-store';
 import type { CallState } from '@/services/call/manager/call-manager-types';
 import { noCall } from '@/services/call/manager/current-call';
-import { callActions, currentDeviceState, showCall } from '@/services/call/store/call-store';
 import { newDid } from './new-did';
 import { openRoute, openRoutes } from './open-route';
 

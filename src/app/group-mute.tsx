@@ -16,8 +16,8 @@ import { useFailureNotice } from '@/hooks/use-failure-notice';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
+import { isMuteActive, PERMANENT_UNTIL } from '@/services/groups/device-store/group-mute-rules';
 import { setGroupMuteAll, setGroupMuteMember } from '@/services/groups/normal/normal-group-service';
-import { isMuteActive, PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
 import { useGroupMembers, useMuteAllUntil } from '@/state/groups';
 import { C, S, T } from '@/theme/tokens';
 

@@ -2,7 +2,7 @@ import { t } from '@/i18n/i18n';
 import { pause } from '@/lib/wait';
 import { showAlert } from '@/platform/alert';
 import { attention } from '@/platform/attention';
-import { currentCallState } from '@/services/call/store/call-store';
+import { currentCallState } from '@/services/call/device-store/call-store';
 import { conferenceState } from '@/services/conference/conference-store';
 
 const LOOK_MS = 30 * 60_000;

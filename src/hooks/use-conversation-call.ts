@@ -1,6 +1,6 @@
 import { useIsFocused } from 'expo-router';
 import { useEffect, useEffectEvent } from 'react';
-import { callActions, useStartBlocked } from '@/services/call/store/call-store';
+import { callActions, useStartBlocked } from '@/services/call/device-store/call-store';
 import type { CallRecord } from '@/services/chat/chat-records';
 
 interface Options {

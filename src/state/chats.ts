@@ -3,17 +3,17 @@ import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
 import { isCalled } from '@/core/message-state';
 import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
-import { storedMessages } from '@/services/chat/messages/stored-messages';
-import { createAccountDataLifecycle } from '@/services/chat/store/account-data-lifecycle';
+import { createAccountDataLifecycle } from '@/services/chat/device-store/account-data-lifecycle';
 import {
   accountDataPorts,
   accountLifecycleDeps,
-} from '@/services/chat/store/account-lifecycle-ports';
-import { createChatAccessors } from '@/services/chat/store/chat-accessors';
-import { assembleChatStore } from '@/services/chat/store/chat-assembly';
-import { createChatRegistry } from '@/services/chat/store/chat-registry';
-import { createLoadBackTo } from '@/services/chat/store/load-back-to';
-import { createLocateTarget } from '@/services/chat/store/locate-target';
+} from '@/services/chat/device-store/account-lifecycle-ports';
+import { createChatAccessors } from '@/services/chat/device-store/chat-accessors';
+import { assembleChatStore } from '@/services/chat/device-store/chat-assembly';
+import { createChatRegistry } from '@/services/chat/device-store/chat-registry';
+import { createLoadBackTo } from '@/services/chat/device-store/load-back-to';
+import { createLocateTarget } from '@/services/chat/device-store/locate-target';
+import { storedMessages } from '@/services/chat/messages/stored-messages';
 import { createAccountLifecycle } from './account-lifecycle';
 import * as accounts from './accounts';
 import * as contacts from './contacts';

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
-import * as table from '@/services/groups/store/group-dao';
-import { createGroupsStore } from '@/services/groups/store/groups-store';
+import * as table from '@/services/groups/device-store/group-dao';
+import { createGroupsStore } from '@/services/groups/device-store/groups-store';
 import { getAccountDb, openAccountDb } from './db/account-db';
 
 /** Exported as one object for modules that take the store as a port. */

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { syncPreferredLocalization } from '@/platform/localization';
 import * as settings from '@/services/account/account-settings';
 import { notifyAccountPrefs } from '@/services/account/pref-notice';
-import type { RingPrefs } from '@/services/call/store/call-store-types';
+import type { RingPrefs } from '@/services/call/device-store/call-store-types';
 import { createNotifyPrefs } from '@/services/push/create-notify-prefs';
 import { shouldNotify } from '@/services/push/notify-rules';
 import { identityContext } from './identity-context';

@@ -2,7 +2,7 @@ import { router } from 'expo-router';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { usePageWidth } from '@/hooks/use-page-width';
-import { useCallState } from '@/services/call/store/call-store';
+import { useCallState } from '@/services/call/device-store/call-store';
 import { formatCallDuration } from '@/services/call/view/call-texts';
 import { isMeetingHidden, useConference } from '@/services/conference/conference-store';
 import { S } from '@/theme/tokens';

@@ -6,7 +6,7 @@ import {
   answerCallPermissionSettings,
   useCallPermissionRequest,
 } from '@/services/call/call-permission-prompt';
-import { callActions } from '@/services/call/store/call-store';
+import { callActions } from '@/services/call/device-store/call-store';
 
 /** Leads to the system's settings if a call has no permission for the microphone or the camera. */
 export function CallPermissionOverlay() {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { guardEar } from '@/platform/calls/ear-guard';
 import { keepAwake } from '@/platform/keep-awake';
-import { useCallState, useDeviceState } from '@/services/call/store/call-store';
+import { useCallState, useDeviceState } from '@/services/call/device-store/call-store';
 import { useConference } from '@/services/conference/conference-store';
 import { isHeldToEar, shouldKeepCallScreenAwake } from './keep-awake-rule';
 

@@ -15,7 +15,7 @@ import {
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { choosesAudioOutput } from '@/platform/audio-route';
-import { callActions, useDeviceState } from '@/services/call/store/call-store';
+import { callActions, useDeviceState } from '@/services/call/device-store/call-store';
 import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
 import { CallControlButton } from './call-control-button';
 import { callFont } from './call-font';

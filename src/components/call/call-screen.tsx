@@ -10,7 +10,7 @@ import { useRouteParams } from '@/hooks/use-route-params';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { goBack } from '@/navigation/go-back';
-import { useCallNotice } from '@/services/call/store/call-notice';
+import { useCallNotice } from '@/services/call/device-store/call-notice';
 import {
   callActions,
   useCallNetworkText,
@@ -22,7 +22,7 @@ import {
   useOtherDeviceBusy,
   useRemoteVideoOn,
   useStartBlocked,
-} from '@/services/call/store/call-store';
+} from '@/services/call/device-store/call-store';
 import { callScreenActionTarget, callScreenRinging } from '@/services/call/view/call-overlay-rules';
 import { CallText, formatCallDuration, shouldShowVideo } from '@/services/call/view/call-texts';
 import { CallColors, CallMetrics, CallType } from '@/theme/call-design';

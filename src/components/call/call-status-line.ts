@@ -1,5 +1,5 @@
+import type { CallOutcome } from '@/services/call/device-store/call-store-types';
 import type { CallState } from '@/services/call/manager/call-manager-types';
-import type { CallOutcome } from '@/services/call/store/call-store-types';
 import { CallText, callOutcomeText } from '@/services/call/view/call-texts';
 
 interface Shown {

@@ -1,6 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
-import { showCallNotice } from '@/services/call/store/call-notice';
+import { showCallNotice } from '@/services/call/device-store/call-notice';
 
 const RETRIES_MS = [200, 1000, 3000];
 const SLOW_RETRY_MS = 5000;

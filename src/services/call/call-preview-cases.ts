@@ -1,8 +1,8 @@
 import { HEALTHY_CALL } from '@/services/call-media/network-health';
 import { INITIAL_DEVICES } from './device-controller';
+import type { CallStoreView } from './device-store/call-store-state';
 import type { CallState } from './manager/call-manager-types';
 import { noCall } from './manager/current-call';
-import type { CallStoreView } from './store/call-store-state';
 
 const ME = `did:zq:${'f'.repeat(32)}`;
 const PEER = `did:zq:${'0123456789abcdef'.repeat(2)}`;

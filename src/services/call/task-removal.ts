@@ -1,8 +1,8 @@
 import { logFailure } from '@/lib/errors';
 import type { conferenceActions } from '@/services/conference/conference-actions';
 import { type ConferenceState, conferenceState } from '@/services/conference/conference-store';
+import * as callStore from './device-store/call-store';
 import type { CallState } from './manager/call-manager-types';
-import * as callStore from './store/call-store';
 
 interface TaskRemovalPorts {
   calls: Pick<typeof callStore, 'callActions' | 'currentCallState'>;

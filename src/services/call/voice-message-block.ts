@@ -4,8 +4,8 @@ import {
   conferenceState,
   subscribeConference,
 } from '@/services/conference/conference-store';
+import { currentCallState, subscribeCallState } from './device-store/call-store';
 import type { CallPhase, CallState } from './manager/call-manager-types';
-import { currentCallState, subscribeCallState } from './store/call-store';
 
 const PHASES_WITH_SOUND: ReadonlySet<CallPhase> = new Set(['connecting', 'connected', 'rekeying']);
 

@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
 import type { Did } from '@/lib/did';
-import { showCallNotice } from '@/services/call/store/call-notice';
+import { showCallNotice } from '@/services/call/device-store/call-notice';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
 import { frameMention } from './codecs/mentions';
+import { createLoadBackTo } from './device-store/load-back-to';
 import { createMessageStorage, type MessageStoragePorts } from './message-storage';
-import { createLoadBackTo } from './store/load-back-to';
 
-vi.mock('@/services/call/store/call-notice', () => ({ showCallNotice: vi.fn() }));
+vi.mock('@/services/call/device-store/call-notice', () => ({ showCallNotice: vi.fn() }));
 
 vi.spyOn(console, 'log').mockReturnValue();
 const warn = vi.spyOn(console, 'warn').mockReturnValue();

@@ -1,4 +1,4 @@
-import { callActions } from '@/services/call/store/call-store';
+import { callActions } from '@/services/call/device-store/call-store';
 import { broadcastGroupMeetingRecord } from '@/state/chats';
 import * as control from './conference-control';
 import * as store from './conference-store';

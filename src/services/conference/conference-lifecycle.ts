@@ -1,8 +1,8 @@
 import { t } from '@/i18n/i18n';
+import { showCallNotice } from '@/services/call/device-store/call-notice';
+import * as calls from '@/services/call/device-store/call-store';
 import { callForeground } from '@/services/call/ringing/call-foreground';
 import { sendMeetingAnswer } from '@/services/call/signals/meeting-answers';
-import { showCallNotice } from '@/services/call/store/call-notice';
-import * as calls from '@/services/call/store/call-store';
 import * as permissions from '@/services/call-media/call-permissions';
 import * as control from './conference-control';
 import * as runtimes from './conference-runtime';

@@ -1,6 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { callActions } from '@/services/call/store/call-store';
+import type { callActions } from '@/services/call/device-store/call-store';
 import type { MeetingRecord } from '@/services/chat/chat-records';
 import type * as ConferenceControl from './conference-control';
 import type * as ConferenceMedia from './conference-media';

@@ -1,9 +1,9 @@
 import type { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
+import type * as CallStore from '@/services/call/device-store/call-store';
 import type { CallPhase } from '@/services/call/manager/call-manager-types';
 import type { CallForeground } from '@/services/call/ringing/call-foreground';
 import type { sendMeetingAnswer } from '@/services/call/signals/meeting-answers';
-import type * as CallStore from '@/services/call/store/call-store';
 import type * as CallPermissions from '@/services/call-media/call-permissions';
 import type * as ConferenceControl from './conference-control';
 import type * as ConferenceMedia from './conference-media';

@@ -1,4 +1,4 @@
-import { currentCallState, subscribeCallState } from '@/services/call/store/call-store';
+import { currentCallState, subscribeCallState } from '@/services/call/device-store/call-store';
 import { conferenceState, subscribeConference } from '@/services/conference/conference-store';
 import { verifyGrant } from '@/services/crypto';
 import {

@@ -1,6 +1,6 @@
 import { wakuTransport } from '@/platform/waku';
+import { bindCallAccount } from '@/services/call/device-store/call-store';
 import { readAccountFacts } from '@/services/call/signals/push-delivery-stance';
-import { bindCallAccount } from '@/services/call/store/call-store';
 import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
 import * as contactsSync from '@/services/contacts/contacts-sync';
 import { messageRuntime } from '@/services/relay/message-runtime';

@@ -1,10 +1,10 @@
 import { appState } from '@/platform/app-state';
 import { attention } from '@/platform/attention';
 import { hasPushService } from '@/platform/push/firebase-messaging';
+import * as calls from '@/services/call/device-store/call-store';
 import { callForeground } from '@/services/call/ringing/call-foreground';
 import { readViewSources } from '@/services/call/signals/local-call-view-sources';
 import { readAccountFacts } from '@/services/call/signals/push-delivery-stance';
-import * as calls from '@/services/call/store/call-store';
 import { peerDidBySenderDevice } from '@/services/chat/chat-dao';
 import * as invites from '@/services/conference/invites/pending-conference-invites';
 import { messageRuntime } from '@/services/relay/message-runtime';

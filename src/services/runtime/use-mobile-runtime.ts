@@ -6,7 +6,7 @@ import { attention } from '@/platform/attention';
 import { watchNetwork } from '@/platform/network';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { wakuTransport } from '@/platform/waku';
-import { bindCallAccount, currentCallState } from '@/services/call/store/call-store';
+import { bindCallAccount, currentCallState } from '@/services/call/device-store/call-store';
 import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
 import { loadWhoMayWrite, refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import * as devices from '@/services/e2ee/device-session';

@@ -10,7 +10,7 @@ import { type Did, didHex } from '@/lib/did';
 import { groupByInitial, INDEX_LETTERS } from '@/lib/name-initial';
 import { goBack } from '@/navigation/go-back';
 import { Pressable } from '@/platform/views/pressable';
-import { callActions, useCallState } from '@/services/call/store/call-store';
+import { callActions, useCallState } from '@/services/call/device-store/call-store';
 import { peerPresenceLabel } from '@/services/store/peer-presence';
 import { displayContactName, useContacts } from '@/state/contacts';
 import { CallMetrics, ConfColors, ConfMetrics } from '@/theme/call-design';

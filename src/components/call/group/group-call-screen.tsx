@@ -13,7 +13,7 @@ import { usePersonName, usePersonNameResolver } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
-import { callActions, useCallState, useDeviceState } from '@/services/call/store/call-store';
+import { callActions, useCallState, useDeviceState } from '@/services/call/device-store/call-store';
 import { formatCallDuration } from '@/services/call/view/call-texts';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { R, S, T } from '@/theme/tokens';

@@ -1,7 +1,7 @@
 import { usePathname } from 'expo-router';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { usePageWidth } from '@/hooks/use-page-width';
-import { useCallState } from '@/services/call/store/call-store';
+import { useCallState } from '@/services/call/device-store/call-store';
 import { isCallRoute } from '@/services/call/view/call-entry-rules';
 import { isMeetingHidden, useConference } from '@/services/conference/conference-store';
 import { usePendingInvite } from '@/services/conference/invites/pending-conference-invites';

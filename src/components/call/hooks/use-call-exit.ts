@@ -7,7 +7,7 @@ import {
   noteCallScreenExit,
   useCallOutcome,
   useCallState,
-} from '@/services/call/store/call-store';
+} from '@/services/call/device-store/call-store';
 import { callScreenNavStep } from '@/services/call/view/call-overlay-rules';
 import { useSystemCallUiState } from './use-system-call-ui-state';
 

@@ -6,8 +6,8 @@ import {
 } from '@/components/call/conference/conference-navigation';
 import { serverTimeNow } from '@/core/server-time';
 import { usePersonNameResolver } from '@/hooks/use-person';
+import { useCallState } from '@/services/call/device-store/call-store';
 import { readViewSources } from '@/services/call/signals/local-call-view-sources';
-import { useCallState } from '@/services/call/store/call-store';
 import {
   type CallEntryMemo,
   callEntryStep,

@@ -4,7 +4,7 @@ import { CallPip } from '@/components/call/call-pip';
 import { useVideoBar } from '@/components/call/hooks/use-video-bar';
 import { usePersonAvatar } from '@/hooks/use-person';
 import type { Did } from '@/lib/did';
-import { useCallState, useDeviceState } from '@/services/call/store/call-store';
+import { useCallState, useDeviceState } from '@/services/call/device-store/call-store';
 import { CallVideoView } from './call-video-view';
 
 interface Props {

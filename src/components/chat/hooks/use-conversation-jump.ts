@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import type { InvertedListHandle } from '@/platform/list/inverted-list';
 import type { MessageRowId } from '@/services/chat/chat-records';
-import type { LocateTarget } from '@/services/chat/store/locate-target';
+import type { LocateTarget } from '@/services/chat/device-store/locate-target';
 import type { GroupListItem } from '@/services/chat/view/group-conversation-items';
 import { loadBackTo, useLocateTarget } from '@/state/chats';
 

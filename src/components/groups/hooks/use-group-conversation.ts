@@ -8,8 +8,8 @@ import {
   getAnnouncementBannerId,
   subscribeAnnouncements,
 } from '@/services/groups/announcements/announcement-state';
+import { muteBarText } from '@/services/groups/device-store/group-mute-texts';
 import { pseudonymFromSignPubHex } from '@/services/groups/privacy/privacy-gk';
-import { muteBarText } from '@/services/groups/store/group-mute-texts';
 import { useAuth } from '@/state/chats';
 import { useGroupMembers, useGroupRecovering, useMuteAllUntil } from '@/state/groups';
 import { useGroup } from './use-group';

@@ -1,6 +1,6 @@
 import { bodyOf } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
-import { canSpeak } from '@/services/groups/store/group-mute-rules';
+import { canSpeak } from '@/services/groups/device-store/group-mute-rules';
 import { useAuth } from '@/state/chats';
 import { isBlocked } from '@/state/contacts';
 import { getGroupMembers, getMuteAllUntil, useMyGroups, useMyGroupsReady } from '@/state/groups';

@@ -4,7 +4,7 @@ import { AnimatedBottomSheet } from '@/components/ui/animated-bottom-sheet';
 import { AppText } from '@/components/ui/app-text';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { useT } from '@/i18n/i18n';
-import { MUTE_DURATIONS } from '@/services/groups/store/group-mute-texts';
+import { MUTE_DURATIONS } from '@/services/groups/device-store/group-mute-texts';
 import { C, S, T } from '@/theme/tokens';
 
 interface Props {

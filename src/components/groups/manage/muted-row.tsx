@@ -5,8 +5,8 @@ import { useEveryMinute } from '@/hooks/use-every-minute';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { Pressable } from '@/platform/views/pressable';
+import { muteRowSub } from '@/services/groups/device-store/group-mute-texts';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { muteRowSub } from '@/services/groups/store/group-mute-texts';
 import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {

@@ -1,7 +1,7 @@
 import { trace } from '@/diagnostics/app-log';
 import { bodyOf } from '@/lib/did';
 import { nowMonotonic } from '@/lib/monotonic-clock';
-import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
+import type { CallRuntimeHost } from '@/services/call/device-store/call-store-types';
 import type { LiveKitClient } from '@/services/call-media/media-client';
 import type { ConnectionQualityEvent } from '@/services/call-media/media-events';
 import {

@@ -6,9 +6,9 @@ import type { onPageEnd } from '@/platform/page-end';
 import { mayRing } from '@/services/call/call-gate';
 import type { CallManagerPorts } from '@/services/call/call-manager';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
+import type { CallRuntimeHost } from '@/services/call/device-store/call-store-types';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
 import { bindCallRefLinkAccount, linkCallRef } from '@/services/call/signals/call-ref-links';
-import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
 import { ONE_TO_ONE_CLIENT_VERSION } from '@/services/call-media/participant-identity';
 import { createPeerLinkWatch, type PeerLinkWatch } from '@/services/call-media/peer-link-watch';
 import {

@@ -2,7 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
-import type { CallRuntimeHost } from '@/services/call/store/call-store-types';
+import type { CallRuntimeHost } from '@/services/call/device-store/call-store-types';
 import { decodeCallSignal, encodeCallSignal, messageTypeFor } from '@/services/relay/call-signal';
 
 type CallSignalEvent = Parameters<CallRuntimeHost['onSignal']>[0];

@@ -1,4 +1,4 @@
-import { currentCallState, subscribeCallState } from '@/services/call/store/call-store';
+import { currentCallState, subscribeCallState } from '@/services/call/device-store/call-store';
 import { createLocalCallViewSources } from '@/services/call/view/create-local-call-view-sources';
 import { conferenceState, subscribeConference } from '@/services/conference/conference-store';
 import {

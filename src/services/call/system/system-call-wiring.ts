@@ -2,6 +2,14 @@ import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import { resolveSystemCallUi } from '@/platform/calls/system-call-ui';
+import { bindCallKitAudioGate } from '@/services/call/device-store/call-audio-gate';
+import {
+  callActions,
+  currentCallState,
+  currentDeviceState,
+  peekLastCallResult,
+  ringForIncomingPush,
+} from '@/services/call/device-store/call-store';
 import { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import { sameCallRef, snapshotCallRefLinks } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
@@ -9,14 +17,6 @@ import {
   readViewSources,
   subscribeViewSources,
 } from '@/services/call/signals/local-call-view-sources';
-import { bindCallKitAudioGate } from '@/services/call/store/call-audio-gate';
-import {
-  callActions,
-  currentCallState,
-  currentDeviceState,
-  peekLastCallResult,
-  ringForIncomingPush,
-} from '@/services/call/store/call-store';
 import { conferenceActions } from '@/services/conference/conference-actions';
 import { conferenceLeaveSettled } from '@/services/conference/conference-control';
 import { conferenceState } from '@/services/conference/conference-store';

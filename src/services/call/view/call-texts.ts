@@ -1,5 +1,5 @@
+import type { CallOutcome } from '@/services/call/device-store/call-store-types';
 import type { CallMediaType, CallPhase } from '@/services/call/manager/call-manager-types';
-import type { CallOutcome } from '@/services/call/store/call-store-types';
 
 /** Texts of the 1:1 call screens. They are Chinese, and translated where they are shown. */
 export const CallText = {

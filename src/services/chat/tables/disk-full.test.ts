@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { showCallNotice } from '@/services/call/store/call-notice';
+import { showCallNotice } from '@/services/call/device-store/call-notice';
 import { tellIfDiskFull } from './disk-full';
 
-vi.mock('@/services/call/store/call-notice', () => ({ showCallNotice: vi.fn() }));
+vi.mock('@/services/call/device-store/call-notice', () => ({ showCallNotice: vi.fn() }));
 
 afterEach(() => void vi.useRealTimers());
 

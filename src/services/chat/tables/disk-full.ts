@@ -1,6 +1,6 @@
 import { messageOf } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
-import { showCallNotice } from '@/services/call/store/call-notice';
+import { showCallNotice } from '@/services/call/device-store/call-notice';
 
 /**
  * Browsers report every failed write as an I/O error, and a full disk is nearly always the cause.

@@ -44,7 +44,7 @@ export const {
     const groups = await import('@/services/groups/normal/normal-group-service');
     return groups.refreshGroupState(groupId, account);
   },
-  loadCall: () => import('@/services/call/store/call-store'),
+  loadCall: () => import('@/services/call/device-store/call-store'),
   loadIngress: () => import('@/services/call/signals/call-event-ingress'),
   loadJoin: () => import('@/services/conference/sessions/conference-join'),
   async loadLifecycle() {

@@ -1,8 +1,8 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type { currentCallState } from '@/services/call/device-store/call-store';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
-import type { currentCallState } from '@/services/call/store/call-store';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';

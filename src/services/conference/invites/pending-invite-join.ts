@@ -1,6 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
-import type { callActions } from '@/services/call/store/call-store';
+import type { callActions } from '@/services/call/device-store/call-store';
 import type * as ConferenceControl from '@/services/conference/conference-control';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type { joinGroupMeeting } from '@/services/conference/sessions/conference-join';

@@ -1,6 +1,7 @@
 import { bodyOf, type Did, normalizeDid } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
+import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type {
@@ -11,7 +12,6 @@ import type {
   MembershipVerdict,
 } from '@/services/groups/requests/group-types';
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
-import type { GroupsStore } from '@/services/groups/store/groups-store';
 import type { IdentityContext } from '@/state/identity-context';
 import { baselineAnnouncedJoins } from './announced-joins';
 

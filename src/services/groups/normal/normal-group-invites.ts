@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
+import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import { forgetStay } from '@/services/groups/forget-group';
 import { groupInviteError } from '@/services/groups/invites/invite-errors';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
@@ -20,7 +21,6 @@ import type {
 } from '@/services/groups/requests/group-types';
 import { MAX_INVITE_VERSION } from '@/services/groups/requests/invite-expiry';
 import { isSignedIn, whileSignedIn } from '@/services/groups/signed-in';
-import type { GroupsStore } from '@/services/groups/store/groups-store';
 import type { IdentityContext } from '@/state/identity-context';
 
 export interface NormalGroupInvitesPorts {

@@ -2,13 +2,13 @@ import { GROUP_KEY_STEP } from '@/core/build-config';
 import { t } from '@/i18n/i18n';
 import { type Did, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { resolveJoinApplication } from '@/services/groups/requests/group-invite-requests';
 import { setGroupMute, updateMembership } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import { isSignedIn, whileSignedIn } from '@/services/groups/signed-in';
-import type { GroupsStore } from '@/services/groups/store/groups-store';
 import type { IdentityContext } from '@/state/identity-context';
 import { forgetAnnouncedJoin } from './announced-joins';
 

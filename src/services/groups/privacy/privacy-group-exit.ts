@@ -2,6 +2,7 @@ import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
 import type { GroupIdentity } from '@/services/crypto';
+import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import { createGroupRemoval, type GroupRemovalPorts } from '@/services/groups/forget-group';
 import { confirmGroupWrite } from '@/services/groups/normal/group-exit';
 import {
@@ -11,7 +12,6 @@ import {
   leavePrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
 import { checkSignedIn, isSignedIn } from '@/services/groups/signed-in';
-import type { GroupsStore } from '@/services/groups/store/groups-store';
 import { toHex } from '@/services/store/bytes';
 import type { IdentityContext } from '@/state/identity-context';
 import { getGk, matchesPrivacyAdmission, privacyLeaves } from './privacy-gk';

@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import type { GroupIdentity } from '@/services/crypto';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
+import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import type {
   GroupRole,
   MemberStatus,
@@ -10,7 +11,6 @@ import {
   checkPrivacyMember,
   getPrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
-import type { GroupsStore } from '@/services/groups/store/groups-store';
 import { getGk } from './privacy-gk';
 
 export interface PrivacyGroupRefreshPorts {

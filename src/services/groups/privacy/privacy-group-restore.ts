@@ -6,6 +6,7 @@ import { logFailure } from '@/lib/errors';
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import type { GroupIdentity } from '@/services/crypto';
 import { openMyGk } from '@/services/crypto/social-crypto';
+import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import type {
   GroupRole,
   MembershipVerdict,
@@ -17,7 +18,6 @@ import {
   getPrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
-import type { GroupsStore } from '@/services/groups/store/groups-store';
 import { toHex } from '@/services/store/bytes';
 import type { IdentityContext } from '@/state/identity-context';
 import { putGk, putGroupOwnerAnon } from './privacy-gk';

@@ -159,7 +159,7 @@ test('groups that another own device came into show all since this one came to t
   const { ports, options, restoreSocialFromStore, ...restore } = setUp('current-7');
   await restoreSocialFromStore(ME, options);
   const { deviceSince, groupVisibleFrom } = await import(
-    '@/services/groups/store/group-visible-from'
+    '@/services/groups/device-store/group-visible-from'
   );
   const since = await deviceSince(ME);
   const later = (groupId: string) => ({ ...entry(groupId), joinedAt: since + 1 });

@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import { deviceSince } from '@/services/groups/device-store/group-visible-from';
 import type {
   GroupIndexEntry,
   MyGroupIndexEntry,
@@ -11,7 +12,6 @@ import type {
 } from '@/services/groups/requests/group-types';
 import { listMyGroups } from '@/services/groups/requests/my-group-requests';
 import { listMyPrivacyGroups } from '@/services/groups/requests/my-privacy-group-requests';
-import { deviceSince } from '@/services/groups/store/group-visible-from';
 import { createGhostSweep } from './ghost-sweep';
 import {
   createGroupIndexReconcile,

@@ -6,6 +6,11 @@ import { inParallel } from '@/lib/in-parallel';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { Conversation } from '@/services/chat/chat-records';
+import {
+  deviceSince,
+  setGroupVisibleFrom,
+} from '@/services/groups/device-store/group-visible-from';
+import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import type {
   GroupIndexEntry,
   MembershipVerdict,
@@ -13,8 +18,6 @@ import type {
   PrivacyIndexEntry,
 } from '@/services/groups/requests/group-types';
 import { deleteMyGroupRef } from '@/services/groups/requests/my-group-requests';
-import { deviceSince, setGroupVisibleFrom } from '@/services/groups/store/group-visible-from';
-import type { GroupsStore } from '@/services/groups/store/groups-store';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 /** How many groups are looked up at the same time. */

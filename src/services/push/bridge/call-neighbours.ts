@@ -1,6 +1,6 @@
 import type { appState } from '@/platform/app-state';
+import type * as CallStore from '@/services/call/device-store/call-store';
 import type { CallForeground } from '@/services/call/ringing/call-foreground';
-import type * as CallStore from '@/services/call/store/call-store';
 import type { LocalCallView } from '@/services/call/view/local-call-view';
 import type * as Invites from '@/services/conference/invites/pending-conference-invites';
 import type { PushPresenter } from '@/services/push/notify/create-presenter';

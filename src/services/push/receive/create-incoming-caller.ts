@@ -1,7 +1,7 @@
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
-import type { currentCallState } from '@/services/call/store/call-store';
+import type { currentCallState } from '@/services/call/device-store/call-store';
 import type { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import type { getPeerCard, lookUpNameForOthers } from '@/services/contacts/peer-profiles';
 import type { getConversations } from '@/state/chats';

@@ -1,4 +1,4 @@
-import { currentCallState } from '@/services/call/store/call-store';
+import { currentCallState } from '@/services/call/device-store/call-store';
 import { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import { getPeerCard, lookUpNameForOthers } from '@/services/contacts/peer-profiles';
 import { getConversations } from '@/state/chats';

@@ -1,9 +1,9 @@
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { oncePer } from '@/lib/once-per';
+import { canSpeak } from '@/services/groups/device-store/group-mute-rules';
+import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { canSpeak } from '@/services/groups/store/group-mute-rules';
-import type { GroupsStore } from '@/services/groups/store/groups-store';
 
 type Member = Pick<GroupMember, 'memberRef' | 'role' | 'status' | 'muteUntil'>;
 

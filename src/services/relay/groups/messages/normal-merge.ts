@@ -1,8 +1,8 @@
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { isBeforeVisibleFrom } from '@/services/groups/device-store/group-visible-from';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
 import { parseGroupSystem, parseMeetingRecord } from '@/services/groups/wire/group-system-frames';
 import type { NormalGroupItem } from '@/services/groups/wire/normal-group-transport';
 import { isAnyCallMessageType, isCallMessageType } from '@/services/relay/call-signal';

@@ -1,6 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { isBeforeVisibleFrom } from '@/services/groups/store/group-visible-from';
+import { isBeforeVisibleFrom } from '@/services/groups/device-store/group-visible-from';
 import {
   parseAnnouncementKey,
   parseGroupSystem,

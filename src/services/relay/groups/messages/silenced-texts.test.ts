@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bodyOf } from '@/lib/did';
+import { PERMANENT_UNTIL } from '@/services/groups/device-store/group-mute-rules';
+import { noteMuteAll, noteMutedMembers } from '@/services/groups/device-store/known-mutes';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { PERMANENT_UNTIL } from '@/services/groups/store/group-mute-rules';
-import { noteMuteAll, noteMutedMembers } from '@/services/groups/store/known-mutes';
 import { createSilencedTexts } from './silenced-texts';
 
 const SELF = `did:zq:${'aa'.repeat(16)}`;

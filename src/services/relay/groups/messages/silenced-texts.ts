@@ -1,7 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
 import { type DidHex, normalizeDid } from '@/lib/did';
+import { wasMuteKnown } from '@/services/groups/device-store/known-mutes';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { wasMuteKnown } from '@/services/groups/store/known-mutes';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from './group-members';
 

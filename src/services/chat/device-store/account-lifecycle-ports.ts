@@ -22,10 +22,10 @@ import {
   bindAnnouncementAccount,
   clearAnnouncementsInMemory,
 } from '@/services/groups/announcements/announcement-state';
+import { loadMyGroups } from '@/services/groups/device-store/group-dao';
 import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
 import { clearGk, privacyLeaves } from '@/services/groups/privacy/privacy-gk';
 import { clearPrivacyInviteVer } from '@/services/groups/privacy/privacy-invite-store';
-import { loadMyGroups } from '@/services/groups/store/group-dao';
 import { clearCursorsForDid } from '@/services/relay/sync/pull-cursors';
 import { forgetRoutes } from '@/services/store/swarm-lookup';
 import type { AccountLifecycleDeps } from '@/state/account-session';
@@ -196,7 +196,7 @@ export function accountLifecycleDeps(
       if (lock.appLockConfig().enabled) await lock.disableAppLock();
     },
     async endServices() {
-      const calls = await import('@/services/call/store/call-store');
+      const calls = await import('@/services/call/device-store/call-store');
       const meetings = await import('@/services/conference/invites/pending-conference-invites');
       // Calls and meetings end before the messages, which still have to tell the other people.
       await Promise.all([calls.bindCallAccount(null), meetings.bindConferenceAccount(null)]);
