@@ -59,6 +59,58 @@ test.for([
 );
 
 test.for(['normal', 'private'])(
+  'after a removal in a %s group, texts wait until any device of the owner has made the new key',
+  async (kind, { startPhone }) => {
+    const people = await join(startPhone, `lea-${kind}`, `max-${kind}`, `ned-${kind}`);
+    const [lea, max, ned] = people;
+    const { groupId } = await gather(kind, people);
+    const { identity } = await ned.phone.groupSecrets(groupId);
+    const other = { did: lea.did, phone: await startPhone(`other-${kind}`) };
+    await other.phone.recover('google', `lea-${kind}@example.com`);
+    await expect.poll(() => epochsOf(other, groupId), SLOW).not.toEqual([]);
+
+    await lea.phone.stopAtAnswer('/members/update');
+    const member = identity ? bytesToHex(identity.sign.publicKey) : ned.did;
+    lea.phone.removeFromGroup(groupId, member).catch(() => {});
+    await lea.phone.ended;
+    // The text is written after a start, because a running app may not know of the removal yet.
+    await max.phone.stop();
+    await max.phone.start();
+    await max.phone.write(groupId, 'among ourselves');
+    await expect.poll(() => max.phone.log(), SLOW).toContain('ERR_GROUP_KEY_REPLACED');
+    await max.phone.stop();
+    await max.phone.start();
+
+    await other.phone.received(groupId, 'among ourselves');
+    const newest = Math.max(...(await epochsOf(max, groupId)));
+    expect(await epochsOf(ned, groupId)).not.toContain(newest);
+    await ned.phone.sync();
+    expect((await ned.phone.talk(groupId)).map(({ text }) => text)).not.toContain(
+      'among ourselves',
+    );
+  },
+);
+
+test.for(['normal', 'private'])(
+  'a removal that the store of a %s group invents holds a text up only while it says so',
+  async (kind, { network, startPhone }) => {
+    const people = await join(startPhone, `pam-${kind}`, `ron-${kind}`);
+    const [pam, ron] = people;
+    const { groupId } = await gather(kind, people);
+    const path = kind === 'normal' ? '/v1/groups/get' : '/v1/privacy-groups/members/check';
+    const endLie = network.lie(path, ({ group, ...reply }) =>
+      group ? { ...reply, group: { ...group, keyEpoch: '9' } } : { ...reply, keyEpoch: '9' },
+    );
+    await ron.phone.stop();
+    await ron.phone.start();
+    await ron.phone.write(groupId, 'all here?');
+    await expect.poll(() => ron.phone.log(), SLOW).toContain('ERR_GROUP_KEY_REPLACED');
+    endLie();
+    await pam.phone.received(groupId, 'all here?');
+  },
+);
+
+test.for(['normal', 'private'])(
   'nothing is written in a %s group while its store begins no epoch for a removal',
   async (kind, { network, startPhone }) => {
     const people = await join(startPhone, `gil-${kind}`, `hal-${kind}`, `ivy-${kind}`);

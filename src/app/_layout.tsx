@@ -35,6 +35,7 @@ import {
 } from '@/services/app-lock/app-lock';
 import { endCallsWithApp } from '@/services/call/task-removal';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
+import { forgetOldPayments } from '@/services/payment/unused-payments';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import {
   authSnapshot,
@@ -183,6 +184,7 @@ function useHydratedAuth(): boolean {
       // protects.
       else void hydrateAppLock(loggedIn);
       void finishCleanups();
+      void forgetOldPayments();
     });
   }, []);
 

@@ -3,6 +3,7 @@ import { renderHook } from 'vitest-browser-react';
 import { loadAvatarDisplayCache } from '@/services/avatar/avatar-display-cache';
 import { openAccountDb } from './db/account-db';
 import {
+  dropPick,
   loadGroupAvatarsForDid,
   setGroupAvatar,
   setGroupAvatarRef,
@@ -28,6 +29,14 @@ test('a picture picked here shows at once, and until that of the group’s recor
   setGroupAvatarRef(GROUP, 'builtin:mood-01');
   await shows('builtin:mood-02');
   setGroupAvatarRef(GROUP, 'builtin:mood-03');
+  await shows('builtin:mood-03');
+
+  // Of two picked pictures, the first can't be uploaded, and then the second.
+  setGroupAvatar(GROUP, 'builtin:mood-04');
+  setGroupAvatar(GROUP, 'builtin:mood-05');
+  dropPick(GROUP, 'builtin:mood-04');
+  await shows('builtin:mood-05');
+  dropPick(GROUP, 'builtin:mood-05');
   await shows('builtin:mood-03');
 
   loadGroupAvatarsForDid('');

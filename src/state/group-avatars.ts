@@ -14,6 +14,7 @@ const groups = createGroupAvatars({
 export const {
   setGroupAvatarRef,
   setGroupAvatar,
+  dropPick,
   loadGroupAvatarsForDid,
   clearGroupAvatarsForDid,
 } = groups;

@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { sessionOf } from '@/services/contacts/request-parts';
 import { did16 } from '@/services/e2ee/device-signer';
+import { receivedVersion } from '@/services/store/received-version';
 import { postSignedRead, postStore, u64BE, utf8, wireProof } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
@@ -42,8 +43,9 @@ export async function getAppSettings(did?: Did): Promise<Found> {
     },
   );
   if (!found || !settings) return { found: false, settings: null };
-  const { settingsEnc = '', notifyOn = false, version = 0, updatedAt = 0 } = settings;
-  const numbers = { version: Number(version), updatedAt: Number(updatedAt) };
+  const { settingsEnc = '', notifyOn = false, updatedAt = 0 } = settings;
+  const version = receivedVersion(settings.version);
+  const numbers = { version, updatedAt: Number(updatedAt) };
   return { found, settings: { ...settings, settingsEnc, notifyOn, ...numbers } };
 }
 

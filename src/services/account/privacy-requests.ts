@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { proofOf, sessionOf, timedProofOf } from '@/services/contacts/request-parts';
 import { did16 } from '@/services/e2ee/device-signer';
+import { receivedVersion } from '@/services/store/received-version';
 import { postSignedRead, postStore, u64BE } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
@@ -94,7 +95,7 @@ export async function putPrivacyPrefs(
       ...proofOf(session, 'quenda:privacy-put:v1', did16(session.did), u64BE(prefs.version)),
     },
   );
-  return { version: Number(version ?? 0) || prefs.version };
+  return { version: receivedVersion(version) || prefs.version };
 }
 
 const prefsFrom = (prefs: WirePrefs): PrivacyPrefs => ({
@@ -105,7 +106,7 @@ const prefsFrom = (prefs: WirePrefs): PrivacyPrefs => ({
   seeAllowlist: (prefs.seeAllowlist ?? []).map(didFrom),
   callAllowlist: (prefs.callAllowlist ?? []).map(didFrom),
   hideReadReceipt: prefs.hideReadReceipt === true,
-  version: Number(prefs.version ?? 0),
+  version: receivedVersion(prefs.version),
 });
 
 /** Unknown values from newer versions of the app are treated as "contacts", to be safe. */

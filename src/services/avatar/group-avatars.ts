@@ -70,6 +70,15 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
   const getLocalAvatar = (group: string): AvatarRef | null =>
     groups.get().picked.get(group) ?? null;
 
+  function setGroupAvatar(group: string, picture?: AvatarRef | null): void {
+    const { picked, pickedOver } = groups.get();
+    change({
+      picked: new Map(picked).set(group, picture || null),
+      pickedOver: new Map(pickedOver).set(group, getAvatarRef(group)),
+    });
+    store();
+  }
+
   return {
     subscribe: groups.subscribe,
     getAvatarRef,
@@ -84,13 +93,12 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
       change({ refs: new Map(groups.get().refs).set(group, next) });
     },
 
-    setGroupAvatar(group: string, picture?: AvatarRef | null): void {
-      const { picked, pickedOver } = groups.get();
-      change({
-        picked: new Map(picked).set(group, picture || null),
-        pickedOver: new Map(pickedOver).set(group, getAvatarRef(group)),
-      });
-      store();
+    setGroupAvatar,
+
+    /** Call this if the picture couldn't be uploaded. The group shows its former one again. */
+    dropPick(group: string, picture: AvatarRef): void {
+      // The user may have picked another picture while this one was being uploaded.
+      if (getLocalAvatar(group) === picture) setGroupAvatar(group, null);
     },
 
     /** Whether the picked picture is newer than `displayed`, which is from the group's record. */

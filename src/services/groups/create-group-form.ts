@@ -38,7 +38,7 @@ interface GroupFormPorts {
 /**
  * Creates a group from the form that the user has filled in:
  *
- *     picture ........ is uploaded; if that fails, only this device shows it
+ *     picture ........ is uploaded; if that fails, the group has none
  *     group .......... is created at its store; only this step can make the whole fail
  *     this device .... gets the picture and the conversation
  *     members ........ get a line in the chat and the group key, in the background
@@ -52,7 +52,7 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
   async function makePrivate(form: GroupForm, avatarRef?: AvatarRef): Promise<string> {
     const { ownerDid, name, groupId, avatarUri } = form;
     const { convId } = await groups.createPrivacyGroup(ownerDid, name, avatarRef, groupId);
-    if (avatarUri) avatars.setGroupAvatar(groupId, avatarUri);
+    if (avatarUri && avatarRef) avatars.setGroupAvatar(groupId, avatarUri);
     tellOwnDevices();
     return convId;
   }
@@ -60,7 +60,7 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
   async function makeNormal(form: GroupForm, avatarRef?: AvatarRef): Promise<string> {
     const { ownerDid, name, groupId, memberDids = [], avatarUri } = form;
     await groups.createGroup({ ownerDid, memberDids, name, avatarRef, groupId });
-    if (avatarUri) avatars.setGroupAvatar(groupId, avatarUri);
+    if (avatarUri && avatarRef) avatars.setGroupAvatar(groupId, avatarUri);
     const conversation = chats.addGroupConversation(groupId, name);
     chats.broadcastGroupSystemMessage(groupId, creationLine());
     relay
@@ -70,9 +70,7 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
     return conversation;
   }
 
-  /**
-   * Returns the group's conversation. If uploading the picture fails, only this device shows it.
-   */
+  /** Returns the group's conversation. If the picture can't be uploaded, the group has none. */
   return async function submitGroupForm(
     form: GroupForm,
     onAvatarFailure: () => void = () => {},
@@ -80,7 +78,7 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
     const { isPrivate, avatarUri } = form;
     const avatarRef = avatarUri
       ? await avatars.uploadAvatar(avatarUri).catch((error) => {
-          logFailure('[group-new] 群头像上传失败(仅本地生效):')(error);
+          logFailure('[group-new] picture not uploaded:')(error);
           onAvatarFailure();
           return undefined;
         })

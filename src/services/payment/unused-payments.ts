@@ -1,5 +1,7 @@
-import { logFailure } from '@/lib/errors';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
+import { REGISTRATION_PAYMENT_WINDOW_SECONDS } from './payment-match';
 
 /** A payment that was found on the chain and can be used for one registration. */
 export interface ConfirmedPayment {
@@ -24,16 +26,47 @@ export const unusedPayment = async (payer: string): Promise<ConfirmedPayment | n
 export const keepPayment = (payment: ConfirmedPayment): Promise<void> =>
   kvSet(keyOf(payment.payer), payment).catch(logFailure('[register-wallet] 保存已付注册费失败:'));
 
-/** Hashes of used payments, in lower case. The scan service keeps listing them for half an hour. */
-const used = new Set<string>();
+/**
+ * The hashes of used payments, in lower case, with the time of their use. They are stored for the
+ * device and not with an identity: a payment may belong to an identity that was just deleted, while
+ * the scan service still lists it.
+ */
+type UsedPayments = Record<string, number>;
 
-export const isUsedPayment = (txHash: string): boolean => used.has(txHash.toLowerCase());
+const USED_KEY = 'payment.used.v1';
+const inTurn = createQueue();
+
+const readUsed = async (): Promise<UsedPayments> =>
+  ((await kvGet(USED_KEY).catch(nothingIfDamaged)) as UsedPayments | null) ?? {};
+
+/** Returns a function that tells whether a payment was already used for a registration. */
+export async function usedPayments(): Promise<(txHash: string) => boolean> {
+  const used = await inTurn(readUsed).catch(
+    logFailure('[register-wallet] used payments not read:'),
+  );
+  return (txHash) => Object.hasOwn(used ?? {}, txHash.toLowerCase());
+}
 
 /** Call this when the payment was used for an identity, or can't be used any more. */
-export function dropPayment({
+export async function dropPayment({
   payer,
   txHash,
 }: Pick<ConfirmedPayment, 'payer' | 'txHash'>): Promise<void> {
-  used.add(txHash.toLowerCase());
-  return kvRemove(keyOf(payer)).catch(logFailure('[register-wallet] 清除已付注册费失败:'));
+  await inTurn(async () => {
+    await kvSet(USED_KEY, { ...(await readUsed()), [txHash.toLowerCase()]: Date.now() });
+  }).catch(logFailure('[register-wallet] used payment not stored:'));
+  await kvRemove(keyOf(payer)).catch(logFailure('[register-wallet] 清除已付注册费失败:'));
 }
+
+/**
+ * Deletes the hashes of payments that the scan service doesn't list any more, so that nothing stays
+ * of a deleted identity.
+ */
+export const forgetOldPayments = (): Promise<void> =>
+  inTurn(async () => {
+    const used = Object.entries(await readUsed());
+    const since = Date.now() - REGISTRATION_PAYMENT_WINDOW_SECONDS * 1000;
+    const listed = used.filter(([, usedAt]) => usedAt > since);
+    if (listed.length === used.length) return;
+    await (listed.length > 0 ? kvSet(USED_KEY, Object.fromEntries(listed)) : kvRemove(USED_KEY));
+  }).catch(logFailure('[register-wallet] old payments not deleted:'));

@@ -275,7 +275,7 @@ test('a failure says which number it took, and has the device checked', async ()
 test('without anybody to write to', async () => {
   const { send, publish } = setUp();
   const nobody = `did:zq:${'f'.repeat(32)}`;
-  await expect(send(nobody, bytes('text'))).rejects.toThrow('对端无可用设备(未注册/全吊销)');
+  await expect(send(nobody, bytes('text'))).rejects.toMatchObject({ code: 'ERR_NO_DEVICES' });
 
   const own = ann;
   onTestFinished(() => {

@@ -1,7 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did } from '@/lib/did';
-import { hasCode, logFailure, messageOf } from '@/lib/errors';
+import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import type { PreKeyBundle } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -144,7 +144,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     if (targets.length === 0) {
       mark('skipped', { reason: 'no_devices' });
       if (isReceipt || isToSelf) return null;
-      throw new Error('对端无可用设备(未注册/全吊销)');
+      throw new CodedError('ERR_NO_DEVICES', '对端无可用设备(未注册/全吊销)');
     }
     const mayBegin = !isReceipt || options.allowHandshake;
     const prekeys = mayBegin ? await fetchMissingKeys(targets, about) : new Map();
@@ -188,7 +188,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       if (isReceiptType(messageType) || envelopeSink || bodyOf(peer) === bodyOf(own.did)) {
         return undefined;
       }
-      throw new Error('对端设备暂无可用密钥');
+      throw new CodedError('ERR_NO_DEVICES', '对端设备暂无可用密钥');
     }
 
     mark('sessions_ready', { targets: sessions.length });

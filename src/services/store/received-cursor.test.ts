@@ -33,6 +33,7 @@ test.each<Case>([
   { name: 'no clock', cursor: { ...at(NOW), hlc: 'x' } },
   { name: 'no device', cursor: { ...at(NOW), senderDeviceId: 7 } },
   { name: 'no number', cursor: { ...at(NOW), senderSeq: {} } },
+  { name: 'a number that no store accepts', cursor: { ...at(NOW), senderSeq: `${2n ** 64n}` } },
   { name: 'a word', cursor: 'constructor' },
 ])('a cursor that names $name', ({ cursor, messages = page, before, isBelieved = false }) => {
   const reply = { messages, maxPullIndex: cursor as PullCursor };

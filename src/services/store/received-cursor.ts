@@ -11,6 +11,7 @@ const AHEAD_MS = 24 * 3_600_000;
 /** The base64 of a clock with 10 bytes and of a device id with 16. */
 const CLOCK = /^[a-z\d+/]{14}(==)?$/i;
 const DEVICE = /^[a-z\d+/]{22}(==)?$/i;
+const MOST_SEQ = 2n ** 64n - 1n;
 
 /** Undefined for a damaged cursor, because the store would refuse every pull with it. */
 export function receivedCursor(value: unknown): PullCursor | undefined {
@@ -21,7 +22,7 @@ export function receivedCursor(value: unknown): PullCursor | undefined {
     [/^\d{1,20}$/, senderSeq],
   ] as const;
   const isWhole = parts.every(([form, part]) => typeof part === 'string' && form.test(part));
-  return isWhole ? (value as PullCursor) : undefined;
+  return isWhole && BigInt(`${senderSeq}`) <= MOST_SEQ ? (value as PullCursor) : undefined;
 }
 
 /**

@@ -14,9 +14,9 @@ import {
 } from '@/services/payment/registration-payment';
 import {
   type ConfirmedPayment,
-  isUsedPayment,
   keepPayment,
   unusedPayment,
+  usedPayments,
 } from '@/services/payment/unused-payments';
 
 const TIMEOUT_MS = 180_000;
@@ -116,7 +116,12 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
   };
 }
 
-function waitForFee(option: PayOption, payer: string, flowId: string, signal: PaymentCancelFlag) {
+async function waitForFee(
+  option: PayOption,
+  payer: string,
+  flowId: string,
+  signal: PaymentCancelFlag,
+) {
   const { chain, address: to, token } = option;
   const minimumTotalRaw = registrationMinimumRaw(chain, token);
   if (!minimumTotalRaw) {
@@ -124,7 +129,7 @@ function waitForFee(option: PayOption, payer: string, flowId: string, signal: Pa
   }
   return waitForIncomingPayment({
     ...{ chain, payer, to, token, minimumTotalRaw, signal },
-    isUsed: isUsedPayment,
+    isUsed: await usedPayments(),
     diagnosticId: flowId,
     windowSeconds: REGISTRATION_PAYMENT_WINDOW_SECONDS,
     timeoutMs: TIMEOUT_MS,

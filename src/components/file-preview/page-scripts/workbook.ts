@@ -12,7 +12,7 @@ const BATCH_ROWS = 100;
 const BATCH_CELLS = 1200;
 const BATCH_MS = 8;
 /** A table with so many cells takes half a gigabyte of memory. */
-const MAX_CELLS = 400_000;
+const MAX_CELLS = 250_000;
 /** A cell has up to five tags, for its value, its formula and its text. */
 const MAX_TAGS = 5 * MAX_CELLS;
 /**

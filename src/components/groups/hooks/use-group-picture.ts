@@ -4,7 +4,7 @@ import type { ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
 import { broadcastGroupSystemMessage } from '@/state/chats';
-import { setGroupAvatar } from '@/state/group-avatars';
+import { dropPick, setGroupAvatar } from '@/state/group-avatars';
 import { uploadAvatar } from '@/state/my-profile';
 import type { Group } from './use-group';
 import { useGroupMeta } from './use-group-meta';
@@ -24,7 +24,8 @@ export function useGroupPicture({ groupId, isPrivate }: Group, showToast: ShowTo
       await update({ avatarRef: await uploadAvatar(uri) });
       if (!isPrivate) broadcastGroupSystemMessage(groupId, t('群主更新了群头像'));
     } catch (error) {
-      console.warn('[group-manage] 群头像上传失败(仅本地生效):', messageOf(error));
+      console.warn('[group-manage] picture not uploaded:', messageOf(error));
+      dropPick(groupId, uri);
       tellFailure('头像上传失败');
     }
   }

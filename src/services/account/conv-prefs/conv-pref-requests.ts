@@ -5,6 +5,7 @@ import { receivedInteger } from '@/lib/received-values';
 import { sessionOf } from '@/services/contacts/request-parts';
 import { did16 } from '@/services/e2ee/device-signer';
 import { b64ToBytes, b64ToHex, bytesToB64 } from '@/services/store/bytes';
+import { receivedVersion } from '@/services/store/received-version';
 import {
   concat,
   postSignedRead,
@@ -87,7 +88,7 @@ export const fromWire = (pref: WireConvPref): ConvPref => ({
   hidden: pref.hidden === true,
   deleted: pref.deleted === true,
   readWm: orZero(pref.readWm),
-  version: orZero(pref.version),
+  version: receivedVersion(pref.version),
   updatedAt: orZero(pref.updatedAt),
   ownerSeq: orZero(pref.ownerSeq),
 });

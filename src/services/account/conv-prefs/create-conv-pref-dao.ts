@@ -1,6 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import type { SqlValue } from '@/platform/database';
 import { storedReadMark } from '@/services/chat/display-time';
+import { receivedVersion } from '@/services/store/received-version';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ConversationPref } from './conv-pref-model';
 
@@ -83,7 +84,7 @@ const fromRow = (row: PrefRow): ConversationPref => ({
   muted: row.muted !== 0,
   muteUntil: row.mute_until ?? undefined,
   readWatermark: storedReadMark(row.read_watermark),
-  version: row.version,
+  version: receivedVersion(row.version),
   updatedAt: row.updated_at,
   hidden: row.hidden !== 0,
   deleted: row.deleted !== 0,

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import {
   CallMediaType,
   CallResult,
@@ -105,7 +106,7 @@ test('the caller tells how the call ended at once, the callee only if nobody has
 
 test('somebody without devices is told ever less often, and in the end no more', async () => {
   const { track, snapshot, flush, clock, send, record, disk } = await setUp();
-  send.mockResolvedValue(-1);
+  send.mockRejectedValue(new CodedError('ERR_NO_DEVICES'));
   await track(contextOf());
   await snapshot(MEETING, ended());
   for (; clock.now < START + 2 * DAY_MS; clock.now += 15_000) await flush();
@@ -184,7 +185,7 @@ test('what fails is tried again, and what has changed meanwhile is not settled',
   const { track, snapshot, flush, record, send, disk } = await setUp();
   await track(contextOf());
   await snapshot(MEETING, ended({ connectedAtMs: 0n }));
-  send.mockResolvedValueOnce(-1);
+  send.mockRejectedValueOnce(new Error('offline'));
   await flush();
   expect(disk.entries).toMatchObject([{ pendingSend: true }]);
 

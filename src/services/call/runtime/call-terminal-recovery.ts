@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { CallEndRecord } from '@/services/call/manager/call-manager-types';
 import { shouldSendTerminal, type TerminalObservation } from '@/services/chat/call-terminal';
@@ -24,8 +24,8 @@ interface CallTerminalRecoveryPorts extends RecoveryJournalPorts {
   /** Marks a meeting as over, so that a late invite to it doesn't ring. */
   ended(meetingId: string): Promise<unknown>;
   record(draft: CallEndRecord, observation: TerminalObservation): Promise<void>;
-  /** Sends the peer how the call ended. Resolves to a negative number if the peer has no device. */
-  send(peer: Did, terminal: CallTerminal): Promise<number>;
+  /** Sends the peer how the call ended. Fails with `ERR_NO_DEVICES` if no device can receive it. */
+  send(peer: Did, terminal: CallTerminal): Promise<unknown>;
   /** Asks the media server how the meeting ended. */
   recover(context: CallRecoveryContext): Promise<Snapshot>;
 }
@@ -120,9 +120,14 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     if (!pendingSend || !shouldSendTerminal(terminal, context.deadlineMs, now())) return true;
     if (ageMs > LONGEST_CALL_MS) return true;
     if (now() < sendAfter) return false;
-    const seq = await ports.send(context.peerDid, terminal);
-    if (seq < 0) entry.sendAfter = now() + ageMs / 2;
-    return seq >= 0;
+    try {
+      await ports.send(context.peerDid, terminal);
+      return true;
+    } catch (error) {
+      if (!hasCode(error, 'ERR_NO_DEVICES')) throw error;
+      entry.sendAfter = now() + ageMs / 2;
+      return false;
+    }
   }
 
   async function markSettled(entry: CallRecoveryEntry): Promise<void> {

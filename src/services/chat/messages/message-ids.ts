@@ -79,6 +79,10 @@ export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageR
 /** The id by which the group's members know the message. */
 export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;
 
+/** Whether this is the message that others know by `id`. Several messages can answer to one id. */
+export const answersTo = (message: Pick<ChatMessage, 'id'>, id: MessageRowId): boolean =>
+  message.id === id || message.id.startsWith(`${id}~`);
+
 /** Whether several messages share this id, so that nobody can tell which one is meant. */
 export const ambiguousPrivacyAnchor = (conversation: Conversation, anchor: MessageRowId): boolean =>
   conversation.kind === 'privacy' &&

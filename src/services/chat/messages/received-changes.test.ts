@@ -71,6 +71,19 @@ test('of several edits the latest one counts, and only the author may edit', asy
   expect(writeMessage).toHaveBeenCalledTimes(2);
 });
 
+test('a change finds its message although somebody else has used its id first', async () => {
+  const { id } = theirs();
+  const late = theirs({ id: `${id}~${'ab'.repeat(32)}`, senderDid: PEER });
+  const direct = await setUp([late]);
+  direct.phone.current.applyIncomingEditByPeer(PEER, id, 'two', 20, { did: PEER });
+  direct.phone.current.applyIncomingReaction(PEER, id, PEER, '👍', 'add');
+  expect(direct.first()).toMatchObject({ text: 'two', reactions: { [PEER]: ['👍'] } });
+
+  const shared = await setUp([theirs({ senderDid: OTHER }), late], group);
+  shared.phone.current.applyIncomingGroupEdit('g', id, 'two', 20, { did: PEER });
+  expect(shared.state.conversations[0]?.messages.map(({ text }) => text)).toEqual(['one', 'two']);
+});
+
 test('nobody makes a message grow without end', async () => {
   const { first, phone } = await setUp([theirs()]);
   const { applyIncomingEditByPeer, applyIncomingReaction } = phone.current;

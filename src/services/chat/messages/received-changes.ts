@@ -9,7 +9,7 @@ import { isLaterEdit, withText } from './edit-history';
 import { editorMatchesAuthor } from './edit-order';
 import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
 import { createMessageChanges, type MessageChangePorts } from './message-changes';
-import { ambiguousPrivacyAnchor, anchorFromLocalId } from './message-ids';
+import { ambiguousPrivacyAnchor, anchorFromLocalId, answersTo } from './message-ids';
 import { hasReadable } from './received-message';
 import { changeStoredInTurn, storedMessages } from './stored-messages';
 
@@ -112,7 +112,20 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if (isChanged) state.persistConversation(conversationId);
   }
 
-  function apply({ id: conversationId }: Conversation, id: MessageRowId, change: Change): void {
+  /**
+   * Finds the row id of the message that a change names. It differs from the name if a member of
+   * some group has used that name before, for a message of their own.
+   */
+  function rowIdOf(conversation: Conversation, name: MessageRowId, change: Change): MessageRowId {
+    const named = conversation.messages.filter((message) => answersTo(message, name));
+    const isMeant = (message: ChatMessage) =>
+      'edit' in change ? mayEdit(change.edit.editor, conversation, message) : message.id === name;
+    return (named.find(isMeant) ?? named[0])?.id ?? name;
+  }
+
+  function apply(conversation: Conversation, name: MessageRowId, change: Change): void {
+    const { id: conversationId } = conversation;
+    const id = rowIdOf(conversation, name, change);
     if ('edit' in change) applyEdit(conversationId, id, change.edit);
     else {
       const { reactor, emoji, op } = change.reaction;
@@ -131,7 +144,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     change: Change,
   ): void {
     if (conversation && ambiguousPrivacyAnchor(conversation, id)) return;
-    if (conversation && hasReadable(state, conversation.id, id)) {
+    if (conversation && hasReadable(state, conversation.id, rowIdOf(conversation, id, change))) {
       apply(conversation, id, change);
       return;
     }

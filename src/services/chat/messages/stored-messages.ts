@@ -7,6 +7,7 @@ import { dbWrite, getAccountDb } from '@/state/db/account-db';
 
 /** Reads messages that aren't in memory, which holds only the newest ones. */
 export interface StoredMessages {
+  /** Finds the message that others know by this id. Its own may be longer: see `answersTo`. */
   find(owner: Did, conversationId: string, id: MessageRowId): Promise<ChatMessage | null>;
   /** Returns the page before this message. */
   before(
@@ -20,8 +21,11 @@ export const storedMessages: StoredMessages = {
   async find(owner, conversationId, id) {
     const db = getAccountDb(owner);
     if (!db) return null;
-    const sql = 'SELECT * FROM message WHERE id = ? AND conv_id = ?';
-    const row = await dbWrite(() => db.getFirstAsync<MessageRow>(sql, [id, conversationId]));
+    // After "~" follow hex digits, so "~g" is the end of the range.
+    const sql = `SELECT * FROM message
+                 WHERE (id = ? OR (id > ? AND id < ?)) AND conv_id = ? ORDER BY id`;
+    const names = [id, `${id}~`, `${id}~g`];
+    const row = await dbWrite(() => db.getFirstAsync<MessageRow>(sql, [...names, conversationId]));
     return row && messageOfRow(row);
   },
 

@@ -107,7 +107,7 @@ async function setUp({ wasReloaded = true } = {}) {
   const makeWayForMeeting = vi.fn(async () => {});
   const resumeMeeting = vi.fn<UnfinishedMeeting['resumeMeeting']>(async () => {});
   const isBlocked = vi.fn((_did: string) => false);
-  const people = { mayCall: true, isMyGroup: true, isUnasked: false };
+  const people = { mayCall: true, isMyGroup: true, isPrivate: false, isUnasked: false };
   const members: Parameters<typeof memberIn>[0][number][] = [];
   const refreshGroup = vi.fn(async () => {});
   const callEventIngress = {
@@ -121,6 +121,7 @@ async function setUp({ wasReloaded = true } = {}) {
     ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
     mayCall: async () => people.mayCall,
     isMyGroup: () => people.isMyGroup,
+    isPrivateGroup: async () => people.isPrivate,
     isUnaskedGroup: async () => people.isUnasked,
     getGroupMembers: () => [...members],
     refreshGroup,
@@ -215,6 +216,11 @@ test.each<
   [
     'comes from a group in which a stranger has put the identity',
     ({ people }) => Object.assign(people, { mayCall: false, isUnasked: true }),
+    {},
+  ],
+  [
+    'comes from a stranger and names a private group',
+    ({ people }) => Object.assign(people, { mayCall: false, isPrivate: true }),
     {},
   ],
   ['comes during a call', ({ call }) => Object.assign(call, { phase: 'connected' }), {}],

@@ -40,6 +40,10 @@ export const {
   getGroupMembers: (groupId) => getGroupMembers(groupId),
   wasReloaded,
   // Imported late, because these modules are only needed once an invite arrives.
+  async isPrivateGroup(groupId, account) {
+    const { getGk } = await import('@/services/groups/privacy/privacy-gk');
+    return (await getGk(account, groupId)) !== null;
+  },
   async refreshGroup(groupId, account) {
     const groups = await import('@/services/groups/normal/normal-group-service');
     return groups.refreshGroupState(groupId, account);

@@ -39,6 +39,7 @@ export interface InviteIntakePorts {
   /** Whether the identity's settings allow this person to call. */
   mayCall(account: Did, did: Did): Promise<boolean>;
   isMyGroup(groupId: string): boolean;
+  isPrivateGroup(groupId: string, account: Did): Promise<boolean>;
   /** Whether another person has added the identity to this group. */
   isUnaskedGroup(account: Did, groupId: string): Promise<boolean>;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
@@ -154,6 +155,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
 
   /** Empty for strangers, whose invites must not ring in the group's name. */
   async function originOf(groupId: string, inviterDid: Did, account: Did): Promise<string> {
+    // Private groups have no meetings. If their invites counted as the group's, they would ring
+    // even where only contacts may call, and so tell the inviter who belongs to the group.
+    if (groupId && (await ports.isPrivateGroup(groupId, account))) return '';
     // The inviter may have joined the group while this phone was asleep.
     if (!speaksFor(groupId, inviterDid) && ports.isMyGroup(groupId)) {
       await ports

@@ -16,6 +16,7 @@ import {
   type WireMembership,
   wireRole,
 } from './group-wire';
+import { noteStoreEpoch } from './store-epochs';
 
 // Requests about groups whose members know each other by DID.
 
@@ -80,7 +81,10 @@ export async function getGroup(
       groupId: hexToB64(groupId),
     });
   const { found, group } = await (foreground ? read() : inBackgroundLane(baseUrl, read));
-  return found === true && group ? recordFrom(groupId, group) : null;
+  if (found !== true || !group) return null;
+  const record = recordFrom(groupId, group);
+  noteStoreEpoch(groupId, record.keyEpoch);
+  return record;
 }
 
 const recordFrom = (groupId: string, group: WireGroup): GroupRecord => ({

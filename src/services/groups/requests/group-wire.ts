@@ -5,6 +5,7 @@ import { receivedInteger, receivedText } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupAddr } from '@/services/relay/addresses';
+import { receivedVersion } from '@/services/store/received-version';
 import { wireProof } from '@/services/store/signed-request';
 import { resolveStoreForGroup } from '@/services/store/store-route';
 import { didFrom } from '@/services/store/wire-did';
@@ -66,7 +67,7 @@ export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
   descriptionEnc: group.descriptionEnc || undefined,
   announcementEnc: group.announcementEnc || undefined,
   muteAllUntil: receivedInteger(group.muteAllUntil) ?? 0,
-  metaVersion: receivedInteger(group.metaVersion) ?? 0,
+  metaVersion: receivedVersion(group.metaVersion),
 });
 
 /** Uses the group id that was asked for: a store must not change other stores' groups. */

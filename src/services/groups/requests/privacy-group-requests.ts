@@ -5,6 +5,7 @@ import type { InviteToken, MemberStatus, PrivacyGroupRecord } from './group-type
 import { groupBase, statusFromWire, toGroupInfo, type WireGroupInfo } from './group-wire';
 import { privacyCanon } from './privacy-group-canon';
 import { memberProof, ownerProof } from './privacy-group-proof';
+import { noteStoreEpoch } from './store-epochs';
 
 // Requests about groups whose store must not learn the members' DIDs. Members sign with keys that
 // they have for this group only, so a request must not contain anything about the device or the
@@ -149,11 +150,9 @@ export async function checkPrivacyMember(
     groupId: hexToB64(groupId),
     signPub: bytesToB64(signPub),
   });
-  return {
-    exists: exists === true,
-    status: statusFromWire(status),
-    keyEpoch: Number(keyEpoch ?? 0),
-  };
+  const epoch = Number(keyEpoch ?? 0);
+  noteStoreEpoch(groupId, epoch);
+  return { exists: exists === true, status: statusFromWire(status), keyEpoch: epoch };
 }
 
 /** Null if the store doesn't know the group. */
@@ -166,7 +165,9 @@ export async function getPrivacyGroup(groupId: string): Promise<PrivacyGroupReco
   });
   if (found !== true || !group) return null;
   const { ownerAnon } = group;
-  return { ...toGroupInfo(group), ownerAnon: ownerAnon ? b64ToHex(ownerAnon) : undefined };
+  const info = toGroupInfo(group);
+  noteStoreEpoch(groupId, info.keyEpoch);
+  return { ...info, ownerAnon: ownerAnon ? b64ToHex(ownerAnon) : undefined };
 }
 
 interface GroupUpdate {

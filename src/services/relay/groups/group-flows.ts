@@ -2,6 +2,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import { NORMAL_GROUP_LEFT } from '@/services/groups/privacy/privacy-leave';
+import { lastStoreEpoch } from '@/services/groups/requests/store-epochs';
 import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
@@ -34,7 +35,7 @@ export type GroupFlows = ReturnType<typeof createGroupFlows>;
 export function createGroupFlows(ports: GroupFlowPorts) {
   const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
   const { normalGroups, privacyGroups } = ports;
-  const epochs = createEpochCatchUp({ account, isPhoneOffline });
+  const epochs = createEpochCatchUp({ account, lastStoreEpoch, isPhoneOffline });
   const normalSenders = createNormalSenders({
     account,
     groupStore,
@@ -44,6 +45,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
       const log = logFailure('[relay-service] 补缺失代次群钥失败', { group: groupId.slice(0, 8) });
       keys.recoverMissingGroupKey(groupId, epoch).catch(log);
     },
+    recoverReplacedKey: (groupId) => keys.recoverReplacedKey(groupId),
   });
   const { sendGroup } = normalSenders;
   const { sendOwedLines, ...broadcasts } = createGroupBroadcasts({

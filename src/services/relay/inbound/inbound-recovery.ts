@@ -18,7 +18,7 @@ import type { PendingHead } from './journal/create-pending-inbound-dao';
 import { type OwedJournal, type OwedMessages, seqsOf } from './journal/owed-messages';
 import { decodeRow, duePending, retryPendingFor } from './journal/pending-retry';
 import { type MergePorts, mergeMessages } from './merge-messages';
-import { isCountable } from './protocol-policy';
+import { isCountable, waitsForKeys } from './protocol-policy';
 import type { RealtimeIngress } from './realtime-ingress';
 import {
   counterpartOf,
@@ -73,7 +73,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
         .open()
         ?.listByPeer(peer)
         .catch(() => []);
-      return (rows ?? []).some((row) => isPassing(row) || isUntried(row));
+      return (rows ?? []).some((row) => isUntried(row) || lacksKeys(row));
     },
     async pull(peer) {
       const session = account.session();
@@ -91,7 +91,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
     if (!session || plaintext || messageKind(messageType).isQuiet) return;
     if (!hasWrapForDevice(message.bundle, session.deviceId)) return;
-    if (isPassing({ isOpened: false, reason: failReason })) {
+    if (waitsForKeys(failReason)) {
       return catchUp(counterpartOf(message, bytesToHex(ownDid)));
     }
     if (!isCountable(failReason)) return;
@@ -122,8 +122,10 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     const [session, deps] = [account.session(), account.deps()];
     if (!session || !deps) return;
     const journal = ports.open();
-    const listed = await journal?.listByPeer(peer).catch(() => []);
-    for (const rows of bySender(listed ?? [])) {
+    const listed = (await journal?.listByPeer(peer).catch(() => [])) ?? [];
+    // If the keys are still missing now, the next sync may be hours away.
+    if (listed.some(lacksKeys)) catchUp(peer);
+    for (const rows of bySender(listed)) {
       const due = await duePending(rows);
       const read = (await journal?.read(due).catch(() => [])) ?? [];
       if (read.length === 0) continue;
@@ -201,12 +203,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   };
 }
 
-/**
- * Whether the message only waits for keys that couldn't be read or fetched, so that it may be
- * opened any time.
- */
-const isPassing = ({ isOpened, reason }: Pick<PendingHead, 'isOpened' | 'reason'>) =>
-  !isOpened && (reason === 'no-ik' || reason === 'unproven' || reason === 'storage');
+const lacksKeys = ({ isOpened, reason }: PendingHead) => !isOpened && waitsForKeys(reason);
 
 /**
  * Whether the message was opened and its merge hasn't failed yet. Then it only waits for a server.

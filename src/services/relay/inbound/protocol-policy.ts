@@ -17,6 +17,7 @@ const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
  * - no-session: there is none
  * - opk-gone: its handshake names a one-time prekey that this device no longer holds
  * - storage, no-ik: keys couldn't be read or fetched, which says nothing about the message
+ * - unlisted: the sender's account doesn't list the sending device, or not yet
  * - unproven: it isn't from whom it claims to be, or the store has named a false key
  * - hopeless: not to be tried again
  * - forged: it isn't from whom it claims to be
@@ -26,6 +27,7 @@ export type PendingReason =
   | (typeof COUNTABLE_REASONS)[number]
   | 'storage'
   | 'no-ik'
+  | 'unlisted'
   | 'unproven'
   | 'hopeless'
   | 'forged'
@@ -59,6 +61,13 @@ export function rehandshakeNow(
   if (session !== 'have') return session === 'none';
   return ownDidSortsFirst || round >= 2;
 }
+
+/**
+ * Whether a message that can't be opened only waits for keys, of this phone or of a server. Then it
+ * may open any time.
+ */
+export const waitsForKeys = (reason: PendingReason | null | undefined): boolean =>
+  ['storage', 'no-ik', 'unlisted', 'unproven'].some((waiting) => waiting === reason);
 
 /** Whether a failure is due to the message itself, so that it counts as a try. */
 export const isCountable = (reason: PendingReason | null): boolean =>

@@ -233,6 +233,17 @@ test('pages are merged, settled and acknowledged until the store has no more', a
   expect(receiveOnce).toHaveBeenCalledTimes(100);
 });
 
+test.for(['no-ik', 'unlisted', 'unproven', 'crypto'] as const)(
+  'after a pull, a closed message is tried again soon if only keys are missing: %s',
+  async (failReason) => {
+    const { pullPeer, catchUp } = setUp();
+    const closed = { ...text(1), plaintext: null, failReason };
+    vi.mocked(receiveOnce).mockResolvedValueOnce({ ...END, messages: [closed] });
+    await pullPeer(BEN, ownDid);
+    expect(catchUp).toHaveBeenCalledTimes(failReason === 'crypto' ? 0 : 1);
+  },
+);
+
 test('what was changed many times elsewhere is fetched once', async () => {
   const { pullPeer, settled, mergeGuarded } = setUp();
   const notice = (seq: number) => ({ ...text(seq), messageType: MSG_TYPE.ACCOUNT_SYNC });

@@ -11,6 +11,7 @@ import type { InboundJournal } from '@/services/relay/inbound/journal/inbound-jo
 import type { OwedMessages } from '@/services/relay/inbound/journal/owed-messages';
 import { type MergePorts, mergeMessages } from '@/services/relay/inbound/merge-messages';
 import { type OpenPage, withOpenPage } from '@/services/relay/inbound/open-pages';
+import { waitsForKeys } from '@/services/relay/inbound/protocol-policy';
 import type { RealtimeIngress } from '@/services/relay/inbound/realtime-ingress';
 import { type RelayEnvelope, senderAddress } from '@/services/relay/inbound/relay-envelope';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
@@ -117,9 +118,11 @@ async function pullPage(
 
   const merged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
   if (merged === 'over') return 'over';
-  // Some merges failed because a server didn't answer. They are tried again soon, because the next
-  // sync may be hours away.
-  if (merged === 'some') ports.recovery.catchUp(peer);
+  // Messages that wait for a server's answer or a sender's keys are tried again soon, because the
+  // next sync may be hours away.
+  const isWaiting =
+    merged === 'some' || messages.some(({ failReason }) => waitsForKeys(failReason));
+  if (isWaiting) ports.recovery.catchUp(peer);
   timedSync('delivered', () => ports.ingress.fireDelivered(messages));
   if (isHeld) return 'held';
   if (reachedEnd) return 'end';

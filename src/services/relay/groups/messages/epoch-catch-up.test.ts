@@ -15,12 +15,23 @@ const BEN = `did:zq:${'b'.repeat(32)}`;
 function setUp() {
   let current = aDeviceSession();
   const network = { isOffline: false };
+  const store = { epoch: 0 };
   const epochs = createEpochCatchUp({
     account: { sameAccount: (session) => session === current },
+    lastStoreEpoch: () => store.epoch,
     isPhoneOffline: () => network.isOffline,
   });
   const sent: string[] = [];
-  const removal = { read: async () => 2, isReached: async () => false, askForKey() {} };
+  const removal = {
+    async read() {
+      store.epoch = 2;
+      return 2;
+    },
+    async readMembers() {},
+    isReached: async (epoch: number) => epoch < 2,
+    askForKey() {},
+    noteMiss: vi.fn(),
+  };
   const write = (text: string) => {
     const send = async () => {
       await epochs.catchUp(current, 'walks', removal);
@@ -31,26 +42,43 @@ function setUp() {
   const signIn = (did: string) => {
     current = aDeviceSession(did);
   };
-  return { epochs, sent, write, signIn, removal, network };
+  return { epochs, sent, write, signIn, removal, network, store };
 }
 
 test('a text that waits for a key is not overtaken by a later one', async () => {
-  const { epochs, sent, write } = setUp();
+  const { epochs, sent, write, removal } = setUp();
   void write('first');
   await vi.advanceTimersByTimeAsync(1000);
   epochs.forgetLooks();
   void write('second');
   await vi.advanceTimersByTimeAsync(1000);
   expect(sent).toEqual([]);
-  await vi.advanceTimersByTimeAsync(20_000);
+  removal.isReached = async () => true;
+  await vi.advanceTimersByTimeAsync(1000);
   expect(sent).toEqual(['first', 'second']);
 });
 
+test('nothing goes out with the key that a removed member has, unless the removal was invented', async () => {
+  const { epochs, sent, write, removal, store } = setUp();
+  void write('first');
+  await vi.advanceTimersByTimeAsync(20_000);
+  removal.read = async () => Promise.reject(new CodedError('ERR_NETWORK'));
+  epochs.forgetLooks();
+  await write('while the store is silent');
+  expect([sent, removal.noteMiss.mock.calls]).toEqual([[], [[2], [2]]]);
+
+  store.epoch = 1;
+  removal.read = async () => 1;
+  await write('all in error');
+  expect(sent).toEqual(['all in error']);
+});
+
 test('a text that waits for a key never goes out in the name of the next identity', async () => {
-  const { sent, write, signIn } = setUp();
+  const { sent, write, signIn, removal } = setUp();
   void write('by ann');
   await vi.advanceTimersByTimeAsync(1000);
   signIn(BEN);
+  removal.isReached = async () => true;
   await vi.advanceTimersByTimeAsync(20_000);
   expect(sent).toEqual([]);
 });
@@ -65,15 +93,15 @@ test('whoever was removed unheard sends nothing until they are let in again', as
   expect(sent).toEqual(['back']);
 });
 
-test('after an answer that names a newer epoch, the next text looks afresh', async () => {
-  const { epochs, write, removal } = setUp();
+test('once the store has named a newer epoch, the next text looks afresh', async () => {
+  const { write, removal, store } = setUp();
   removal.isReached = async () => true;
   const read = vi.spyOn(removal, 'read');
   for (const text of ['one', 'two']) await write(text);
-  epochs.noteEpoch('walks', 2);
+  store.epoch = 2;
   await write('three');
   expect(read).toHaveBeenCalledOnce();
-  epochs.noteEpoch('walks', 3);
+  store.epoch = 3;
   await write('four');
   expect(read).toHaveBeenCalledTimes(2);
 });

@@ -1,5 +1,5 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
-import { hasCode, logFailure } from '@/lib/errors';
+import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { limitTime } from '@/lib/limit-time';
 import { pause } from '@/lib/wait';
@@ -9,22 +9,31 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 /** How long a text waits for the store's answer. */
 export const LOOK_MS = 5000;
 /**
- * How long a text waits for the new key after a removal. It waits once only, because the owner may
- * never have made the key.
+ * How long a text waits for the new key after a removal before it fails. The outbox then sends it
+ * again when the key arrives.
  */
 const KEY_MS = 15_000;
 const POLL_MS = 500;
 
+/** The group has a newer key than this device, and a removed member may have the older one. */
+const KEY_REPLACED = 'ERR_GROUP_KEY_REPLACED';
+
 interface GroupEpoch {
-  /** Asks the store for the epoch, and for the members too if this device is behind. */
+  /** Asks the store for the epoch. */
   read(): Promise<number>;
+  /** Asks the store for the members. From the epochs of newcomers this device derives their keys. */
+  readMembers(): Promise<unknown>;
   /** Whether this device has the epoch's key, or can derive it. */
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
+  /** Goes on asking for the key, and tells the user. Called again with each further attempt. */
+  noteMiss(epoch: number): void;
 }
 
 interface EpochCatchUpPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
+  /** The epoch that the store has named last, whoever asked. 0 if nobody did. */
+  lastStoreEpoch(groupId: string): number;
   isPhoneOffline(): boolean;
 }
 
@@ -33,47 +42,75 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 /**
  * Makes sure that a text isn't sealed with an old key. Members come and go while this device is
  * offline. So the device asks the store before it first sends to a group. It asks again after a
- * connection loss, after a failed text, and if the relay's answer to a text names a newer epoch:
+ * connection loss, after a failed text, and if the store has named a newer epoch since:
  *
  *     somebody joined ........ with the list of members, their key is derived from the held one
- *     somebody was removed ... the new key is on its way, and the text waits for it
+ *     somebody was removed ... the text waits for the new key, however long that takes
+ *
+ * The store's word isn't signed, so it could invent a removal. That only holds texts up while the
+ * store says so: each attempt asks again, and an owner who hears of it makes a new key.
  */
-export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPorts) {
+export function createEpochCatchUp({ account, lastStoreEpoch, isPhoneOffline }: EpochCatchUpPorts) {
   const looks = new Map<string, Promise<void>>();
   /** The epoch that the store last named for each group. */
   const seen = new Map<string, number>();
-  /** The last epoch in each group for whose key a text has waited. */
+  /** The last epoch in each group for whose key a text has waited. Later texts fail at once. */
   const awaited = new Map<string, number>();
   /** Texts of a group are sent in order. Otherwise a later text could overtake one that waits. */
   const inTurn = createKeyedQueue();
 
-  async function look(groupId: string, { read, isReached, askForKey }: GroupEpoch): Promise<void> {
-    const epoch = await limitTime(read(), LOOK_MS, () => new Error('no answer in time'));
+  async function look(groupId: string, group: GroupEpoch): Promise<void> {
+    let failure: unknown;
+    const epoch = await inTime(group.read()).catch((error) => {
+      if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
+      failure = error;
+      // A removal that the store has told of still counts while it doesn't answer.
+      return lastStoreEpoch(groupId);
+    });
     seen.set(groupId, epoch);
-    if (awaited.get(groupId) === epoch || (await isReached(epoch))) return;
-    awaited.set(groupId, epoch);
-    askForKey(epoch);
-    for (let ms = 0; ms < KEY_MS && !(await isReached(epoch)); ms += POLL_MS) await pause(POLL_MS);
+    if (!(await group.isReached(epoch))) await reach(groupId, epoch, group);
+    if (failure) throw failure;
+  }
+
+  /** Fails if the epoch's key neither follows from newcomers nor arrives. */
+  async function reach(groupId: string, epoch: number, group: GroupEpoch): Promise<void> {
+    await inTime(group.readMembers()).catch((error) => {
+      if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
+      logFailure('[group] members unknown:', { group: groupId.slice(0, 8) })(error);
+    });
+    if (await group.isReached(epoch)) return;
+    if (awaited.get(groupId) !== epoch) {
+      awaited.set(groupId, epoch);
+      group.askForKey(epoch);
+      for (let ms = 0; ms < KEY_MS; ms += POLL_MS) {
+        await pause(POLL_MS);
+        if (await group.isReached(epoch)) return;
+      }
+    }
+    group.noteMiss(epoch);
+    throw new CodedError(KEY_REPLACED, `[group] ${groupId} 群钥未就绪, epoch ${epoch}`);
   }
 
   return {
     /**
-     * Waits until the group's current key is here. If that fails, the text is sent with the key
-     * that is here, but with three exceptions. It fails if another identity has signed in
-     * meanwhile. It fails if this identity was removed from the group, because members would ignore
-     * the text. And it fails without a network, because the text would otherwise be sent unchecked
-     * later.
+     * Waits until the group's current key is here, and fails if it doesn't come. If the store can't
+     * be asked, the text is sent with the key that is here, but with three exceptions. It fails if
+     * another identity has signed in meanwhile. It fails if this identity was removed from the
+     * group, because members would ignore the text. And it fails without a network, because the
+     * text would otherwise be sent unchecked later.
      */
     async catchUp(session: DeviceSession, groupId: string, epoch: GroupEpoch): Promise<void> {
       // Without `GROUP_KEY_STEP`, newcomers are given the present key.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const isOffline = isPhoneOffline();
-      if (isOffline) looks.delete(groupId);
+      const hasNews = lastStoreEpoch(groupId) > (seen.get(groupId) ?? 0);
+      if (isOffline || hasNews) looks.delete(groupId);
       const unlessFutile = (error: unknown) => {
-        if (!hasCode(error, 'ERR_NOT_MEMBER') && !isOffline) return log(error);
-        // The next text has to look again, because the identity may be let in again, or the network
-        // may return.
+        const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);
+        if (!isFinal && !isOffline) return log(error);
+        // The next text has to look again, because the identity may be let in again, or the key or
+        // the network may be there.
         looks.delete(groupId);
         throw error;
       };
@@ -82,14 +119,6 @@ export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPort
       looks.set(groupId, looked);
       await looked;
       if (!account.sameAccount(session)) throw new Error('group text account changed');
-    },
-
-    /**
-     * Notes the epoch that the store named in its answer to a text. That text is out already, but
-     * the next one can wait for the key.
-     */
-    noteEpoch(groupId: string, epoch: number): void {
-      if (epoch > (seen.get(groupId) ?? 0)) looks.delete(groupId);
     },
 
     /**
@@ -103,3 +132,6 @@ export function createEpochCatchUp({ account, isPhoneOffline }: EpochCatchUpPort
     forgetLooks: (): void => looks.clear(),
   };
 }
+
+const inTime = <T>(answer: Promise<T>): Promise<T> =>
+  limitTime(answer, LOOK_MS, () => new Error('no answer in time'));

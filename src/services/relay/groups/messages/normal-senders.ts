@@ -38,6 +38,8 @@ interface NormalSenderPorts
   epochs: EpochCatchUp;
   /** Asks for the key of the given epoch, or for the newest one. */
   askForKey(groupId: string, epoch?: number): void;
+  /** To be called when a text has waited in vain for the key that replaces the held one. */
+  recoverReplacedKey(groupId: string): void;
 }
 
 /** Sends texts, changes, reactions and receipts of this device to normal groups. */
@@ -47,6 +49,7 @@ export function createNormalSenders({
   groupTransport,
   epochs,
   askForKey,
+  recoverReplacedKey,
 }: NormalSenderPorts) {
   const publishHeard = createRefusedTexts({ account, requireVoice, findMissing, isStored });
 
@@ -89,13 +92,11 @@ export function createNormalSenders({
       return !key || isSteppedTo(chainPosition('normal', key.keyEpoch), epoch, isJoinEpoch);
     };
     return epochs.catchUp(session, groupId, {
-      async read() {
-        const keyEpoch = (await readMutes(groupId, did))?.keyEpoch ?? 0;
-        if (!(await isReached(keyEpoch))) await listMembers(groupId);
-        return keyEpoch;
-      },
+      read: async () => (await readMutes(groupId, did))?.keyEpoch ?? 0,
+      readMembers: () => listMembers(groupId),
       isReached,
       askForKey: (epoch) => askForKey(groupId, epoch),
+      noteMiss: () => recoverReplacedKey(groupId),
     });
   }
 
@@ -110,8 +111,7 @@ export function createNormalSenders({
 
   async function requireVoice(groupId: string): Promise<void> {
     const { did } = runningFor(account).session;
-    const group = await readMutes(groupId, did);
-    epochs.noteEpoch(groupId, group?.keyEpoch ?? 0);
+    await readMutes(groupId, did);
     if (isMuted(groupId, did)) {
       throw new CodedError('ERR_GROUP_MUTED', `[group] muted in ${groupId}`);
     }

@@ -47,7 +47,7 @@ const NOBODY = new Uint8Array();
 
 interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStore'> {
   epochs: EpochCatchUp;
-  keys: Pick<GroupKeyFlows, 'keepPrivacyKeys' | 'maybeSendPrivacyKeyReq'>;
+  keys: Pick<GroupKeyFlows, 'keepPrivacyKeys' | 'maybeSendPrivacyKeyReq' | 'noteMissingPrivacyKey'>;
 }
 
 /** Sends what the identity writes in private groups, without revealing who it is. */
@@ -59,12 +59,19 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     requireVoice: requireMember,
   });
 
+  const isOwnerOf = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
+
+  const recoverAsOwner = (groupId: string): void =>
+    void recoveries
+      .run(groupId, () => keys.keepPrivacyKeys(groupId))
+      .catch(logFailure('[privacy] owner key recovery failed:'));
+
   async function newestKey({ did }: DeviceSession, groupId: string, identity: GroupIdentity) {
     const members = cachedPrivacyRoster(groupId, identity);
     const active = members.filter(({ status }) => status === 'active');
     const isJoinEpoch = await steppedEpochs(did, groupId, members);
     const newest = Math.max(0, ...active.map(({ joinedEpoch }) => joinedEpoch));
-    const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+    const isOwner = isOwnerOf(groupId);
     const joins = { kind: 'privacy', isOwner, newest, isJoinEpoch } as const;
     const key = await newestGroupKey(did, groupId, joins);
     return { key, isJoinEpoch };
@@ -79,13 +86,17 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       return !key || isSteppedTo(key.keyEpoch, epoch, isJoinEpoch);
     };
     await epochs.catchUp(session, groupId, {
-      async read() {
-        const { keyEpoch } = await checkPrivacyMember(groupId, identity.sign.publicKey);
-        if (!(await isReached(keyEpoch))) await getPrivacyRoster(groupId, identity);
-        return keyEpoch;
-      },
+      read: async () => (await checkPrivacyMember(groupId, identity.sign.publicKey)).keyEpoch,
+      readMembers: () => getPrivacyRoster(groupId, identity),
       isReached,
       askForKey: () => keys.maybeSendPrivacyKeyReq(groupId),
+      noteMiss(epoch) {
+        if (isOwnerOf(groupId)) return recoverAsOwner(groupId);
+        if (groupStore.isGroupRecovering(groupId)) return;
+        keys
+          .noteMissingPrivacyKey(groupId, epoch)
+          .catch(logFailure('[privacy] missing key not noted:'));
+      },
     });
   }
 
@@ -100,7 +111,6 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
         checkPrivacyMember(groupId, identity.sign.publicKey),
         getPrivacyGroup(groupId),
       ]);
-      epochs.noteEpoch(groupId, standing.keyEpoch);
       if (!isGone(standing) && !group?.dissolved) return;
     }
     throw new CodedError('ERR_NOT_MEMBER', `[group] no member of ${groupId}`);
@@ -125,9 +135,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     }
     const { key: sealing } = await newestKey(session, groupId, identity);
     if (!sealing) {
-      const recover = () => recoveries.run(groupId, () => keys.keepPrivacyKeys(groupId));
-      const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-      if (isOwner) recover().catch(logFailure('[privacy] owner key recovery failed:'));
+      if (isOwnerOf(groupId)) recoverAsOwner(groupId);
       throw new Error('隐私群钥未就绪(等群主封钥)');
     }
     const former = formerStampOf(devOf(identity), attempt);

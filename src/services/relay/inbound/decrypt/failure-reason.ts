@@ -23,7 +23,7 @@ export function failureReason(
 ): PendingReason {
   if (error instanceof StorageWait) return 'storage';
   if (!isFromSender(envelope, keys)) return isOfOnePiece(envelope) ? 'unproven' : 'forged';
-  if (hasCode(error, DEVICE_UNKNOWN)) return 'no-ik';
+  if (hasCode(error, DEVICE_UNKNOWN)) return keys.isOwn ? 'no-ik' : 'unlisted';
   const isFirst = claimBody(envelope, true);
   if (hasCode(error, DEVICE_FORGED)) return 'forged';
   if (hasCode(error, HANDSHAKE_SPENT)) return 'repeat';

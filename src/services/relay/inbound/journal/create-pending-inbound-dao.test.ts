@@ -67,6 +67,11 @@ test('what is known of a message stays, and its tries to merge begin at 0', asyn
     lastTry: 100,
   });
 
+  // Anybody can send a message under the number of another one.
+  await dao.journalBatch(db, [{ ...closed, wire: new Uint8Array([9]), reason: 'unlisted' }]);
+  const kept = await dao.readPending(db, await dao.listPendingByPeer(db, PEER));
+  expect(kept.map(({ wire }) => [...wire])).toEqual([[...closed.wire]]);
+
   now = 200;
   await dao.journalBatch(db, [opened]);
   expect(await row()).toMatchObject({ ...opened, tries: 0, firstSeen: 100 });

@@ -57,6 +57,9 @@ interface PendingHeadRow {
  */
 const MOST_CLOSED = 500;
 
+/** The reasons of messages that may not be from their sender. They never replace another message. */
+const DOUBTFUL = "'unproven', 'unlisted'";
+
 const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
   plaintext IS NOT NULL AS is_opened, tries, first_seen, last_try, reason, gen`;
 
@@ -67,7 +70,7 @@ const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound
   WHERE sender_hex = ? AND plaintext IS NULL AND reason NOT IN ('storage', 'no-ik')
-  ORDER BY reason IN ('hopeless', 'forged', 'unproven'), first_seen DESC, seq DESC
+  ORDER BY reason IN ('hopeless', 'forged', ${DOUBTFUL}), first_seen DESC, seq DESC
   LIMIT -1 OFFSET ?)`;
 
 interface PendingInboundDaoPorts {
@@ -120,8 +123,8 @@ export function createPendingInboundDao({
                plaintext = excluded.plaintext,
                reason = CASE WHEN excluded.plaintext IS NULL THEN excluded.reason END,
                tries = CASE WHEN excluded.plaintext IS NULL THEN tries ELSE 0 END
-             WHERE plaintext IS NULL
-               AND (excluded.reason IS NOT 'unproven' OR reason IS 'unproven')`,
+             WHERE plaintext IS NULL AND (excluded.plaintext IS NOT NULL
+               OR excluded.reason NOT IN (${DOUBTFUL}) OR reason IN (${DOUBTFUL}))`,
             [...addressOf(item), item.wire, now, item.plaintext, item.reason, item.gen],
           );
         }

@@ -11,6 +11,7 @@ import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { noteOwedRotation } from '@/services/groups/keys/owed-rotation';
 import { hasAnnouncedJoin, markAnnouncedJoin } from '@/services/groups/normal/announced-joins';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { checkGroupMember, getMembership } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -109,9 +110,18 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const session = account.session();
     const { groupId, epoch } = decodeKeyReqFrame(frame);
     if (!session || !(await currentGroupKey(session.did, groupId))) return;
+    // Members of private groups ask on the group's topic. Somebody who asks this identity directly
+    // wants to find out if it belongs to the group: the answer would need a request in its name.
+    if (await getGk(session.did, groupId)) return;
     const requester = normalizeDid(bytesToHex(sender));
     const isAnswered = await answer(session, groupId, requester, epoch);
     if (!account.sameAccount(session)) return;
+    if (isOwner(groupId) && (isAnswered || epoch !== undefined)) {
+      // The member may lack the key of a removal that another device of this owner began. If that
+      // device was interrupted, this one has to make the key.
+      const log = logFailure('[group-key] own key not checked:');
+      ports.recoverMissingGroupKey(groupId).catch(log);
+    }
     if (epoch !== undefined) return;
     if (!isAnswered && isOwner(groupId)) {
       // The relay may be out of reach. Or the newcomer's key can't be derived, because an earlier

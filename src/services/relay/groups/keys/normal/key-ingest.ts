@@ -16,6 +16,7 @@ import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { getGroupKey } from '@/services/groups/keys/group-keyring';
 import { noteUnaskedGroup } from '@/services/groups/normal/unasked-groups';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
 import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
@@ -142,6 +143,9 @@ export function createKeyIngest(
       await whileCurrent(
         () => Number(account.sameAccount(session)),
         async (step) => {
+          // Keys of private groups only come on the group's topic. To ask the store about such a
+          // group here would tell it who hides behind the pseudonym.
+          if (await step(getGk(self, groupId))) return;
           const group = await step(groups.run(`${self}/${groupId}`, () => getGroup(groupId)));
           if (!group) {
             console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);

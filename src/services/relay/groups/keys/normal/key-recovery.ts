@@ -46,7 +46,8 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  *     own group, nobody has it .. draw a new key
  *
  * An owner also counts as lacking the current key if no key was made since the last removal.
- * Otherwise, after an interrupted removal, the removed member could read on.
+ * Otherwise, after an interrupted removal, the removed member could read on. A member counts so
+ * once a text has waited in vain for the key that replaces the held one.
  */
 export function createKeyRecovery(
   { account, announcements, chats, groupStore, normalGroups }: GroupFlowPorts,
@@ -63,6 +64,8 @@ export function createKeyRecovery(
    * separately.
    */
   const inTurn = createQueue();
+  /** Groups in which this device holds only a key that was replaced. */
+  const replaced = new Set<string>();
 
   const isHere = (session: DeviceSession, groupId: string): boolean =>
     account.sameAccount(session) && groupStore.getMyGroup(groupId) !== undefined;
@@ -91,13 +94,15 @@ export function createKeyRecovery(
       const { did: self } = session;
       const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
       const hasKey = async () => !!(await currentGroupKey(self, groupId));
-      if (!isOwner && (await step(hasKey()))) return recoveries.clearKeyRecovery(groupId);
+      const mustBeNewest = isOwner || replaced.has(groupId);
+      if (!mustBeNewest && (await step(hasKey()))) return recoveries.clearKeyRecovery(groupId);
 
       const group = await step(getGroup(groupId));
       if (!group?.ownerDid || group.dissolved) return;
-      const isHeld = isOwner ? () => isUpToDate(self, group) : hasKey;
+      const isHeld = mustBeNewest ? () => isUpToDate(self, group) : hasKey;
       const isOwed = isOwner && (await step(isRotationOwed(self, groupId)));
       if (await step(isHeld())) {
+        replaced.delete(groupId);
         recoveries.clearKeyRecovery(groupId);
         if (isOwed) await step(giving.giveNewKey(session, groupId));
         if (isOwner) await step(giving.giveWhatIsOwed(session, groupId));
@@ -187,6 +192,12 @@ export function createKeyRecovery(
 
   return {
     recoverMissingGroupKey,
+
+    /** To be called when a text has waited in vain for the key that replaces the held one. */
+    recoverReplacedKey(groupId: string): void {
+      replaced.add(groupId);
+      recoverMissingGroupKey(groupId).catch(logFailure('[group-key] replaced key not found:'));
+    },
 
     /** `epoch` is the one that the store began with the removal. */
     async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {

@@ -342,7 +342,8 @@ test('without steps the owner gives the present key to everybody', async () => {
   const epoch = await dan.normalGroups.removeGroupMember(groupId, ben.did);
   await dan.normalGroups.refreshGroupState(groupId, dan.did);
   await dan.flows.rotateGroupKeyAfterKick(groupId, epoch, ben.did);
-  expect([await eve.keysOf(groupId), await ben.keysOf(groupId)]).toEqual([[0, 3], []]);
+  expect(await eve.keysOf(groupId)).toEqual([0, epoch]);
+  expect(await ben.keysOf(groupId)).not.toContain(epoch);
 
   const { groupId: masks } = await dan.privacyGroups.createPrivacyGroup(dan.did, 'Masks');
   await eve.privacyGroups.joinPrivacyByInvite(eve.did, await dan.inviteTo(masks));

@@ -20,7 +20,7 @@ const MOST_REMEMBERED = 512;
 
 interface KeyAnswersPorts extends MemberPorts {
   requests: Pick<PrivacyKeyRequests, 'isOwnRequest'>;
-  upkeep: Pick<KeyUpkeep, 'distribute' | 'noteGivenKey' | 'noteLateAsker'>;
+  upkeep: Pick<KeyUpkeep, 'distribute' | 'keepPrivacyKeys' | 'noteGivenKey' | 'noteLateAsker'>;
   /** Gives a number from 0 to 1. */
   random?: () => number;
 }
@@ -57,6 +57,9 @@ export function createPrivacyKeyAnswers({
     if (!(await upkeep.distribute(groupId, { signPub }))) return;
     givenAt.set(key, serverTimeNow());
     forgetOldest(givenAt);
+    // The member may lack the key of a removal that another device of this owner began. If that
+    // device was interrupted, this one has to make the key.
+    if (isOwner) await upkeep.keepPrivacyKeys(groupId);
   }
 
   return {

@@ -1,4 +1,7 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { bodyOf } from '@/lib/did';
+import { encodeKeyDistFrame, encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
 import { publishKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
 import { decodeKeyUpdate, decodeMessage, type Message } from '@/services/wire/relay-codec';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
@@ -94,6 +97,21 @@ test('who has asked while nobody was there gets the key once the owner is back',
   await ann.flows.keepPrivacyKeys(groupId);
   expect(heard).toHaveBeenCalledTimes(answers.length);
   heard.mockRestore();
+});
+
+test('a member who is asked for keys by name does not tell the store that they belong to the group', async () => {
+  const groupId = await aGroup(ben);
+  const asked = vi.fn();
+  const paths = ['/v1/groups/get', '/v1/groups/members/get', '/v1/groups/members/check'];
+  const ends = paths.map((path) => network.watch(path, asked));
+  const stranger = hexToBytes(bodyOf(cat.did));
+  for (const { flows } of [ann, ben]) {
+    await flows.onGroupKeyReq(stranger, encodeKeyReqFrame(groupId));
+    const key = { groupId, keyEpoch: 3, key: new Uint8Array(32) };
+    await flows.ingestGroupKey(stranger, encodeKeyDistFrame(key));
+  }
+  for (const end of ends) end();
+  expect(asked).not.toHaveBeenCalled();
 });
 
 test('a removal gives everybody else a new key', async () => {
