@@ -151,6 +151,11 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   await viewer.getByRole('button', { name: '关闭' }).click();
   await eve.press('发送语音');
   await eve.press('返回通话');
+  // A call of less than a second counts as failed.
+  await eve.page
+    .getByText(/^\d\d:(?!00)\d\d$/)
+    .first()
+    .waitFor();
   await eve.press('挂断');
   await eve.see('通话时长');
   await eve.press('发送语音');

@@ -42,7 +42,7 @@ export async function startPhone(
     async enter(address: string): Promise<Did> {
       const credential = await signIn(address);
       const found = await identity.recoverOidcSession(...credential);
-      if (!found || found === 'revoked') {
+      if (!found || typeof found === 'string') {
         return (await identity.registerWithZkProof(...credential)).did;
       }
       await devices.saveDeviceSession(found.session, { strict: true });

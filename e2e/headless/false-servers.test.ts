@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { hlcEncode10 } from '@/services/relay/addresses';
 import { bytesToB64 } from '@/services/store/bytes';
 import { test } from '../kit.ts';
 import { SLOW } from './callers.ts';
@@ -6,6 +7,7 @@ import { join, textsOf } from './person.ts';
 
 const ACCOUNT = '/v1/users/account-ik';
 const FAR = 2 ** 53;
+const NEXT_YEAR = Date.now() + 365 * 24 * 3_600_000;
 const bytes = (length: number, value: number) => bytesToB64(new Uint8Array(length).fill(value));
 
 test('a store that calls an identity revoked signs it out, and nothing is lost', async ({
@@ -50,6 +52,16 @@ test.for([
       maxPullIndex: { hlc: 'x', senderDeviceId: 7, senderSeq: {} },
       reachedEnd: true,
     }),
+  },
+  {
+    name: 'a forged message from the future',
+    lie: (reply: Readonly<Record<string, unknown>>) => {
+      const [first] = reply.messages as object[];
+      const messageId = { senderDeviceId: bytes(16, 9), senderSeq: '1' };
+      const hlc = bytesToB64(hlcEncode10({ l: NEXT_YEAR, c: 0 }));
+      const forged = { ...first, messageId, hlc: { physicalTime: `${NEXT_YEAR}` } };
+      return first && { messages: [forged], maxPullIndex: { ...messageId, hlc }, reachedEnd: true };
+    },
   },
   {
     name: 'a number that none comes after',

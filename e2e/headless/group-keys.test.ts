@@ -65,7 +65,10 @@ test.for(['normal', 'private'])(
     const [lea, max, ned] = people;
     const { groupId } = await gather(kind, people);
     const { identity } = await ned.phone.groupSecrets(groupId);
-    const other = { did: lea.did, phone: await startPhone(`other-${kind}`) };
+    const other = {
+      did: lea.did,
+      phone: await startPhone(`other-${kind}`, { GROUP_REKEY_FALLBACK_MS: 1000 }),
+    };
     await other.phone.recover('google', `lea-${kind}@example.com`);
     await expect.poll(() => epochsOf(other, groupId), SLOW).not.toEqual([]);
 
@@ -88,25 +91,6 @@ test.for(['normal', 'private'])(
     expect((await ned.phone.talk(groupId)).map(({ text }) => text)).not.toContain(
       'among ourselves',
     );
-  },
-);
-
-test.for(['normal', 'private'])(
-  'a removal that the store of a %s group invents holds a text up only while it says so',
-  async (kind, { network, startPhone }) => {
-    const people = await join(startPhone, `pam-${kind}`, `ron-${kind}`);
-    const [pam, ron] = people;
-    const { groupId } = await gather(kind, people);
-    const path = kind === 'normal' ? '/v1/groups/get' : '/v1/privacy-groups/members/check';
-    const endLie = network.lie(path, ({ group, ...reply }) =>
-      group ? { ...reply, group: { ...group, keyEpoch: '9' } } : { ...reply, keyEpoch: '9' },
-    );
-    await ron.phone.stop();
-    await ron.phone.start();
-    await ron.phone.write(groupId, 'all here?');
-    await expect.poll(() => ron.phone.log(), SLOW).toContain('ERR_GROUP_KEY_REPLACED');
-    endLie();
-    await pam.phone.received(groupId, 'all here?');
   },
 );
 

@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import type { AccountEntry } from '@/services/account/account-list';
+import { isAlreadyRegistered } from '@/services/auth/already-registered';
 import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-session';
 import { rekeyBackup, revokeDevice, revokeDid } from '@/services/identity';
 import { login, revokeIdentityAndSwitch } from '@/state/chats';
@@ -13,7 +14,7 @@ import { wake } from './wake.ts';
 export async function create(method: Method, address?: string): Promise<Did> {
   const { account, recover, register } = await signIn(method, address);
   const found = await recover();
-  if (found && found !== 'revoked') throw new Error('This sign-in has an identity already');
+  if (isAlreadyRegistered(found)) throw new Error('This sign-in has an identity already');
   const made = await register();
   return enter({ ...account, ...made });
 }
@@ -26,7 +27,7 @@ export async function recover(
 ): Promise<Did | null> {
   const { account, recover } = await signIn(method, address);
   const found = await recover(password);
-  if (!found || found === 'revoked') return null;
+  if (!isAlreadyRegistered(found)) return null;
   await saveDeviceSession(found.session);
   await setTwoFactorEnabled(found.did, Boolean(password));
   return enter({ ...account, did: found.did });

@@ -4,12 +4,12 @@ import RegisterWalletScreen from '@/app/register-wallet';
 import { CodedError } from '@/lib/errors';
 import { keyValue } from '@/platform/storage/key-value';
 import { walletRefusal } from '@/platform/wallet/wallet-refusal';
-import { registerWalletWithProof } from '@/services/identity';
+import { recoverWalletSession, registerWalletWithProof } from '@/services/identity';
 import { openRoutes } from './open-route';
 
 vi.mock('@/services/identity', async (original) => ({
   ...(await original<object>()),
-  recoverWalletSession: async () => null,
+  recoverWalletSession: vi.fn(async () => null),
   registerWalletWithProof: vi.fn(),
 }));
 
@@ -108,4 +108,23 @@ test('a fee that has made another identity counts no second time', async () => {
   await pay();
   const hashes = vi.mocked(registerWalletWithProof).mock.calls.map(([{ txHash }]) => txHash);
   expect(hashes).toEqual([used, fresh]);
+});
+
+test('a backup of an identity that the store denies stays until the user gives it up', async () => {
+  vi.stubGlobal('fetch', answerOnce);
+  await keyValue.removeItems(await keyValue.keys());
+  const routes = { './register-wallet.tsx': RegisterWalletScreen };
+  const screen = await openRoutes(routes, '/register-wallet?wallet=walletconnect');
+  const press = (name: string) => screen.getByRole('button', { name, exact: true }).click();
+  const paying = screen.getByRole('button', { name: '我已付款' });
+  vi.mocked(recoverWalletSession).mockResolvedValue('unregistered');
+  await press('Connect');
+  await press('继续');
+  await expect.element(screen.getByText('服务器不认识原身份')).toBeVisible();
+  // The page has a button of the same name, but only with an icon.
+  await screen.getByText('返回', { exact: true }).click();
+  expect(paying.query()).toBeNull();
+  await press('继续');
+  await press('创建新身份');
+  await expect.element(paying).toBeVisible();
 });

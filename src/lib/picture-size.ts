@@ -32,7 +32,7 @@ export function pictureSize(file: Uint8Array): Size | null {
  */
 export function isHarmlessPicture(file: Uint8Array): boolean {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
-  const size = pictureSize(file) ?? sizeOfGif(view);
+  const size = pictureSize(file) ?? sizeOfGif(view) ?? sizeOfBitmap(view) ?? sizeOfHeic(file, view);
   return size ? size.width * size.height <= MOST_PIXELS : !isDrawing(file, view);
 }
 
@@ -81,6 +81,31 @@ const sizeOfGif = (view: DataView): Size | null =>
   view.byteLength >= 10 && textAt(view, 0, 4) === 'GIF8'
     ? { width: view.getUint16(6, true), height: view.getUint16(8, true) }
     : null;
+
+function sizeOfBitmap(view: DataView): Size | null {
+  if (view.byteLength < 26 || textAt(view, 0, 2) !== 'BM') return null;
+  // Old bitmaps have a header of 12 bytes with smaller numbers.
+  return view.getUint32(14, true) === 12
+    ? { width: view.getUint16(18, true), height: view.getUint16(20, true) }
+    : // A negative height means that the rows begin at the top.
+      { width: view.getInt32(18, true), height: Math.abs(view.getInt32(22, true)) };
+}
+
+/** "ispe" and four zeros. They precede each size in a HEIC or AVIF picture. */
+const SIZE_MARK = [0x69, 0x73, 0x70, 0x65, 0, 0, 0, 0];
+
+/** The largest size in the file, because the parts of a photo have sizes of their own. */
+function sizeOfHeic(file: Uint8Array, view: DataView): Size | null {
+  if (file.length < 8 || textAt(view, 4, 4) !== 'ftyp') return null;
+  let largest: Size | null = null;
+  for (let at = file.indexOf(0x69); at >= 0; at = file.indexOf(0x69, at + 1)) {
+    const isSize = at + 16 <= file.length && SIZE_MARK.every((byte, n) => file[at + n] === byte);
+    if (!isSize) continue;
+    const size = { width: view.getUint32(at + 8), height: view.getUint32(at + 12) };
+    if (!largest || size.width * size.height > largest.width * largest.height) largest = size;
+  }
+  return largest;
+}
 
 /**
  * Whether the file is a vector graphic: a text that begins with a tag, possibly compressed. HEIC

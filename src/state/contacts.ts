@@ -72,6 +72,3 @@ export const useContactsLoadedFor = (did: Did) =>
 
 /** All contacts. The keys are the hex parts of their DIDs. */
 export const useContactMap = () => contactIndex(useContacts());
-
-/** Always null: scanned contacts are opened directly and not handed to another screen. */
-export const takeScannedContactDid = (): Did | null => null;

@@ -154,6 +154,7 @@ function CallButtons({ meetingId, connected, isNew }: ButtonsProps & { connected
           tone={isOnSpeaker ? 'on' : 'normal'}
           aria-label={t(isOnSpeaker ? '免提已开' : '听筒')}
           disabled={!choosesAudioOutput}
+          style={!choosesAudioOutput && styles.useless}
           onPress={() => void callActions.toggleAudioOutput()}
         >
           <IconCallSpeakerOn30 color={CallColors.white} />
@@ -196,6 +197,7 @@ function CallButtons({ meetingId, connected, isNew }: ButtonsProps & { connected
 }
 
 const styles = StyleSheet.create({
+  useless: { opacity: 0.4 },
   row: { flexDirection: 'row', minHeight: CallMetrics.ctlSize },
   outcome: { gap: 40, justifyContent: 'center' },
   choice: { alignItems: 'center', gap: 80, justifyContent: 'center' },

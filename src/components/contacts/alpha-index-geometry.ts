@@ -9,11 +9,6 @@ export const SLOT_PITCH = LETTER_H + LETTER_GAP;
 /** The diameter of the dot behind the highlighted letter. */
 export const DOT = 20;
 
-/**
- * The factor from the sizes in the design to the bubble's sizes below, which are rounded to whole
- * pixels.
- */
-export const BUBBLE_SHRINK = 0.85;
 export const BUBBLE_D = 48;
 export const BUBBLE_TAIL_W = 20;
 export const BUBBLE_TAIL_H = 24;

@@ -127,7 +127,7 @@ test.each<[string, DocumentKind, () => Uint8Array | Promise<Uint8Array>, string]
     'a table that no phone can show',
     'sheet',
     () => bytesOf('ID;P\nC;Y1;X1;K"a"\nC;Y60000;X200;K"b"\nE'),
-    'PREVIEW_PARSE_TIMEOUT',
+    'PREVIEW_TOO_LARGE',
   ],
 ])('tells at once that it cannot show %s', async (_, kind, bytes, code) => {
   const { heard } = await open(kind, await bytes());

@@ -128,6 +128,9 @@ export default {
   保留: 'Behalten',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     'Seine Chats und Dateien sind noch auf diesem Gerät. Falls du es nicht selbst deaktiviert hast, behalte sie und melde dich wieder an.',
+  服务器不认识原身份: 'Der Server kennt die alte Identität nicht',
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'Ihre Sicherung ist noch da. Eine neue Identität löscht diese Sicherung für immer. Falls du die alte Identität benutzt hast, geh zurück und melde dich später wieder an.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Eine neue Identität löscht die Sicherung der alten für immer. Falls du sie nicht selbst deaktiviert hast, geh zurück und melde dich später wieder an.',
   无法显示此内容: 'Das kann nicht angezeigt werden',

@@ -122,6 +122,9 @@ export default {
   保留: 'Keep',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     "Its chats and files are still on this device. If you didn't deactivate it yourself, keep them and log in again.",
+  服务器不认识原身份: "The server doesn't know the old identity",
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'Its backup is still there. Creating a new identity deletes that backup for good. If you have used the old identity, go back and log in again later.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     "Creating a new identity deletes the old one's backup for good. If you didn't deactivate it yourself, go back and log in again later.",
   无法显示此内容: "This can't be shown",

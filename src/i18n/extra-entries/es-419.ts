@@ -126,6 +126,9 @@ export default {
   保留: 'Conservar',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     'Sus chats y archivos siguen en este dispositivo. Si no la desactivaste tú, consérvalos y vuelve a iniciar sesión.',
+  服务器不认识原身份: 'El servidor no conoce la identidad anterior',
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'Su copia de seguridad sigue ahí. Crear una identidad nueva la borra para siempre. Si usaste la identidad anterior, vuelve atrás e inicia sesión más tarde.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Crear una identidad nueva borra para siempre la copia de seguridad de la anterior. Si no la desactivaste tú, vuelve atrás e inicia sesión más tarde.',
   无法显示此内容: 'No se puede mostrar este contenido',

@@ -124,6 +124,9 @@ export default {
   保留: 'Conserver',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     "Ses discussions et fichiers sont toujours sur cet appareil. Si vous ne l'avez pas désactivé vous-même, conservez-les et reconnectez-vous.",
+  服务器不认识原身份: "Le serveur ne connaît pas l'ancienne identité",
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    "Sa sauvegarde existe encore. Créer une nouvelle identité la supprime définitivement. Si vous avez utilisé l'ancienne identité, revenez en arrière et reconnectez-vous plus tard.",
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     "Créer une nouvelle identité supprime définitivement la sauvegarde de l'ancienne. Si vous ne l'avez pas désactivée vous-même, revenez en arrière et reconnectez-vous plus tard.",
   无法显示此内容: 'Impossible d’afficher ce contenu',

@@ -122,6 +122,9 @@ export default {
   保留: 'Simpan',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     'Chat dan filenya masih ada di perangkat ini. Jika bukan kamu yang menonaktifkannya, simpan dan masuk lagi.',
+  服务器不认识原身份: 'Server tidak mengenali identitas lama',
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'Cadangannya masih ada. Membuat identitas baru menghapus cadangan itu selamanya. Jika kamu pernah memakai identitas lama, kembali dan masuk lagi nanti.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Membuat identitas baru menghapus cadangan identitas lama selamanya. Jika bukan kamu yang menonaktifkannya, kembali dan masuk lagi nanti.',
   无法显示此内容: 'Konten ini tidak dapat ditampilkan',

@@ -124,6 +124,9 @@ export default {
   保留: 'Conserva',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     'Le sue chat e i suoi file sono ancora su questo dispositivo. Se non lo hai disattivato tu, conservali e accedi di nuovo.',
+  服务器不认识原身份: 'Il server non conosce la vecchia identità',
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'Il suo backup c’è ancora. Creare una nuova identità lo elimina per sempre. Se hai usato la vecchia identità, torna indietro e accedi più tardi.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Creare una nuova identità elimina per sempre il backup di quella vecchia. Se non l’hai disattivata tu, torna indietro e accedi più tardi.',
   无法显示此内容: 'Impossibile mostrare questo contenuto',

@@ -123,6 +123,9 @@ export default {
   保留: 'Simpan',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     'Sembang dan failnya masih ada pada peranti ini. Jika bukan anda yang menyahaktifkannya, simpan dan log masuk semula.',
+  服务器不认识原身份: 'Pelayan tidak mengenali identiti lama',
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'Sandarannya masih ada. Mencipta identiti baharu memadam sandaran itu buat selama-lamanya. Jika anda pernah menggunakan identiti lama, kembali dan log masuk semula nanti.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Mencipta identiti baharu memadam sandaran identiti lama buat selama-lamanya. Jika bukan anda yang menyahaktifkannya, kembali dan log masuk semula nanti.',
   无法显示此内容: 'Kandungan ini tidak dapat dipaparkan',

@@ -125,6 +125,9 @@ export default {
   保留: 'Manter',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     'As conversas e os arquivos dela ainda estão neste aparelho. Se não foi você quem a desativou, mantenha-os e entre de novo.',
+  服务器不认识原身份: 'O servidor não conhece a identidade antiga',
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'O backup dela ainda existe. Criar uma nova identidade o apaga para sempre. Se você usou a identidade antiga, volte e entre de novo mais tarde.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Criar uma nova identidade apaga para sempre o backup da antiga. Se não foi você quem a desativou, volte e entre de novo mais tarde.',
   无法显示此内容: 'Não é possível mostrar este conteúdo',

@@ -121,6 +121,9 @@ export default {
   保留: 'Sakla',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     'Sohbetleri ve dosyaları hâlâ bu cihazda. Onu siz devre dışı bırakmadıysanız saklayın ve yeniden giriş yapın.',
+  服务器不认识原身份: 'Sunucu eski kimliği tanımıyor',
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'Yedeği hâlâ duruyor. Yeni kimlik oluşturmak bu yedeği kalıcı olarak siler. Eski kimliği kullandıysanız geri dönün ve daha sonra yeniden giriş yapın.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Yeni kimlik oluşturmak eski kimliğin yedeğini kalıcı olarak siler. Onu siz devre dışı bırakmadıysanız geri dönün ve daha sonra yeniden giriş yapın.',
   无法显示此内容: 'Bu içerik gösterilemiyor',

@@ -122,6 +122,9 @@ export default {
   保留: 'Giữ lại',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
     'Tin nhắn và tệp của tài khoản vẫn còn trên thiết bị này. Nếu bạn không tự vô hiệu, hãy giữ lại và đăng nhập lại.',
+  服务器不认识原身份: 'Máy chủ không nhận ra danh tính cũ',
+  '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
+    'Bản sao lưu của nó vẫn còn. Tạo danh tính mới sẽ xóa vĩnh viễn bản sao lưu này. Nếu bạn đã dùng danh tính cũ, hãy quay lại và đăng nhập lại sau.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Tạo danh tính mới sẽ xóa vĩnh viễn bản sao lưu của danh tính cũ. Nếu bạn không tự vô hiệu, hãy quay lại và đăng nhập lại sau.',
   无法显示此内容: 'Không thể hiển thị nội dung này',

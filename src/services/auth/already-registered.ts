@@ -1,6 +1,6 @@
 import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 
-export type FoundSession = Exclude<RecoveryOutcome, null | 'revoked'>;
+export type FoundSession = Exclude<RecoveryOutcome, null | string>;
 
 /**
  * Whether the sign-in belongs to an active identity. After an identity was revoked, the sign-in can

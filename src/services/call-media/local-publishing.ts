@@ -22,7 +22,8 @@ interface LocalPublishingPorts {
 }
 
 export interface MediaStats {
-  txKbps?: number;
+  /** How much was sent so far, in kilobits. */
+  txKbits?: number;
   rttMs?: number;
   packetLoss?: number;
 }
@@ -172,7 +173,7 @@ export type LocalPublishing = ReturnType<typeof createLocalPublishing>;
 function addStats(stats: MediaStats, entry: Record<string, unknown>): void {
   const { type, bytesSent, roundTripTime, fractionLost } = entry;
   if (type === 'outbound-rtp' && typeof bytesSent === 'number') {
-    stats.txKbps = Math.round((bytesSent * 8) / 1000);
+    stats.txKbits = Math.round((bytesSent * 8) / 1000);
   }
   if (type === 'remote-inbound-rtp') {
     if (typeof roundTripTime === 'number') stats.rttMs = Math.round(roundTripTime * 1000);

@@ -311,6 +311,16 @@ test('an invite whose server is dead holds up neither the call nor other invites
   expect(call.manager.getState()).toMatchObject({ phase: 'ringing', meetingId: MEETING });
 });
 
+test('of many invites to a dead server, a few of each caller are checked', async () => {
+  const call = setUpManager();
+  call.meetings.open.mockImplementation(never);
+  for (let n = 1; n <= 10; n += 1) await call.ring(inviteOf(`meeting ${n}`));
+  expect(call.meetings.open).toHaveBeenCalledTimes(3);
+  expect(call.records).toMatchObject(Array(7).fill({ result: 'missed', peerDid: PEER }));
+  await call.ring({ ...inviteOf(), peerDid: ME.replaceAll('1', '7') });
+  expect(call.meetings.open).toHaveBeenCalledTimes(4);
+});
+
 test('an invite that the journal cannot take is refused alone', async () => {
   const call = setUpManager();
   await call.talk();

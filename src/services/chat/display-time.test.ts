@@ -6,6 +6,7 @@ test.each([
   ['the clock of an envelope', { hlc: { l: 70 } }, 70],
   ['the time of a message without a clock', { hlc: { physicalTime: 0 }, timestamp: 60 }, 60],
   ['about now, for a message from the future', { hlc: { l: 9000 }, timestamp: 60 }, 4100],
+  ['1970, for a message from long before', { hlc: { l: -9e15 }, timestamp: -9e15 }, 0],
   ['now, for a message without any time', { timestamp: 0 }, 100],
 ])('people see %s', (_, message, time) => {
   vi.useFakeTimers({ now: 100 });

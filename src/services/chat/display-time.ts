@@ -16,11 +16,13 @@ interface ClockedMessage {
  * later than the messages which the sender had read, so an answer never counts as read too early.
  * The result is never in the future, because such a message would mark all later ones as read. A
  * little tolerance stays: with the time of arrival as the limit, each own device would have another
- * time, and a message read on one would stay unread on the next.
+ * time, and a message read on one would stay unread on the next. Times before 1970 count as 1970,
+ * because calendars end some way before it.
  */
 export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   const clock = hlc && ('l' in hlc ? hlc.l : hlc.physicalTime);
-  return Math.min(clock || timestamp || serverTimeNow(), latestTime());
+  const time = clock || timestamp || serverTimeNow();
+  return Math.min(Math.max(time, 0), latestTime());
 }
 
 /** A later time must come from a clock that was wrong. */

@@ -106,8 +106,10 @@ test('who broke off a registration is told to make an identity, not to wait', as
   await expect(
     phone.identity.registerWithZkProof(...(await phone.signIn(address))),
   ).rejects.toThrow();
+  expect(await phone.identity.recoverOidcSession(...(await phone.signIn(address)))).toBeNull();
   admit();
-  expect(await recover(address)).toBeNull();
+  // Another phone can't tell this backup from one whose identity the store has lost.
+  expect(await recover(address)).toBe('unregistered');
   const { did } = await phone.identity.registerWithZkProof(...(await phone.signIn(address)));
   expect(await recover(address)).toMatchObject({ did });
 });

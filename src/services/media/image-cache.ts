@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { isHarmlessPicture } from '@/lib/picture-size';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
@@ -16,19 +17,40 @@ const entryOf = (owner: Did, ref: FrameMediaRef): string =>
 
 const aboutOf = ({ sha256 }: FrameMediaRef) => ({ sha: sha256.slice(0, 12) });
 
+/** How many bytes at the beginning of a picture are enough to tell its kind and size. */
+const HEAD_BYTES = 64 * 1024;
+
+/** Copies that were checked since the app started. */
+const checked = new Set<string>();
+
 /**
- * Only checks whether the picture is there, so it is fast enough to call while a screen is drawn.
+ * Whether the copy exists and can be drawn. Earlier versions of the app also stored vector graphics
+ * and pictures with too many pixels.
  */
-export function cachedImage(owner: Did, ref: FrameMediaRef): string | null {
-  const entry = entryOf(owner, ref);
-  return isReadable(entry, ref.size) ? entry : null;
+function isUsable(entry: string, size: number): boolean {
+  if (!isReadable(entry, size)) return false;
+  if (checked.has(entry)) return true;
+  const file = fileSystem.open(entry, 'read');
+  try {
+    if (!isHarmlessPicture(file.read(HEAD_BYTES))) return false;
+  } finally {
+    file.close();
+  }
+  checked.add(entry);
+  return true;
 }
 
-/** Checks the copy, and removes a damaged one. */
+/** Reads at most the beginning of the picture, so it is fast enough to call while drawing. */
+export function cachedImage(owner: Did, ref: FrameMediaRef): string | null {
+  const entry = entryOf(owner, ref);
+  return isUsable(entry, ref.size) ? entry : null;
+}
+
+/** Checks the copy, and removes one that is damaged or can't be drawn. */
 export function readCachedImage(owner: Did, ref: FrameMediaRef): string | null {
   const entry = entryOf(owner, ref);
   try {
-    if (isReadable(entry, ref.size)) return entry;
+    if (isUsable(entry, ref.size)) return entry;
   } catch (error) {
     console.warn('[image-cache] read_failed', { ...aboutOf(ref), error });
   }

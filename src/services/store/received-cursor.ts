@@ -40,8 +40,8 @@ export function cursorBehind(
   return timeOf(cursor) <= latest || !isFarAhead(cursor) ? cursor : undefined;
 }
 
-export const isFarAhead = (cursor: PullCursor): boolean =>
-  timeOf(cursor) > serverTimeNow() + AHEAD_MS;
+export const isFarAhead = (cursor: PullCursor, aheadMs = AHEAD_MS): boolean =>
+  timeOf(cursor) > serverTimeNow() + aheadMs;
 
 /** The time of a cursor in milliseconds. It is in the first six bytes of the clock. */
 const timeOf = ({ hlc }: PullCursor): number =>

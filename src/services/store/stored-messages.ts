@@ -7,7 +7,7 @@ import { inBackgroundLane } from './background-lane';
 import { b64ToBytes, bytesToB64 } from './bytes';
 import { parseMsgType } from './message-type-names';
 import { postProto } from './post-proto';
-import { cursorBehind } from './received-cursor';
+import { cursorBehind, isFarAhead } from './received-cursor';
 
 export * from './background-lane';
 export * from './message-type-names';
@@ -72,23 +72,52 @@ const FEWEST = 10;
 const QUICK_MS = 2000;
 let mostOnPage = Number.POSITIVE_INFINITY;
 
+/** How far a true cursor may seem to be in the future, because clocks differ. */
+const CLOCKS_DIFFER_MS = 60_000;
+
+/** Cursors in the future at which the store has shown a message, with their conversations. */
+const confirmed = new Set<string>();
+
+/**
+ * Reads the page after a cursor. A cursor in the future is true only if its message was sent with a
+ * wrong clock. Otherwise a false answer has set it, and the store would never find another message
+ * after it. So if the page is empty and that message isn't there, the conversation is read from its
+ * beginning.
+ */
 export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> =>
   inBackgroundLane(baseUrl, async () => {
-    const limit = Math.min(request.limit, mostOnPage);
-    const askedAt = nowMonotonic();
-    const page = postProto<PullReply>(baseUrl, '/v1/messages', { ...request, limit });
-    const reply = await page.catch((error) => {
-      const isTooMuch = hasCode(error, 'ERR_TIMEOUT') || hasCode(error, 'ERR_ANSWER_TOO_LONG');
-      if (isTooMuch) mostOnPage = FEWEST;
-      throw error;
-    });
-    // The last page doesn't count, because it may be quick only because it is short.
-    const isQuick = !reply.reachedEnd && nowMonotonic() - askedAt < QUICK_MS;
-    if (isQuick) mostOnPage = Math.max(mostOnPage, 2 * limit);
-    const { maxPullIndex: _, ...rest } = reply;
-    const cursor = cursorBehind(reply, request.startToPullIndex);
-    return { ...rest, ...(cursor && { maxPullIndex: cursor }) };
+    const reply = await pullPage(baseUrl, request);
+    const { startToPullIndex: cursor, ...fromBeginning } = request;
+    if (!cursor || reply.messages?.length || !isFarAhead(cursor, CLOCKS_DIFFER_MS)) return reply;
+
+    const place = `${request.sessionId} ${cursor.hlc}`;
+    if (confirmed.has(place)) return reply;
+    const justBefore = { hlc: cursor.hlc, senderDeviceId: NO_DEVICE, senderSeq: '0' };
+    const there = await pullPage(baseUrl, { ...request, limit: 1, startToPullIndex: justBefore });
+    if (!there.messages?.length) return pullPage(baseUrl, fromBeginning);
+    confirmed.add(place);
+    return reply;
   });
+
+/** Comes before all devices in the order of the store. */
+const NO_DEVICE = bytesToB64(new Uint8Array(16));
+
+async function pullPage(baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> {
+  const limit = Math.min(request.limit, mostOnPage);
+  const askedAt = nowMonotonic();
+  const page = postProto<PullReply>(baseUrl, '/v1/messages', { ...request, limit });
+  const reply = await page.catch((error) => {
+    const isTooMuch = hasCode(error, 'ERR_TIMEOUT') || hasCode(error, 'ERR_ANSWER_TOO_LONG');
+    if (isTooMuch) mostOnPage = FEWEST;
+    throw error;
+  });
+  // The last page doesn't count, because it may be quick only because it is short.
+  const isQuick = !reply.reachedEnd && nowMonotonic() - askedAt < QUICK_MS;
+  if (isQuick) mostOnPage = Math.max(mostOnPage, 2 * limit);
+  const { maxPullIndex: _, ...rest } = reply;
+  const cursor = cursorBehind(reply, request.startToPullIndex);
+  return { ...rest, ...(cursor && { maxPullIndex: cursor }) };
+}
 
 export const listReactions = (
   baseUrl: string,

@@ -23,7 +23,7 @@ export interface MessageKind {
    * Whether a failure to open the message is ignored, because it tells nothing about the session,
    * or because the message comes again anyway.
    */
-  isQuiet: boolean;
+  isFailureIgnored: boolean;
   /**
    * Whether the message means the same whenever it arrives, so that it may be opened before its
    * turn.
@@ -34,6 +34,11 @@ export interface MessageKind {
    * next look. "at once": also a copy over the relay. "none": no copy.
    */
   ownCopy: 'later' | 'at once' | 'none';
+  /**
+   * Whether this device looks for missing messages at once if such a copy from another own device
+   * arrives too early.
+   */
+  isOwnGapUrgent: boolean;
   /** Whether muted members of a group may send it. */
   isOpenToMuted: boolean;
   /** Whether it wakes the app with a push if the app is closed. */
@@ -48,9 +53,10 @@ const CONTENT: MessageKind = {
   taker: 'chat',
   isMissed: true,
   isAcknowledged: true,
-  isQuiet: false,
+  isFailureIgnored: false,
   isOrderFree: false,
   ownCopy: 'at once',
+  isOwnGapUrgent: true,
   isOpenToMuted: false,
   isPushed: true,
 };
@@ -68,9 +74,10 @@ const RECEIPT: MessageKind = {
   taker: 'receipts',
   isMissed: false,
   isAcknowledged: false,
-  isQuiet: true,
+  isFailureIgnored: true,
   isOrderFree: false,
   ownCopy: 'none',
+  isOwnGapUrgent: false,
   isOpenToMuted: true,
   isPushed: false,
 };
@@ -80,9 +87,10 @@ const NOTICE: MessageKind = {
   taker: 'account',
   isMissed: false,
   isAcknowledged: true,
-  isQuiet: false,
+  isFailureIgnored: false,
   isOrderFree: true,
   ownCopy: 'later',
+  isOwnGapUrgent: true,
   isOpenToMuted: false,
   isPushed: false,
 };
@@ -91,9 +99,10 @@ const CALL: MessageKind = {
   taker: 'calls',
   isMissed: false,
   isAcknowledged: false,
-  isQuiet: true,
+  isFailureIgnored: true,
   isOrderFree: false,
   ownCopy: 'later',
+  isOwnGapUrgent: false,
   isOpenToMuted: false,
   isPushed: false,
 };

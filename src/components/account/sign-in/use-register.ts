@@ -81,7 +81,7 @@ export function useRegister(autostart?: string) {
       else setFound(identity);
       return;
     }
-    if (outcome === 'revoked' && !(await confirmNewIdentity())) return;
+    if (outcome && !(await confirmNewIdentity(outcome))) return;
     setPendingZkRegister({ material, jwt, kind, iss });
     router.replace({ pathname: '/zklogin', params: { method: kind, email } });
   }

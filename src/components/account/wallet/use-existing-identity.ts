@@ -32,8 +32,8 @@ export function useExistingIdentity({ wallet, signal, onResult }: Options) {
   });
 
   async function decide(outcome: RecoveryOutcome): Promise<void> {
-    if (outcome === 'revoked' && !(await confirmNewIdentity())) return;
-    await onResult(isAlreadyRegistered(outcome) ? outcome : null);
+    if (isAlreadyRegistered(outcome)) return onResult(outcome);
+    if (!outcome || (await confirmNewIdentity(outcome))) await onResult(null);
   }
 
   async function look(asked: Wallet): Promise<void> {

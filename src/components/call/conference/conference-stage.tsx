@@ -16,6 +16,7 @@ import {
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
+import { choosesAudioOutput } from '@/platform/audio-route';
 import { Pressable } from '@/platform/views/pressable';
 import { StageThumb as Thumb } from '@/services/chat/view/meeting-view';
 import type { ConferenceMember } from '@/services/conference/conference-store';
@@ -159,6 +160,7 @@ function StageControls(props: Props) {
         normalBg={ConfColors.ctlOff}
         disabled={speakerDisabled}
         onPress={props.onToggleSpeaker}
+        style={!choosesAudioOutput && styles.muted}
       >
         <IconCallSpeakerOn30 size={CallMetrics.ctlIcon} />
       </CallControlButton>

@@ -4,6 +4,7 @@ import { set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { addStyles, documentBytes, onDispose, parts, post, root, tellPlace } from './page';
 import { searchAgain } from './search';
+import { blockOf, createColumnWidths, isTooLarge, MAX_CELLS, tableFrom } from './sheet-layout';
 import { limitUnpackedSize } from './unpacked-size';
 import { cellText, readWorkbook } from './workbook-cells';
 import { neededParts } from './workbook-parts';
@@ -11,8 +12,6 @@ import { neededParts } from './workbook-parts';
 const BATCH_ROWS = 100;
 const BATCH_CELLS = 1200;
 const BATCH_MS = 8;
-/** A table with so many cells takes half a gigabyte of memory. */
-const MAX_CELLS = 250_000;
 /** A cell has up to five tags, for its value, its formula and its text. */
 const MAX_TAGS = 5 * MAX_CELLS;
 /**
@@ -56,48 +55,48 @@ async function build(book: WorkBook, name: string): Promise<void> {
   const own = generation;
   const isOutdated = () => isDisposed || own !== generation;
   const { s: first, e: last } = usedRange(sheet);
-  if ((last.r - first.r + 1) * (last.c - first.c + 1) > MAX_CELLS)
-    return post({ type: 'too-large' });
+  if (isTooLarge(last.r - first.r + 1, last.c - first.c + 1)) return post({ type: 'too-large' });
 
   let textLeft = MAX_TEXT;
-  const table = document.createElement('table');
+  const widths = createColumnWidths(last.r + 1);
+  const sheetElement = document.createElement('div');
   const later = document.createDocumentFragment();
-  root.replaceChildren(table);
+  root.replaceChildren(sheetElement);
   for (let row = first.r; row <= last.r; ) {
-    const target = row === first.r ? table : later;
+    const isFirst = row === first.r;
     const startedAt = performance.now();
+    const table = tableFrom(row);
     let cells = 0;
     for (let rows = 0; row <= last.r && rows < BATCH_ROWS && cells < BATCH_CELLS; rows++, row++) {
       const line = document.createElement('tr');
-      line.append(cellWith('th', String(row + 1)));
       for (let column = first.c; column <= last.c; column++) {
         const cell = sheet['!data']?.[row]?.[column];
         const text = cell ? cellText(cell, book) : '';
         textLeft -= text.length;
         if (textLeft < 0) return post({ type: 'too-large' });
-        line.append(cellWith('td', text));
+        widths.note(column - first.c, text);
+        line.insertCell().textContent = text;
         cells += 1;
         if (cells % BATCH_CELLS === 0 && column < last.c) {
           await nextTurn();
           if (isOutdated()) return;
         }
       }
-      target.append(line);
+      table.append(line);
       if (performance.now() - startedAt >= BATCH_MS) rows = BATCH_ROWS;
     }
-    if (target === table) post({ type: 'content-ready' });
+    (isFirst ? sheetElement : later).append(blockOf(table));
+    if (isFirst) {
+      widths.apply(sheetElement);
+      post({ type: 'content-ready' });
+    }
     await nextTurn();
     if (isOutdated()) return;
   }
-  table.append(later);
+  sheetElement.append(later);
+  widths.apply(sheetElement);
   searchAgain();
   post({ type: 'ready' });
-}
-
-function cellWith(name: 'td' | 'th', text: string): HTMLElement {
-  const cell = document.createElement(name);
-  cell.textContent = text;
-  return cell;
 }
 
 /** The range that a file states also covers empty cells with a style, often millions of them. */
@@ -124,10 +123,6 @@ addStyles(`
   }
   nav .selected { background: #483f61; border-color: #483f61; color: #fff; }
   #root { flex: 1; min-height: 0; overflow: auto; }
-  table { background: #fff; border-collapse: collapse; font: 12px sans-serif; min-width: 100%; }
-  td, th { border: 1px solid #e3e4ea; padding: 4px 8px; white-space: nowrap; }
-  td { min-width: 76px; }
-  th { background: #f5f6fa; color: #8c8c96; font-weight: 400; min-width: 28px; text-align: center; }
 `);
 onDispose(() => {
   isDisposed = true;

@@ -151,9 +151,7 @@ export function createDocumentAttempt(
     else if (type === 'password') void answerPassword(request, reason);
     else if (type === 'error') fail('PREVIEW_RENDER_FAILED');
     else if (type === 'unsupported-encryption') fail(PDF_UNSUPPORTED_ENCRYPTION);
-    // The page can't show the document, so the attempt fails at once instead of waiting for the
-    // time limit.
-    else if (type === 'too-large') fail('PREVIEW_PARSE_TIMEOUT');
+    else if (type === 'too-large') fail('PREVIEW_TOO_LARGE');
   }
 
   return {

@@ -3,6 +3,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
+import { createPlaces } from '@/lib/places';
 import { pause } from '@/lib/wait';
 import type { CallTerminalRecovery } from '@/services/call/runtime/call-terminal-recovery';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
@@ -15,7 +16,7 @@ import {
   type Snapshot,
 } from '@/services/wire/gen/signal-v1-meeting';
 import { goOn, logConnectStage } from './call-log';
-import { DEFAULT_RING_TIMEOUT_MS } from './call-manager-limits';
+import { CHECKED_AT_ONCE, DEFAULT_RING_TIMEOUT_MS } from './call-manager-limits';
 import type { CallEndRecord, CallMediaPort, CallMediaType } from './call-manager-types';
 import type { CallMedia } from './call-media';
 import type { CallQueue } from './call-queue';
@@ -76,6 +77,7 @@ const STANDBY_AFTER_MS = 600;
 export function createAdmission(ports: AdmissionPorts) {
   const { selfDid, call, queue, timers, callMedia, records, media, meetings, recovery } = ports;
   const { isInMeeting, knowsMeeting, hasAcceptedAnother } = ports;
+  const checks = createPlaces(CHECKED_AT_ONCE);
 
   function refuse(
     { meetingId, caller, mediaType }: Invite,
@@ -222,6 +224,8 @@ export function createAdmission(ports: AdmissionPorts) {
     const { caller, mediaType, apiUrl, peerId, instanceId, window } = invite;
     const deadlineMs = Number(window.deadlineMs);
     if (serverTimeNow() > deadlineMs) return refuse(invite, { result: 'missed' }, deadlineMs);
+    const endCheck = checks.take(caller);
+    if (!endCheck) return refuse(invite, { result: 'missed' });
     try {
       await recovery.track({
         meetingId,
@@ -237,9 +241,12 @@ export function createAdmission(ports: AdmissionPorts) {
         participant: false,
       });
     } catch (error) {
+      endCheck();
       return fail(invite, error);
     }
-    void enterMeeting(invite).catch((error) => fail(invite, error));
+    void enterMeeting(invite)
+      .catch((error) => fail(invite, error))
+      .finally(endCheck);
   };
 }
 

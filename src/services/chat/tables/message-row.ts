@@ -94,7 +94,8 @@ export function messageOfRow(row: MessageRow): ChatMessage {
     id: row.id,
     fromMe,
     text: decodeBody(row.body),
-    ts: row.ts,
+    // Earlier versions also stored times that are too long ago to be shown.
+    ts: Math.max(row.ts, 0),
     ...(row.type === 'system' && { system: true }),
     ...payload,
     ...(fromMe && pendingMediaUris && sourcesOf(pendingMediaUris)),

@@ -120,7 +120,7 @@ async function setUp({ wasReloaded = true } = {}) {
   const invites = createConferenceInvites({
     ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
     mayCall: async () => people.mayCall,
-    isMyGroup: () => people.isMyGroup,
+    isMyGroup: (groupId) => groupId !== '' && people.isMyGroup,
     isPrivateGroup: async () => people.isPrivate,
     isUnaskedGroup: async () => people.isUnasked,
     getGroupMembers: () => [...members],
@@ -250,6 +250,13 @@ test.each<
   const { openConferenceSession, closeConferenceSession } = phone.sessions;
   expect(openConferenceSession).toHaveBeenCalledTimes(opened ? 1 : 0);
   expect(closeConferenceSession).toHaveBeenCalledTimes(opened ? 1 : 0);
+});
+
+test('of many invites to a dead server, a few of each inviter are checked', async () => {
+  const phone = await setUp();
+  phone.sessions.openConferenceSession.mockReturnValue(new Promise(() => {}));
+  for (let n = 1; n <= 10; n += 1) await phone.receive(meet(`meeting ${n}`));
+  expect(phone.sessions.openConferenceSession).toHaveBeenCalledTimes(3);
 });
 
 test('a meeting that is over by now takes its banner down', async () => {

@@ -1,7 +1,9 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createPlaces } from '@/lib/places';
 import type { currentCallState } from '@/services/call/device-store/call-store';
+import { CHECKED_AT_ONCE } from '@/services/call/manager/call-manager-limits';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
@@ -72,6 +74,7 @@ interface Arrival {
  */
 export function createPendingInviteIntake(state: PendingInviteState, ports: InviteIntakePorts) {
   const { admissions, conference, sessions, serverTimeNow } = ports;
+  const checks = createPlaces(CHECKED_AT_ONCE);
   let isReceiving = false;
   let sequence = 0;
   let latestMeeting = '';
@@ -216,10 +219,13 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     const { meetingId, inviteWindow } = invite;
     if (!(await passes(arrival)) || !(await isFreeOfCalls(arrival))) return;
 
+    // Otherwise invites to a server that never answers would use up all connections.
+    const endCheck = checks.take(inviterDid);
+    if (!endCheck) return skip(invite, 'too-many-at-once');
     sequence += 1;
     const own = sequence;
     latestMeeting = meetingId;
-    const conference = await attend(arrival);
+    const conference = await attend(arrival).finally(endCheck);
     const { session } = conference;
 
     /** Drops this invite. If a newer one is for the same meeting, their session stays open. */

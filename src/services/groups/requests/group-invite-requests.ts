@@ -1,5 +1,6 @@
 import { type Did, normalizeDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
+import { receivedInteger, receivedText } from '@/lib/received-values';
 import { hexToB64 } from '@/services/store/bytes';
 import { postSignedRead, postStore, requireSession } from '@/services/store/signed-request';
 import { didFrom, wireDid } from '@/services/store/wire-did';
@@ -159,9 +160,9 @@ export async function listJoinApplications(groupId: string): Promise<JoinApplica
     .map((application) => ({
       groupId,
       applicantDid: didFrom(application.applicantDid),
-      memo: application.memo || undefined,
+      memo: receivedText(application.memo),
       source: application.source || undefined,
-      appliedAt: application.appliedAt ? Number(application.appliedAt) : undefined,
+      appliedAt: receivedInteger(application.appliedAt, { least: 1 }),
     }));
 }
 

@@ -16,7 +16,7 @@ import {
   type WireMembership,
   wireRole,
 } from './group-wire';
-import { noteStoreEpoch } from './store-epochs';
+import { noteStoreEpoch } from './known-epochs';
 
 // Requests about groups whose members know each other by DID.
 

@@ -3,9 +3,9 @@ import { b64ToHex, bytesToB64, hexToB64 } from '@/services/store/bytes';
 import { postStore } from '@/services/store/signed-request';
 import type { InviteToken, MemberStatus, PrivacyGroupRecord } from './group-types';
 import { groupBase, statusFromWire, toGroupInfo, type WireGroupInfo } from './group-wire';
+import { noteStoreEpoch } from './known-epochs';
 import { privacyCanon } from './privacy-group-canon';
 import { memberProof, ownerProof } from './privacy-group-proof';
-import { noteStoreEpoch } from './store-epochs';
 
 // Requests about groups whose store must not learn the members' DIDs. Members sign with keys that
 // they have for this group only, so a request must not contain anything about the device or the

@@ -75,6 +75,14 @@ test.each([
   expect(await parse(topic.last())).toMatchObject({ status: 'ok' });
 });
 
+test('a text under the long id of an invented device is dropped', async () => {
+  const { topic, transport, sending, parse } = setUp();
+  const { signer, ...stamp } = sending(3);
+  const invented = { ...signer, deviceIdHex: 'a1'.repeat(60_000) };
+  await transport.publishGroupMessage({ ...stamp, signer: invented }, 'hello');
+  expect(await parse(topic.last())).toEqual({ status: 'dropped' });
+});
+
 test('what can not be judged yet is not lost', async () => {
   const { topic, transport, sending, parse, accountKeyOf } = setUp([]);
   await transport.publishGroupEdit(sending(1), utf8ToBytes('edit'), ANCHOR);

@@ -187,6 +187,7 @@ export async function parseGroupReceipt(
 }
 
 const DID_LENGTH = 16;
+const DEVICE_ID_LENGTH = 16;
 const NOBODY = new Uint8Array();
 const UNSIGNED = '群消息鉴权无效';
 
@@ -217,7 +218,11 @@ function readBundle(message: Message): GroupBundle | null {
       throw new Error('[group-relay] 群地址与 bundle.group_id 不一致');
     }
     const isOfSender = sender.length === DID_LENGTH && equals(bundle.grant?.did ?? NOBODY, sender);
-    if (!isOfSender || isGroupHeadAltered(message, bundle.nonce)) throw new Error(UNSIGNED);
+    // Every reader's receipt names the device, so a long id would make all receipts long.
+    const isOfDevice = messageId.senderDeviceId.length === DEVICE_ID_LENGTH;
+    if (!isOfSender || !isOfDevice || isGroupHeadAltered(message, bundle.nonce)) {
+      throw new Error(UNSIGNED);
+    }
     return bundle;
   } catch (error) {
     logDrop(error);

@@ -36,10 +36,15 @@ export interface RecoveredKey {
   index: string;
 }
 
-/** Null means that the credential has no identity yet. The caller must save the session. */
+/**
+ * Null means that the credential has no identity yet. "unregistered" means that it has a backup, but
+ * that the store doesn't know the identity in it: the user has broken off its creation, or the store
+ * is wrong. The caller must save the session.
+ */
 export type RecoveryOutcome =
   | null
   | 'revoked'
+  | 'unregistered'
   | {
       did: Did;
       session: DeviceSession;
@@ -70,6 +75,8 @@ type RecoveryPorts = GatePorts &
 export function createRecovery(ports: RecoveryPorts) {
   /** The proof from the last sign-in that found no identity. */
   let free: { index: string; gate: OpenGate } | undefined;
+  /** The identity that this phone was creating when the creation failed. */
+  let unfinished: Did | undefined;
 
   function forgetReadGate(index: string): void {
     if (free?.index === index) free = undefined;
@@ -129,7 +136,8 @@ export function createRecovery(ports: RecoveryPorts) {
         // The backup is kept, because a wrong answer from a store would otherwise destroy the only
         // way to restore the identity. An identity that was never registered may also be in
         // creation on another phone.
-        return accountIkPub ? 'revoked' : null;
+        if (accountIkPub) return 'revoked';
+        return did === unfinished ? null : 'unregistered';
       }
       forgetReadGate(credential.index);
       const session = await recoverDevice(ik, did);
@@ -177,6 +185,11 @@ export function createRecovery(ports: RecoveryPorts) {
 
     /** Call this when the credential has an identity, because the proof opens its account key. */
     forgetReadGate,
+
+    /** Call this before an identity is created, and without an argument when it exists. */
+    noteUnfinished(did?: Did): void {
+      unfinished = did;
+    },
 
     /** Returns the account key, for operations that need its signature. */
     recoverOidcIdentity: async (

@@ -49,14 +49,31 @@ test('two different shares are enough, whatever the other nodes do', async () =>
   ]);
 });
 
-test('whoever has typed a wrong password waits three seconds for a node that is silent', async () => {
-  play(one, two);
+/** Lets one node never answer. Call it after `play`. */
+function silence(host: string): void {
   const answer = globalThis.fetch;
-  const silence = ({ signal }: RequestInit): Promise<Response> =>
+  const never = ({ signal }: RequestInit): Promise<Response> =>
     new Promise((_, reject) => signal?.addEventListener('abort', reject));
   vi.stubGlobal('fetch', (url: string, init: RequestInit) =>
-    url.includes('3.example') ? silence(init) : answer(url, init),
+    url.includes(host) ? never(init) : answer(url, init),
   );
+}
+
+test('a node that never answers holds up the sign-in for a moment only', async () => {
+  const asked = play(null, one, two);
+  silence('1.example');
+  const gate = await buildWeb3Gate(signer, 'read');
+  vi.useFakeTimers();
+  const secret = recoverSharesWeb3({ nodes, k: 2, ...gate });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(await secret).toEqual(SECRET);
+  expect(asked.map(({ host }) => host)).toEqual(['2.example', '3.example']);
+  vi.useRealTimers();
+});
+
+test('whoever has typed a wrong password waits three seconds for a node that is silent', async () => {
+  play(one, two);
+  silence('3.example');
   const gate = await buildWeb3Gate(signer, 'read');
   vi.useFakeTimers();
   const secret = recoverSharesWeb3({ nodes, k: 2, ...gate, fits: () => false });

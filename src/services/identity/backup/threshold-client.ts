@@ -1,4 +1,6 @@
+import { createDeferred } from '@/lib/deferred';
 import { CodedError, logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import {
   generateEphemeralKey,
   type KeyPair,
@@ -20,7 +22,12 @@ const WALLET_GATE_EPOCH = 100;
 const RANDOMNESS_LENGTH = 16;
 const DEFAULT_VERSION = 'v2';
 /**
- * The timeout for each further node when there are enough shares but they don't fit. Usually the
+ * How long a node may take before the next one is asked, too. Its answer still counts. Otherwise a
+ * single node that answers very slowly would hold up each sign-in.
+ */
+const PATIENCE_MS = 1500;
+/**
+ * The timeout for the remaining nodes when there are enough shares but they don't fit. Usually the
  * password is missing or wrong then, and the user is waiting.
  */
 const DOUBT_MS = 3000;
@@ -208,24 +215,50 @@ async function recoverSecret(
   gate: NodeGate,
 ): Promise<Uint8Array> {
   const shares: ShamirShare[] = [];
+  const fitting = createDeferred<Uint8Array>();
+  let isSettled = false;
   let first: Uint8Array | undefined;
   let hasFailed = false;
-  for (const { baseUrl } of nodes) {
-    const share = await fetchShare(baseUrl, gate, eph, first && DOUBT_MS).catch((error) => {
-      hasFailed = true;
-      return logFailure(`[threshold] 节点 ${baseUrl} 取分片失败:`)(error);
-    });
-    if (!share) continue;
-    if (shares.some(({ x }) => x === share.x)) {
-      console.warn(`[threshold] 节点 ${baseUrl} 返回重复分片 x=${share.x}`);
-    }
+
+  /** Returns the secret if the share completes one that fits. */
+  function combine(share: ShamirShare): Uint8Array | undefined {
     for (const others of choose(k - 1, without(share, shares))) {
       const secret = shamirCombine([...others, share]);
       if (fits(secret)) return secret;
       first ??= secret;
     }
     shares.push(share);
+    return undefined;
   }
+
+  async function ask({ baseUrl }: ThresholdNode): Promise<void> {
+    const share = await fetchShare(baseUrl, gate, eph, first && DOUBT_MS).catch((error) => {
+      hasFailed = true;
+      return logFailure(`[threshold] 节点 ${baseUrl} 取分片失败:`)(error);
+    });
+    if (!share || isSettled) return;
+    if (shares.some(({ x }) => x === share.x)) {
+      console.warn(`[threshold] 节点 ${baseUrl} 返回重复分片 x=${share.x}`);
+    }
+    try {
+      const secret = combine(share);
+      if (!secret) return;
+      fitting.resolve(secret);
+    } catch (error) {
+      fitting.reject(error);
+    }
+    isSettled = true;
+  }
+
+  const asked: Promise<void>[] = [];
+  for (const node of nodes) {
+    const answer = ask(node);
+    asked.push(answer);
+    await Promise.race([answer, fitting.promise, pause(PATIENCE_MS)]);
+    if (isSettled) return fitting.promise;
+  }
+  await Promise.race([Promise.all(asked), fitting.promise, ...(first ? [pause(DOUBT_MS)] : [])]);
+  if (isSettled) return fitting.promise;
   if (first) return first;
   const count = new Set(shares.map(({ x }) => x)).size;
   throw new CodedError(

@@ -55,6 +55,7 @@ type RegistrationPorts = GatePorts &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'buildFirstDevice'> & {
     prove: typeof prove;
     forgetReadGate(index: string): void;
+    noteUnfinished(did?: Did): void;
     cacheRemarkPdk(accountIk: KeyPair, did: Did): Promise<void>;
   };
 
@@ -92,6 +93,7 @@ export function createRegistration(ports: RegistrationPorts) {
     const accountIk = generateAccountIk();
     try {
       const { firstDevice, session } = await ports.buildFirstDevice(accountIk, did);
+      ports.noteUnfinished(did);
       const expectRecoverable = await makeRecoverable(ports, {
         ...{ did, accountIk, salt, credential, flow },
       });
@@ -101,6 +103,7 @@ export function createRegistration(ports: RegistrationPorts) {
       onProgress?.('registering');
       trace('register.submit', { did, ...traceable(payment) });
       await registerDIDIdempotent(ports, did, body, toHex(accountIk.publicKey), flow);
+      ports.noteUnfinished();
       await expectRecoverable();
       ports.forgetReadGate(credential.index);
 

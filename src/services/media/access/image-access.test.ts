@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { sealMedia } from '@/services/crypto/media';
+import { cachedImage, saveCachedImage } from '@/services/media/image-cache';
 import { mediaKey } from '@/services/media/objects/media-gateway';
 import { playMediaStore, refuses } from '@/services/media/transfer/store-fixture';
 import { bytesToB64 } from '@/services/store/bytes';
@@ -17,7 +18,10 @@ beforeAll(async () => {
 });
 afterAll(() => store.stop());
 
-function setUp(picture = crypto.getRandomValues(new Uint8Array(5000))) {
+/** Random bytes, except that the first one is no beginning of a drawing. */
+const anyPicture = () => crypto.getRandomValues(new Uint8Array(5000)).fill(1, 0, 1);
+
+function setUp(picture = anyPicture()) {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   store.asked.length = 0;
   const identity = createIdentityContext();
@@ -107,9 +111,19 @@ test.each([
   ['one behind blanks', '\ufeff \n<?xml version="1.0"?><svg/>'],
   ['a packed one', '\x1f\x8b\b\0\0\0\0\0\0'],
   ['a film of 4 billion pixels', 'GIF89a\xff\xff\xff\xff'],
+  ['a bitmap of 4 billion', `BM${'\0'.repeat(12)}\x28\0\0\0\0\0\x01\0\0\0\xff\xff`],
+  ['a photo of 4 billion', `\0\0\0\bftyp\0\0\0\x14ispe\0\0\0\0\0\x01\0\0\0\0\xff\xff`],
 ])('%s is no picture of a message', async (_, text) => {
   const bytes = text.includes('<') ? Buffer.from(text) : Buffer.from(text, 'latin1');
   const { resolveImageUri, ref } = setUp(new Uint8Array(bytes));
+  await expect(resolveImageUri(ref)).rejects.toMatchObject({ code: 'ERR_IMAGE_PIXELS' });
+});
+
+test('a drawing that an earlier version of the app has stored is not shown', async () => {
+  const drawing = new Uint8Array(Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>'));
+  const { resolveImageUri, ref } = setUp(drawing);
+  await saveCachedImage(ANN, ref, drawing);
+  expect(cachedImage(ANN, ref)).toBeNull();
   await expect(resolveImageUri(ref)).rejects.toMatchObject({ code: 'ERR_IMAGE_PIXELS' });
 });
 

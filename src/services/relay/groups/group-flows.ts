@@ -2,7 +2,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import { NORMAL_GROUP_LEFT } from '@/services/groups/privacy/privacy-leave';
-import { lastStoreEpoch } from '@/services/groups/requests/store-epochs';
+import { knownEpoch } from '@/services/groups/requests/known-epochs';
 import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
@@ -35,7 +35,7 @@ export type GroupFlows = ReturnType<typeof createGroupFlows>;
 export function createGroupFlows(ports: GroupFlowPorts) {
   const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
   const { normalGroups, privacyGroups } = ports;
-  const epochs = createEpochCatchUp({ account, lastStoreEpoch, isPhoneOffline });
+  const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline });
   const normalSenders = createNormalSenders({
     account,
     groupStore,

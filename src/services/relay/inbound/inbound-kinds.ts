@@ -19,4 +19,4 @@ export const isSelfSyncContent = (
   equals(sender, ownDid) &&
   receiver.length === DID_BYTES &&
   !equals(receiver, ownDid) &&
-  !messageKind(messageType).isQuiet;
+  messageKind(messageType).isOwnGapUrgent;

@@ -89,7 +89,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     const session = account.session();
     const { sender, deviceId, seq, messageType, plaintext, failReason = null } = message;
     const [peer, deviceHex] = [bytesToHex(sender), bytesToHex(deviceId)];
-    if (!session || plaintext || messageKind(messageType).isQuiet) return;
+    if (!session || plaintext || messageKind(messageType).isFailureIgnored) return;
     if (!hasWrapForDevice(message.bundle, session.deviceId)) return;
     if (waitsForKeys(failReason)) {
       return catchUp(counterpartOf(message, bytesToHex(ownDid)));

@@ -152,7 +152,7 @@ function noteOpened(
   ownDeviceHex: string,
 ): void {
   const { messageType, sender, deviceId, bundle, plaintext } = message;
-  if (messageKind(messageType).isQuiet) return;
+  if (messageKind(messageType).isFailureIgnored) return;
   const isOwn = equals(sender, ownDid);
   if (plaintext) ports.recovery.escapeRounds.delete(senderAddress(message));
   console.log(

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
+import type { MemberStatus } from '@/services/groups/requests/group-types';
 import { createEpochCatchUp } from './epoch-catch-up';
 
 beforeEach(() => {
@@ -18,7 +19,7 @@ function setUp() {
   const store = { epoch: 0 };
   const epochs = createEpochCatchUp({
     account: { sameAccount: (session) => session === current },
-    lastStoreEpoch: () => store.epoch,
+    knownEpoch: () => store.epoch,
     isPhoneOffline: () => network.isOffline,
   });
   const sent: string[] = [];
@@ -27,7 +28,7 @@ function setUp() {
       store.epoch = 2;
       return 2;
     },
-    async readMembers() {},
+    readMembers: async (): Promise<{ status: MemberStatus }[]> => [{ status: 'removed' }],
     isReached: async (epoch: number) => epoch < 2,
     askForKey() {},
     noteMiss: vi.fn(),
@@ -71,6 +72,16 @@ test('nothing goes out with the key that a removed member has, unless the remova
   removal.read = async () => 1;
   await write('all in error');
   expect(sent).toEqual(['all in error']);
+});
+
+test('an epoch without a key keeps nobody silent if nobody was removed', async () => {
+  const { sent, write, removal } = setUp();
+  removal.readMembers = async () => [{ status: 'active' }, { status: 'left' }];
+  void write('welcome back');
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(sent).toEqual(['welcome back']);
 });
 
 test('a text that waits for a key never goes out in the name of the next identity', async () => {

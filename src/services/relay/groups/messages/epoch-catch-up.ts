@@ -4,6 +4,7 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import { limitTime } from '@/lib/limit-time';
 import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { MemberStatus } from '@/services/groups/requests/group-types';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
 /** How long a text waits for the store's answer. */
@@ -19,10 +20,13 @@ const POLL_MS = 500;
 const KEY_REPLACED = 'ERR_GROUP_KEY_REPLACED';
 
 interface GroupEpoch {
-  /** Asks the store for the epoch. */
-  read(): Promise<number>;
-  /** Asks the store for the members. From the epochs of newcomers this device derives their keys. */
-  readMembers(): Promise<unknown>;
+  /** Asks the store for the epoch, which `knownEpoch` then knows. */
+  read(): Promise<unknown>;
+  /**
+   * Asks the store for the members, including former ones. From the epochs of newcomers this device
+   * derives their keys.
+   */
+  readMembers(): Promise<readonly { status: MemberStatus }[]>;
   /** Whether this device has the epoch's key, or can derive it. */
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
@@ -32,8 +36,8 @@ interface GroupEpoch {
 
 interface EpochCatchUpPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
-  /** The epoch that the store has named last, whoever asked. 0 if nobody did. */
-  lastStoreEpoch(groupId: string): number;
+  /** The newest epoch that the store or the owner has named, whatever this device has asked. */
+  knownEpoch(groupId: string): number;
   isPhoneOffline(): boolean;
 }
 
@@ -50,9 +54,9 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  * The store's word isn't signed, so it could invent a removal. That only holds texts up while the
  * store says so: each attempt asks again, and an owner who hears of it makes a new key.
  */
-export function createEpochCatchUp({ account, lastStoreEpoch, isPhoneOffline }: EpochCatchUpPorts) {
+export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: EpochCatchUpPorts) {
   const looks = new Map<string, Promise<void>>();
-  /** The epoch that the store last named for each group. */
+  /** The newest known epoch of each group when this device last looked. */
   const seen = new Map<string, number>();
   /** The last epoch in each group for whose key a text has waited. Later texts fail at once. */
   const awaited = new Map<string, number>();
@@ -61,20 +65,23 @@ export function createEpochCatchUp({ account, lastStoreEpoch, isPhoneOffline }: 
 
   async function look(groupId: string, group: GroupEpoch): Promise<void> {
     let failure: unknown;
-    const epoch = await inTime(group.read()).catch((error) => {
+    await inTime(group.read()).catch((error) => {
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
       failure = error;
-      // A removal that the store has told of still counts while it doesn't answer.
-      return lastStoreEpoch(groupId);
     });
+    // While the store doesn't answer, a removal that it has told of still counts.
+    const epoch = knownEpoch(groupId);
     seen.set(groupId, epoch);
     if (!(await group.isReached(epoch))) await reach(groupId, epoch, group);
     if (failure) throw failure;
   }
 
-  /** Fails if the epoch's key neither follows from newcomers nor arrives. */
+  /**
+   * Fails if the epoch's key neither follows from newcomers nor arrives, and a removed member may
+   * have the held one.
+   */
   async function reach(groupId: string, epoch: number, group: GroupEpoch): Promise<void> {
-    await inTime(group.readMembers()).catch((error) => {
+    const members = await inTime(group.readMembers()).catch((error) => {
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
       logFailure('[group] members unknown:', { group: groupId.slice(0, 8) })(error);
     });
@@ -87,6 +94,9 @@ export function createEpochCatchUp({ account, lastStoreEpoch, isPhoneOffline }: 
         if (await group.isReached(epoch)) return;
       }
     }
+    // Somebody who joins, leaves and joins again also leaves an epoch without a key. That must not
+    // keep a group silent from which nobody was ever removed.
+    if (members && !members.some(({ status }) => status === 'removed')) return;
     group.noteMiss(epoch);
     throw new CodedError(KEY_REPLACED, `[group] ${groupId} 群钥未就绪, epoch ${epoch}`);
   }
@@ -104,7 +114,7 @@ export function createEpochCatchUp({ account, lastStoreEpoch, isPhoneOffline }: 
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const isOffline = isPhoneOffline();
-      const hasNews = lastStoreEpoch(groupId) > (seen.get(groupId) ?? 0);
+      const hasNews = knownEpoch(groupId) > (seen.get(groupId) ?? 0);
       if (isOffline || hasNews) looks.delete(groupId);
       const unlessFutile = (error: unknown) => {
         const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);

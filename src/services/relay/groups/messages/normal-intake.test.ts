@@ -5,6 +5,7 @@ import { utf8Decode } from '@/services/crypto/utf8';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
+import { knownEpoch } from '@/services/groups/requests/known-epochs';
 import { buildGroupBundle, openGroupBundleRaw } from '@/services/groups/wire/group-bundle';
 import { frameGroupSystem, frameMeetingRecord } from '@/services/groups/wire/group-system-frames';
 import { aSigner, aTopic, GROUP, stampOf } from '@/services/groups/wire/group-wire-fixture';
@@ -61,7 +62,7 @@ function setUp() {
     const person = [ann, ben, cat, dan, eve].find((each) => each?.signer.did.endsWith(body));
     return person?.accountKey ?? '';
   });
-  const session = { did: READER };
+  const session = { did: READER, deviceId: 'd4'.repeat(16) };
   const intake = createNormalIntake({
     account: { session: () => session, sameAccount: () => true },
     chats: {
@@ -133,6 +134,18 @@ test('only members are heard live, and former ones only through the store', asyn
   expect(await reader.process(await write(cat, 'before I left'))).toBe('done');
   expect(await reader.process(await write(eve, 'psst'))).toBe('done');
   expect(texts).toEqual(['from Ben', 'before I left']);
+});
+
+test('nobody else uses up the names of the texts that this phone will write', async () => {
+  const { texts, write, hear, reader } = setUp();
+  const claimed = {
+    ...ben,
+    signer: { ...ben?.signer, deviceIdHex: 'd4'.repeat(16) },
+  } as typeof ben;
+  await hear(await write(claimed, 'I am Dan'));
+  await reader.process(await write(claimed, 'I am Dan'));
+  await reader.process(await write(dan, 'from my phone'));
+  expect(texts).toEqual(['from my phone']);
 });
 
 test('whoever was removed still reads what was said before, though nobody names newcomers', async () => {
@@ -249,4 +262,9 @@ test('a text waits for its key if there can be one', async () => {
   expect(recoverMissingGroupKey.mock.calls).toEqual([[GROUP, 3]]);
   vi.mocked(getGroup).mockRejectedValueOnce(new Error('offline'));
   await expect(reader.process(await write(ben, 'epoch 5'))).rejects.toThrow('offline');
+  // The store may hide that somebody was removed, but not what the owner has signed.
+  expect([await reader.process(await write(ann, 'epoch 6')), knownEpoch(GROUP)]).toEqual([
+    { held: 6 },
+    6,
+  ]);
 });

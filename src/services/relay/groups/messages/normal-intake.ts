@@ -10,6 +10,7 @@ import { getGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
+import { noteOwnersEpoch } from '@/services/groups/requests/known-epochs';
 import { isGroupReceiptType } from '@/services/groups/wire/group-wire-message';
 import { parseGroupReceipt } from '@/services/groups/wire/normal-group-transport';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
@@ -65,8 +66,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
   }
 
   /**
-   * Whether the message's epoch exists. Members can write any number into a message, and it must
-   * not wait for a key that never existed.
+   * Whether the epoch of a member's message exists. Members can write any number into a message,
+   * and it must not wait for a key that never existed.
    */
   async function isEpochReached(groupId: string, keyEpoch: number): Promise<boolean> {
     if (keyEpoch > (storeEpochs.get(groupId) ?? 0)) {
@@ -88,9 +89,15 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     keys.recoverMissingGroupKey(groupId, keyEpoch).catch(log);
   }
 
-  async function hold(groupId: string, keyEpoch: number, self: Did): Promise<Intake> {
-    const isWorthIt = isReadable(groupId, keyEpoch, self);
-    if (!isWorthIt || !(await isEpochReached(groupId, keyEpoch))) return 'done';
+  async function hold(
+    groupId: string,
+    keyEpoch: number,
+    { role }: Sender,
+    self: Did,
+  ): Promise<Intake> {
+    if (!isReadable(groupId, keyEpoch, self)) return 'done';
+    if (role === 'owner') noteOwnersEpoch(groupId, keyEpoch);
+    else if (!(await isEpochReached(groupId, keyEpoch))) return 'done';
     askForKey(groupId, keyEpoch);
     return { held: keyEpoch };
   }
@@ -138,9 +145,12 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     checkAccount(to);
     if (received.status === 'ok') to.deps.proveAccountIk(body);
     if (received.status === 'dropped') return 'done';
-    if (received.status === 'held') return hold(groupId, received.keyEpoch, did);
-    const isForGroup = received.item.rawGroupId === groupId;
-    return isForGroup ? merge(received.item, sender, source) : 'done';
+    if (received.status === 'held') return hold(groupId, received.keyEpoch, sender, did);
+    const { item } = received;
+    // Device and number name a message. Under the id of this phone, a member could use up the names
+    // of its next texts, which could then be neither edited nor reacted to.
+    const isForged = !item.fromMe && item.order.dev === to.session.deviceId;
+    return item.rawGroupId === groupId && !isForged ? merge(item, sender, source) : 'done';
   }
 
   return {

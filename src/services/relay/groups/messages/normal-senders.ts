@@ -92,7 +92,7 @@ export function createNormalSenders({
       return !key || isSteppedTo(chainPosition('normal', key.keyEpoch), epoch, isJoinEpoch);
     };
     return epochs.catchUp(session, groupId, {
-      read: async () => (await readMutes(groupId, did))?.keyEpoch ?? 0,
+      read: () => readMutes(groupId, did),
       readMembers: () => listMembers(groupId),
       isReached,
       askForKey: (epoch) => askForKey(groupId, epoch),

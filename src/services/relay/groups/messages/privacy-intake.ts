@@ -12,7 +12,9 @@ import {
 } from '@/services/groups/keys/group-key-chain';
 import { getGroupKey, heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import { getGroupOwnerAnon } from '@/services/groups/privacy/privacy-gk';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
+import { noteOwnersEpoch } from '@/services/groups/requests/known-epochs';
 import {
   cachedPrivacyRoster,
   getPrivacyRoster,
@@ -178,7 +180,12 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       GROUP_KEY_STEP ? (_, ...proof) => adopt(to, ...proof, readRoster) : undefined,
     );
     if (!account.sameAccount(session)) throw new Error('privacy group pull cancelled');
-    if (received.status === 'held') return hold(received.keyEpoch, to);
+    if (received.status === 'held') {
+      const owner = await getGroupOwnerAnon(session.did, groupId);
+      const isByOwner = readHead(message, groupId).sender === owner;
+      if (isByOwner) noteOwnersEpoch(groupId, received.keyEpoch);
+      return hold(received.keyEpoch, to);
+    }
     if (received.status === 'ok') await merge(session.did, received.item, isLive);
     return 'done';
   }

@@ -86,8 +86,8 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       return !key || isSteppedTo(key.keyEpoch, epoch, isJoinEpoch);
     };
     await epochs.catchUp(session, groupId, {
-      read: async () => (await checkPrivacyMember(groupId, identity.sign.publicKey)).keyEpoch,
-      readMembers: () => getPrivacyRoster(groupId, identity),
+      read: () => checkPrivacyMember(groupId, identity.sign.publicKey),
+      readMembers: async () => (await getPrivacyRoster(groupId, identity)).members,
       isReached,
       askForKey: () => keys.maybeSendPrivacyKeyReq(groupId),
       noteMiss(epoch) {

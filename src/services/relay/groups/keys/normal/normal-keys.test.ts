@@ -213,6 +213,24 @@ test.each([
   expect(await ben.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
 });
 
+test('whoever waits for the key of a removal sees that, until the owner has made it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const groupId = await aGroup(ben, cat);
+  await ben.normalGroups.refreshGroupState(groupId, ben.did);
+  await ann.normalGroups.removeGroupMember(groupId, cat.did);
+  ann.isOnline = false;
+  ben.flows.recoverReplacedKey(groupId);
+  const expectWaiting = (isWaiting: boolean) =>
+    vi.waitFor(async () => {
+      await passTime(1000);
+      expect(ben.groupStore.isGroupRecovering(groupId)).toBe(isWaiting);
+    });
+  await expectWaiting(true);
+  ann.isOnline = true;
+  await expectWaiting(false);
+  expect(await ben.keysOf(groupId)).toEqual([0, 3]);
+});
+
 test('a removal counts although its store has named a later epoch for an earlier one', async () => {
   const groupId = await aGroup(ben, cat);
   await ann.flows.rotateGroupKeyAfterKick(groupId, 9, cat.did);

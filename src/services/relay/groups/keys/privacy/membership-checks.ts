@@ -5,6 +5,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
+import { knownEpoch } from '@/services/groups/requests/known-epochs';
 import { checkPrivacyMember } from '@/services/groups/requests/privacy-group-requests';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
@@ -34,8 +35,8 @@ interface Standing {
 }
 
 /**
- * "member": the epoch is real. "early": the store hasn't begun the epoch. "unknown": the store
- * couldn't be asked.
+ * "member": the epoch is real. "early": neither the store nor the owner has begun the epoch.
+ * "unknown": the store couldn't be asked.
  */
 type Verdict = 'member' | 'removed' | 'early' | 'unknown';
 
@@ -88,7 +89,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       return 'removed';
     }
     confirmed.set(signPub, standing.keyEpoch);
-    return keyEpoch <= standing.keyEpoch ? 'member' : 'early';
+    return keyEpoch <= knownEpoch(groupId) ? 'member' : 'early';
   }
 
   const checkRemoval = (groupId: string, keyEpoch: number): Promise<Verdict | undefined> =>
