@@ -154,7 +154,7 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   // A call of less than a second counts as failed.
   await eve.page
     .getByText(/^\d\d:(?!00)\d\d$/)
-    .first()
+    .filter({ visible: true })
     .waitFor();
   await eve.press('挂断');
   await eve.see('通话时长');

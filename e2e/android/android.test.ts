@@ -184,13 +184,15 @@ test('on Android a call rings, and ends when the app is swiped away', async ({
   const did = 'did' in found ? found.did : '';
 
   await uma.phone.call(did);
+  const phase = async () => (await uma.phone.ownCall()).phase;
   await tom.see('来电…');
   await tom.hearRing();
-  await tom.press('拒接');
+  await tom.swipeAway();
+  await expect.poll(phase, SLOW).toBe('idle');
+  await tom.openAgain();
   await uma.phone.write(did, 'Call me');
   await tom.press('Call me');
   await tom.press('语音通话');
-  const phase = async () => (await uma.phone.ownCall()).phase;
   await expect.poll(phase, SLOW).toBe('ringing');
   await tom.seeService('语音通话中');
   await tom.swipeAway();

@@ -1,10 +1,10 @@
 import type { Did } from '@/lib/did';
-import type { CallMediaType } from '@/services/call/manager/call-manager-types';
 import {
   callActions,
   currentCallState,
   currentDeviceState,
 } from '@/services/call/device-store/call-store';
+import type { CallMediaType } from '@/services/call/manager/call-manager-types';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { talk } from './chats.ts';
 

@@ -33,6 +33,7 @@ import {
   noteAppForeground,
   useAppLockReady,
 } from '@/services/app-lock/app-lock';
+import { callForeground } from '@/services/call/ringing/call-foreground';
 import { endCallsWithApp } from '@/services/call/task-removal';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
 import { forgetOldPayments } from '@/services/payment/unused-payments';
@@ -98,7 +99,7 @@ export default function RootLayout() {
   }, [hasContent]);
 
   useMobileRuntime(isHydrated);
-  useEffect(() => watchSwipeAway(endCallsWithApp), []);
+  useEffect(() => watchSwipeAway(endCallsWithApp, () => callForeground.getStatus().running), []);
 
   if (!isReady) return null;
   return (

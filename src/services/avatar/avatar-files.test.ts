@@ -53,6 +53,7 @@ test.each([
   ['no connection', () => Promise.reject(new Error('offline')), 'offline', 0],
   ['nothing', async () => 'data:,', 'ERR_AVATAR_EMPTY', 0],
   ['no picture', async () => 'data:,text', 'ERR_AVATAR_IMAGE', 0],
+  ['another picture', async () => newPicture().url, 'ERR_AVATAR_OTHER', 0],
   ['a picture of 900 million pixels', async () => HUGE_PNG, 'ERR_AVATAR_IMAGE', 0],
   [
     'far too much',

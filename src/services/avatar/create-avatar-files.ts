@@ -2,8 +2,10 @@ import type { DidHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { pictureSize } from '@/lib/picture-size';
 import { wait } from '@/lib/wait';
+import { primitives } from '@/platform/primitives';
 import { fileSystem, type Transfer } from '@/platform/storage/file-system';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
+import { bytesToHex } from '@/services/store/bytes';
 import {
   avatarId,
   isUsableFile,
@@ -46,11 +48,14 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     return file && isUsableFile(file) ? file : null;
   }
 
-  async function checkPicture(uri: string): Promise<void> {
-    const told = pictureSize(await fileSystem.readAsync(uri));
+  /** Returns the bytes of the picture. */
+  async function checkPicture(uri: string): Promise<Uint8Array> {
+    const bytes = await fileSystem.readAsync(uri);
+    const told = pictureSize(bytes);
     if (!told || told.width * told.height > MOST_PIXELS) throw new CodedError('ERR_AVATAR_IMAGE');
     const { width, height } = await imageSize(uri);
     if (!(width > 0 && height > 0)) throw new CodedError('ERR_AVATAR_IMAGE');
+    return bytes;
   }
 
   async function prepare(account: DidHex, key: AvatarRef, signal: AbortSignal): Promise<string> {
@@ -119,7 +124,9 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
         throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);
       }
       if (!isUsableFile(temporary)) throw new CodedError('ERR_AVATAR_EMPTY');
-      await checkPicture(temporary);
+      // The server could otherwise show any picture as that of a person.
+      const hash = bytesToHex(primitives.sha256(await checkPicture(temporary)));
+      if (hash !== avatarHash(key)) throw new CodedError('ERR_AVATAR_OTHER');
     };
 
     return withTemporaryFile(temporary, '[avatar-files] cleanup failed', async () => {

@@ -32,9 +32,9 @@ test.each<[what: string, phase: CallPhase, meeting: typeof NOBODY, ends: string[
 test('only Android tells of it, and not when it merely builds the window anew', () => {
   vi.useFakeTimers();
   const end = vi.fn();
-  const closeWindow = watchSwipeAway(end);
+  const closeWindow = watchSwipeAway(end, () => true);
   closeWindow();
-  const closeNextWindow = watchSwipeAway(end);
+  const closeNextWindow = watchSwipeAway(end, () => true);
   vi.runAllTimers();
   expect(end).not.toHaveBeenCalled();
   closeNextWindow();
@@ -42,7 +42,7 @@ test('only Android tells of it, and not when it merely builds the window anew', 
   expect(end).toHaveBeenCalledOnce();
 
   system.OS = 'web';
-  watchSwipeAway(end)();
+  watchSwipeAway(end, () => false)();
   vi.runAllTimers();
   expect(end).toHaveBeenCalledOnce();
   vi.useRealTimers();

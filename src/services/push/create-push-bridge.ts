@@ -57,7 +57,7 @@ export function createPushBridge(ports: PushBridgePorts) {
   };
   const answers = createCallAnswers(neighbours);
   const pushes = createCallPushes(neighbours, {
-    ...{ messages, accountFacts, ownerOfDevice, contacts },
+    ...{ messages, accountFacts, ownerOfDevice, contacts, sessions },
     mayCall: ports.mayCall,
   });
   const { bindCallBannerFallback } = createCallBanners(neighbours, answers, pushes);

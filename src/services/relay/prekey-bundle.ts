@@ -8,6 +8,12 @@ import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 import { isFalseForOwn } from './account-iks';
 
+/**
+ * Far more than an identity has. Each device takes a moment to check, and a store could send
+ * thousands.
+ */
+const MOST_DEVICES = 100;
+
 /** A device's published keys as the store gives them, in base64. Empty fields are missing. */
 export interface StorePreKeyBundle {
   deviceId?: string;
@@ -35,7 +41,7 @@ export async function getPrekeyBundle(
   });
 
   const accountIkPub = b64ToHex(reply.accountIkPub ?? '');
-  const bundles = (reply.devices ?? []).map(toSdkBundle);
+  const bundles = (reply.devices ?? []).slice(0, MOST_DEVICES).map(toSdkBundle);
   for (const { deviceId, spkPub, opkPubs } of bundles) {
     chatKeyDiagnostic('store-bundle', { deviceId, spkPub, opks: [...opkPubs] });
   }

@@ -1,20 +1,26 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { chatBoostPeer } from '@/core/message-deps';
 import { normalizeDid } from '@/lib/did';
+import { messageKind } from '@/services/wire/message-kinds';
 import { decodeMessage } from '@/services/wire/relay-codec';
 import { isCallMessageType } from './call-signal';
 import { type DecryptorDeps, warmPeerAccountIks } from './decryptor';
 import { isSelfSyncContent } from './inbound/inbound-kinds';
-import { type JournalMessages, receiveBatch } from './inbound/receive-batch';
+import { receiveAlone, receiveTogether } from './inbound/live-batches';
+import type { JournalMessages } from './inbound/receive-batch';
 import { envelopeFromMessage, type RelayEnvelope } from './inbound/relay-envelope';
 import { processParsed } from './inbound/session-pull';
 import { noteReceiptArrival } from './receipt-diagnostics';
 import { receiptTrace } from './receipt-trace';
-import { withSessionLock } from './session-lock';
 import { isOwnEcho } from './wire-bundle';
 
 interface PayloadOptions {
   priority?: 'high' | undefined;
+  /**
+   * Whether what belongs into a chat may be opened together with earlier messages. Then the call
+   * for the first of them gives all, and the other calls give none.
+   */
+  mayJoin?: boolean;
   /**
    * Called if messages wait for a missing one that only the store has. `onSelfSyncGap` is for
    * copies from other own devices, `onGap` for all others.
@@ -46,13 +52,12 @@ export async function onWakuPayloadAsync(
   const mark = receiptTrace('live', { seq, device });
   if (isCallMessageType(messageType)) chatBoostPeer(normalizeDid(bytesToHex(sender)));
   await warmPeerAccountIks(deps, [envelope]);
-  const received = await withSessionLock(
-    () => {
-      mark('lock_acquired');
-      return receiveBatch([envelope], { deps, ownDid, ownDeviceId, journal, mark });
-    },
-    { priority: options.priority, ikPub: deps.ikPub },
-  );
+  // Calls must not wait for texts, and texts not for notices, whose merge may need a server.
+  const mayJoin = options.mayJoin && messageKind(messageType).taker === 'chat';
+  const receive = mayJoin ? receiveTogether : receiveAlone;
+  const received = await receive(envelope, options.priority, {
+    ...{ deps, ownDid, ownDeviceId, journal, mark },
+  });
   if (received?.outcome === 'committed' && received.gapPending) {
     if (isSelfSyncContent(envelope, ownDid)) options.onSelfSyncGap?.();
     else options.onGap?.(envelope);

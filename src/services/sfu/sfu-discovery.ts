@@ -90,7 +90,8 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
     const fields = { candidateCount: sfus.length };
     const finish = steps.beginCallStep(id, 'sfu_record_verify', fields);
     try {
-      const reported = sfus.map(({ peer_id, record }) => ({
+      // Each signature takes a moment to check, and a relay may send any number of records.
+      const reported = sfus.slice(0, MAX_LIMIT).map(({ peer_id, record }) => ({
         peerId: base58Encode(b64ToBytes(peer_id).subarray(0, MAX_PEER_ID_BYTES)),
         record: b64ToBytes(record),
       }));

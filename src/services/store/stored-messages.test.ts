@@ -2,9 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { wait } from '@/lib/wait';
 import { wireToGroupMessage } from '@/services/groups/wire/group-wire-message';
 import { ServiceError } from '@/services/http/service-error';
+import { hlcEncode10 } from '@/services/relay/addresses';
 import { forgetSilentHosts } from './background-lane';
 import {
   BACKGROUND_SLOTS_PER_HOST,
+  encodeCursor,
   inBackgroundLane,
   parseMsgType,
   parsePulled,
@@ -107,6 +109,20 @@ test('over a slow line pages are small, until they come quickly again', async ()
   for (const _ of [1, 2, 3, 4]) await pull();
   vi.useRealTimers();
   expect(sizes).toEqual([50, 10, 10, 10, 20, 40, 50]);
+});
+
+test('a place in the future is asked about once, and stays if its message is there', async () => {
+  const places: (string | undefined)[] = [];
+  vi.stubGlobal('fetch', async (_url: string, { body }: { body: string }) => {
+    const { startToPullIndex } = JSON.parse(body);
+    places.push(startToPullIndex?.senderSeq);
+    return Response.json({ messages: startToPullIndex?.senderSeq === '0' ? [{}] : [] });
+  });
+  const clock = hlcEncode10({ l: Date.now() + 3_600_000, c: 0 });
+  const startToPullIndex = encodeCursor(clock, new Uint8Array(16), 7);
+  const request = { did: '', deviceId: '', sessionId: 'future', limit: 50, startToPullIndex };
+  for (const _ of [1, 2]) await pullMessages('https://store.example', request);
+  expect(places).toEqual(['7', '0', '7']);
 });
 
 test('nobody waits for a host that hangs, and it is tried again with the next sync', async () => {

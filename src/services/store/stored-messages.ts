@@ -102,6 +102,9 @@ export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Par
 /** Comes before all devices in the order of the store. */
 const NO_DEVICE = bytesToB64(new Uint8Array(16));
 
+/** Far more than the app ever asks for. Opening thousands at once would halt it for many seconds. */
+const MOST_MESSAGES = 200;
+
 async function pullPage(baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> {
   const limit = Math.min(request.limit, mostOnPage);
   const askedAt = nowMonotonic();
@@ -111,6 +114,9 @@ async function pullPage(baseUrl: string, request: PullRequest): Promise<Partial<
     if (isTooMuch) mostOnPage = FEWEST;
     throw error;
   });
+  if ((reply.messages?.length ?? 0) > MOST_MESSAGES) {
+    throw new CodedError('ERR_ANSWER_TOO_LONG', 'The store has sent too many messages');
+  }
   // The last page doesn't count, because it may be quick only because it is short.
   const isQuick = !reply.reachedEnd && nowMonotonic() - askedAt < QUICK_MS;
   if (isQuick) mostOnPage = Math.max(mostOnPage, 2 * limit);

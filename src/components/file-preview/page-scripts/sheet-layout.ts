@@ -19,9 +19,10 @@ const CELL_PADDING = 17;
 
 /** Whether the sheet would take more than 500 MB of memory. */
 export function isTooLarge(rows: number, columns: number): boolean {
-  const cells = rows * columns;
   const cellsAtOnce = Math.min(rows, ROWS_AT_ONCE) * columns;
-  return cells > MAX_CELLS || cells + cellsAtOnce * LAYOUT_SHARE > MAX_SHARES;
+  // A row itself takes as much as a cell.
+  const shares = rows * (columns + 1) + cellsAtOnce * LAYOUT_SHARE;
+  return rows * columns > MAX_CELLS || shares > MAX_SHARES;
 }
 
 /**

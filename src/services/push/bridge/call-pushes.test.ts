@@ -24,7 +24,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers());
 
 /** Ann's phone receives a push for a call from Ben, but his invite never arrives. */
-function setUp({ wants = true, mayCall = true, current = 'background' } = {}) {
+function setUp({ wants = true, mayCall = true, current = 'background', groupName = '' } = {}) {
   const caller = createSnapshot<Did | null>(null);
   const shown = new Set<string>();
   let rings = 0;
@@ -67,13 +67,14 @@ function setUp({ wants = true, mayCall = true, current = 'background' } = {}) {
     messages: { refreshRealtime: nothing, syncOffline: vi.fn(async () => 0) },
     accountFacts: async () => ({ loggedIn: true, activeDid: ANN }),
     contacts: { findContactByDid: async () => null },
+    sessions: { hasGroupNamed: (name: string) => name === 'Walks' },
     mayCall: async () => mayCall,
   };
   const { onCall } = createCallPushes(
     neighbours as unknown as CallNeighbours,
     ports as unknown as CallPushPorts,
   );
-  const push = { kind: 'call_audio', ref: 'push', sender: { did: BEN }, ts: Date.now() };
+  const push = { kind: 'call_audio', ref: 'push', sender: { did: BEN, groupName }, ts: Date.now() };
   return {
     isOver: onCall({ ...push, acct: '', callPayload: '' } as PushEnvelope, ANN),
     ringFrom: caller.set,
@@ -101,6 +102,16 @@ test.each([
   ['in front it rings without a banner', { current: 'active' }, { shown: 0, rings: 1 }],
   ['nothing is seen or heard by who wants no calls', { wants: false }, { shown: 0, rings: 0 }],
   ['nor of somebody who may not call', { mayCall: false }, { shown: 0, rings: 0 }],
+  [
+    'nor if they name a group of their own',
+    { mayCall: false, groupName: 'Mum' },
+    { shown: 0, rings: 0 },
+  ],
+  [
+    'it rings for a meeting of an own group',
+    { mayCall: false, groupName: 'Walks' },
+    { shown: 1, rings: 1 },
+  ],
 ])('%s, and the call is fetched', async (_, phone, expected) => {
   const { isOver, shown, rings, fetches } = setUp(phone);
   await vi.advanceTimersByTimeAsync(1000);

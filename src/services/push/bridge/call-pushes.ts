@@ -25,6 +25,7 @@ import { CALL_RINGING_TTL_MS, type PushEnvelope } from '@/services/push/receive/
 import { senderDeviceHexFromRef } from '@/services/wire/message-ref';
 import type * as Contacts from '@/state/contacts';
 import type { CallNeighbours } from './call-neighbours';
+import type { ChatSessions } from './chat-sessions';
 
 const RING_HOLD_MARGIN_MS = 5000;
 
@@ -38,6 +39,7 @@ export interface CallPushPorts {
   accountFacts(): Promise<AccountFacts>;
   ownerOfDevice(deviceHex: string): Promise<Did | null>;
   contacts: Pick<typeof Contacts, 'findContactByDid'>;
+  sessions: Pick<ChatSessions, 'hasGroupNamed'>;
   mayCall(account: Did, did: Did): Promise<boolean>;
 }
 
@@ -128,8 +130,13 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     const { ref, ts: eventAt, kind, sender } = envelope;
     const endNative = (ended: string) => resolveSystemCallUi()?.end(ended, 'remote', true);
     const facts = await ports.accountFacts();
-    // The store has checked who may call, but it doesn't check who may invite to a meeting.
-    const isAllowed = !sender || !!sender.groupName || (await ports.mayCall(target, sender.did));
+    // The store has checked who may call, but it doesn't check who may invite to a meeting. The
+    // inviter chooses the group that the push names, so it must be one of the user's own.
+    const groupName = sender?.groupName;
+    const isOfOwnGroup = () => !!groupName && ports.sessions.hasGroupNamed(groupName);
+    // If the push has just started the app, the chats are only loaded during the second check.
+    const isAllowed =
+      !sender || isOfOwnGroup() || (await ports.mayCall(target, sender.did)) || isOfOwnGroup();
     const isWanted = isAllowed && (await choices.wants('call', target));
     const hint = {
       ...{ ref, targetDid: target, eventAt, facts, source: 'unknown' },

@@ -53,6 +53,11 @@ export function createChatSessions(chats: ChatSource) {
     groupName: (sessionId: string): string | undefined =>
       entries().find(([id, { kind }]) => id === sessionId && kind === 'group')?.[1].name,
 
+    hasGroupNamed: (name: string): boolean =>
+      getConversations().some((conversation) => {
+        return conversation.kind === 'group' && conversation.name === name;
+      }),
+
     unreadIn: (sessionId: string): number =>
       entries().find(([id]) => id === sessionId)?.[1].unread ?? 0,
 

@@ -47,11 +47,15 @@ export function withOpenPage<T>(
 }
 
 /**
- * Merges live messages after the open pages. If they have to wait, they count as a page themselves,
- * so that later messages wait for them in turn.
+ * Merges live messages after the open pages. If they have to wait, or are many, they count as a
+ * page themselves, so that later messages wait for them in turn.
  */
-export function afterOpenPages<T>(peers: readonly Did[], merge: () => Promise<T>): Promise<T> {
-  if (unmergedOf(peers).length === 0) return merge();
+export function afterOpenPages<T>(
+  peers: readonly Did[],
+  merge: () => Promise<T>,
+  { areMany = false } = {},
+): Promise<T> {
+  if (!areMany && unmergedOf(peers).length === 0) return merge();
   return withOpenPage(peers, (page) => {
     page.noteOpened();
     return page.turn().then(merge);

@@ -50,6 +50,8 @@ function setUp() {
     pullSelfSyncGap: async () => {},
     catchUp: vi.fn(),
     diag() {},
+    beginMergeBatch() {},
+    endMergeBatch() {},
   };
   const neighbours = { account: ports, chats: ports, callRefs: ports, journal: ports };
   const ingress = createRealtimeIngress({ ...ports, ...neighbours, recovery: ports });

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
+import { createBreather } from '@/lib/breather';
 import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
@@ -23,7 +24,7 @@ import {
 
 export interface RealtimeIngressPorts {
   account: Pick<RunningAccount, 'session' | 'deps' | 'sameAccount' | 'waitForBlockList'>;
-  chats: Pick<MessageApi, 'allowsIncomingMsg'>;
+  chats: Pick<MessageApi, 'allowsIncomingMsg' | 'beginMergeBatch' | 'endMergeBatch'>;
   callRefs: Pick<typeof CallRefs, 'callRefLink'>;
   journal: Pick<InboundJournal, 'journalFor' | 'openSettlement' | 'mergeGuarded'>;
   recovery: Pick<InboundRecovery, 'noteRealtimeUndecryptable' | 'recovered' | 'catchUp'>;
@@ -70,11 +71,14 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     const write = session ? journal.journalFor(session) : undefined;
     const messages = await onWakuPayloadAsync(payload, ownDid, deps, write, {
       priority,
+      mayJoin: true,
       onSelfSyncGap() {
         lacksOwnCopies = true;
       },
       onGap: (waiting) => recovery.catchUp(counterpartOf(waiting, bytesToHex(ownDid))),
     });
+    // The message waits for an earlier one, or was opened together with others.
+    if (messages.length === 0 && !lacksOwnCopies) return;
     const decrypted = messages.filter(({ plaintext }) => plaintext).length;
     if (!account.sameAccount(session)) {
       const counts = { msgs: messages.length, decrypted };
@@ -87,7 +91,10 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     const peers = messages
       .filter(({ messageType }) => !isAnyCallMessageType(messageType))
       .map((message) => counterpartOf(message, bytesToHex(ownDid)));
-    if (!(await afterOpenPages(peers, () => merge(messages, ownDid, session, source)))) return;
+    const isMerged = await afterOpenPages(peers, () => merge(messages, ownDid, session, source), {
+      areMany: messages.length > 1,
+    });
+    if (!isMerged) return;
     fireDelivered(messages);
     if (lacksOwnCopies && session) await ports.pullSelfSyncGap(session, ownDid, deps);
   }
@@ -106,16 +113,25 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   ): Promise<boolean> {
     const settle = session && journal.openSettlement(session);
     const merged: RelayEnvelope[] = [];
-    for (const message of messages) {
-      if (!account.sameAccount(session)) {
-        diag('实时:合入中途账号上下文已变,剩余消息留在原账号收件箱待重放', { seq: message.seq });
-        return false;
+    const breathe = createBreather();
+    // A merge batch saves writes, but delays the first message a little.
+    const isBatch = messages.length > 1;
+    if (isBatch) chats.beginMergeBatch();
+    try {
+      for (const message of messages) {
+        await breathe();
+        if (!account.sameAccount(session)) {
+          diag('实时:合入中途账号上下文已变,剩余消息留在原账号收件箱待重放', { seq: message.seq });
+          return false;
+        }
+        if (message.plaintext) recovery.recovered(senderAddress(message));
+        if (await journal.mergeGuarded(message, ownDid, source)) merged.push(message);
+        else recovery.catchUp(counterpartOf(message, bytesToHex(ownDid)));
       }
-      if (message.plaintext) recovery.recovered(senderAddress(message));
-      if (await journal.mergeGuarded(message, ownDid, source)) merged.push(message);
-      else recovery.catchUp(counterpartOf(message, bytesToHex(ownDid)));
-      await recovery.noteRealtimeUndecryptable(message, ownDid);
+    } finally {
+      if (isBatch) chats.endMergeBatch();
     }
+    for (const message of messages) await recovery.noteRealtimeUndecryptable(message, ownDid);
     await settle?.(merged);
     return true;
   }

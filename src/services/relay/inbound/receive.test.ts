@@ -119,6 +119,19 @@ test('messages come by three roads, in any order, and each is shown once in its 
   expect(await ann2.texts(ben.did)).toEqual(expect.arrayContaining(['1', '2', '3', '4']));
 });
 
+test('texts that come at once are saved together, and a call among them by itself', async () => {
+  const texts = await writeAll('1', '2', '3');
+  const call = await ann.write(ben.did, 'call', { messageType: CALL_MSG_TYPE.INVITE_AUDIO });
+  const more = await writeAll('4', '5');
+  ben.merge.mockClear();
+  ben.journalStore.journalBatch.mockClear();
+  await Promise.all([...texts, call, ...more].map((payload) => ben.hear(payload)));
+  const saved = ben.journalStore.journalBatch.mock.calls.map(([items]) => items.length);
+  expect(saved).toEqual([1, 2, 1, 2]);
+  expect(mergedTexts().filter((text) => text !== 'call')).toEqual(['1', '2', '3', '4', '5']);
+  expect(await ben.pending()).toEqual([]);
+});
+
 const mergedTexts = () =>
   ben.merge.mock.calls.map(([{ plaintext }]) => new TextDecoder().decode(plaintext ?? undefined));
 

@@ -143,14 +143,14 @@ export function createKeyIngest(
       await whileCurrent(
         () => Number(account.sameAccount(session)),
         async (step) => {
-          // Keys of private groups only come on the group's topic. To ask the store about such a
-          // group here would tell it who hides behind the pseudonym.
-          if (await step(getGk(self, groupId))) return;
           const group = await step(groups.run(`${self}/${groupId}`, () => getGroup(groupId)));
           if (!group) {
             console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);
             return;
           }
+          // Keys of private groups only come on the group's topic, so the store has lied. This isn't
+          // checked earlier: if only members didn't ask the store, that would give them away.
+          if (await step(getGk(self, groupId))) return;
           if (!(await step(belongsTo(group, self)))) return;
           // A group that the identity was removed from stays in the list of chats, and still counts
           // as known.

@@ -220,15 +220,17 @@ test('whoever waits for the key of a removal sees that, until the owner has made
   await ann.normalGroups.removeGroupMember(groupId, cat.did);
   ann.isOnline = false;
   ben.flows.recoverReplacedKey(groupId);
-  const expectWaiting = (isWaiting: boolean) =>
-    vi.waitFor(async () => {
-      await passTime(1000);
-      expect(ben.groupStore.isGroupRecovering(groupId)).toBe(isWaiting);
-    });
-  await expectWaiting(true);
+  await vi.waitFor(async () => {
+    await passTime(1000);
+    expect(ben.groupStore.isGroupRecovering(groupId)).toBe(true);
+  });
+  vi.useRealTimers();
   ann.isOnline = true;
-  await expectWaiting(false);
-  expect(await ben.keysOf(groupId)).toEqual([0, 3]);
+  await ann.flows.recoverMissingGroupKey(groupId);
+  expect([await ben.keysOf(groupId), ben.groupStore.isGroupRecovering(groupId)]).toEqual([
+    [0, 3],
+    false,
+  ]);
 });
 
 test('a removal counts although its store has named a later epoch for an earlier one', async () => {

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { bodyOf } from '@/lib/did';
 import { encodeKeyDistFrame, encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
 import { publishKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
+import { hexToB64 } from '@/services/store/bytes';
 import { decodeKeyUpdate, decodeMessage, type Message } from '@/services/wire/relay-codec';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
@@ -102,8 +103,13 @@ test('who has asked while nobody was there gets the key once the owner is back',
 test('a member who is asked for keys by name does not tell the store that they belong to the group', async () => {
   const groupId = await aGroup(ben);
   const asked = vi.fn();
-  const paths = ['/v1/groups/get', '/v1/groups/members/get', '/v1/groups/members/check'];
-  const ends = paths.map((path) => network.watch(path, asked));
+  // A store that knows who asks for keys can pretend that the group is a normal one.
+  const lie = { found: true, group: { ownerDid: hexToB64(cat.did), keyEpoch: '3' } };
+  const paths = ['/v1/groups/members/get', '/v1/groups/members/check'];
+  const ends = [
+    network.lie('/v1/groups/get', () => lie),
+    ...paths.map((path) => network.watch(path, asked)),
+  ];
   const stranger = hexToBytes(bodyOf(cat.did));
   for (const { flows } of [ann, ben]) {
     await flows.onGroupKeyReq(stranger, encodeKeyReqFrame(groupId));
@@ -112,6 +118,7 @@ test('a member who is asked for keys by name does not tell the store that they b
   }
   for (const end of ends) end();
   expect(asked).not.toHaveBeenCalled();
+  expect(await ben.keysOf(groupId)).toEqual([2]);
 });
 
 test('a removal gives everybody else a new key', async () => {
