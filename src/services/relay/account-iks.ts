@@ -57,13 +57,14 @@ export function createAccountIks(ports: AccountIkPorts) {
     proveAccountIk: (peer: DidHex): void => void proven.add(peer),
 
     /**
-     * Removes a key that may be false, so that the next caller asks the store again. Gives whether
-     * the key was still unproven.
+     * Removes a key that may be false, so that the next caller asks the store again. Returns
+     * whether the key was still unproven.
      */
     doubtAccountIk,
 
     /**
-     * Whether the store now names another key. For callers that can't keep a message until later.
+     * Asks the store again, and returns whether it now names another key. For messages that can't
+     * be kept and tried again later.
      */
     async hasOtherAccountIk(peer: DidHex): Promise<boolean> {
       const before = known.get(peer);
@@ -75,8 +76,8 @@ export function createAccountIks(ports: AccountIkPorts) {
     },
 
     /**
-     * For another identity of this phone, whose key may have been looked up as if it were a
-     * stranger's.
+     * Forgets the key of an identity that has signed in, if it proves false. It may have been
+     * looked up while another identity of this phone was signed in.
      */
     forgetAccountIk(peer: DidHex): void {
       known.delete(peer);

@@ -192,7 +192,7 @@ export function encodeCallSignal({
   });
 }
 
-/** Gives undefined, and logs a line, for an unknown type or a damaged payload. */
+/** Returns undefined, and logs a line, for an unknown type or a damaged payload. */
 export function decodeCallSignal(messageType: number, payload: Uint8Array): CallSignal | undefined {
   const type = callTypeOf(messageType);
   if (!type) {

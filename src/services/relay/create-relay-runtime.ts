@@ -111,7 +111,8 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     ingestPushedCall: ingress.ingestPushedCall,
 
     async publishPairChannel(message: PairMessage, method?: string): Promise<void> {
-      // After a visit to a sign-in page, the relay may have to be connected again.
+      // The app may just have come back from a sign-in page in the browser. The relay is then being
+      // reconnected.
       await lifecycle.whenSettled();
       const { ensureWakuConnected } = lifecycle;
       await publishPairChannel(lifecycle.transport(), ensureWakuConnected, message, method);

@@ -32,7 +32,7 @@ export interface MessageRemarks {
 }
 
 export interface OutboundRecord extends MessageRemarks {
-  /** Bodies of DIDs. */
+  /** `sender` and `receiver` are bodies of DIDs. */
   sender: Uint8Array;
   receiver: Uint8Array;
   deviceId: Uint8Array;

@@ -96,7 +96,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   const turns = new Map<Did, Promise<void>>();
 
   /**
-   * Gives null if nothing had to be published. If a message fails after it got its number, the
+   * Returns null if nothing had to be published. If a message fails after it got its number, the
    * error has that number as `sentSeq`.
    */
   function send(

@@ -74,7 +74,7 @@ export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosti
       });
     }),
 
-    /** To be called after a receipt was processed. Without `marks` it was dropped. */
+    /** Logs that a receipt was processed. Without `marks` it was dropped. */
     noteReceiptApplied: quietly(
       (message: ReceivedMessage, marks?: readonly { deviceHex: string; seq: number }[]) => {
         const key = keyOf(message);
@@ -92,7 +92,7 @@ export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosti
       },
     ),
 
-    /** To be called when a sent message has changed its status. */
+    /** Logs that a sent message has changed its status. */
     noteReceiptState: quietly(
       (rowId: string, deviceHex: string | undefined, seq: number | undefined, status: string) =>
         write('state_updated', {
@@ -103,7 +103,7 @@ export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosti
         }),
     ),
 
-    /** To be called when the screen shows the new status. */
+    /** Logs that the screen shows the message's new status. */
     noteReceiptCommit: quietly((rowId: string, status: string) => {
       if (status !== 'delivered' && status !== 'read') return;
       const change = changes.take(rowId);

@@ -8,8 +8,8 @@ export interface RelayTransport {
   /** Resolves when a relay has accepted the payload. */
   publish(topic: string, payload: Uint8Array, options?: { ephemeral?: boolean }): Promise<void>;
   /**
-   * Returns a function that ends the subscription. Payloads may arrive twice, and are lost while
-   * the filter is unhealthy.
+   * Returns a function that ends the subscription. Payloads may arrive twice. While
+   * `onFilterHealth` reports that subscriptions don't deliver, they are lost.
    */
   subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void;
 
@@ -25,7 +25,7 @@ export interface RelayTransport {
    */
   onRealtimeRecovered?(listener: () => void): () => void;
   /**
-   * While `isNeeded` gives false, lost subscriptions aren't renewed until `refreshIfLost` is
+   * While `isNeeded` returns false, lost subscriptions aren't renewed until `refreshIfLost` is
    * called.
    */
   setRealtimeNeeded?(isNeeded: () => boolean): void;

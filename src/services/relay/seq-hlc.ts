@@ -64,7 +64,7 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     }
   }
 
-  /** Gives true if the value was saved. */
+  /** Returns true if the value was saved. */
   const save = (key: string, value: unknown): Promise<unknown> =>
     kv()
       .set(key, value)

@@ -11,7 +11,7 @@ export const topicAddr = (did: Did): string => `0x${bodyOf(did)}`;
 /** The topic on which an identity receives its 1:1 messages. */
 export const subscribeTopic = (did: Did): string => topicOf(topicAddr(did));
 
-/** The topic on which others send to an identity. It is the same one. */
+/** The topic on which others send to an identity. The identity listens on the same one. */
 export const publishTopic = subscribeTopic;
 
 /** `address` is the group's address, not its id. */

@@ -17,8 +17,8 @@ import { isOwnEcho } from './wire-bundle';
 interface PayloadOptions {
   priority?: 'high' | undefined;
   /**
-   * Whether what belongs into a chat may be opened together with earlier messages. Then the call
-   * for the first of them gives all, and the other calls give none.
+   * Whether a chat message may be opened together with others that wait. The call for the first of
+   * them then returns all, and the other calls return none.
    */
   mayJoin?: boolean;
   /**
@@ -30,7 +30,7 @@ interface PayloadOptions {
 }
 
 /**
- * Processes a payload from the relay or a push. Gives the messages whose turn it is, which may
+ * Processes a payload from the relay or a push. Returns the messages whose turn it is, which may
  * include earlier ones, or leave this one out. Fails if the bytes aren't a relay message.
  */
 export async function onWakuPayloadAsync(

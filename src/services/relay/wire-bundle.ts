@@ -49,8 +49,8 @@ export function sdkBundleToWire(
 }
 
 /**
- * Gives the envelope with only the wraps that the device should try. DIDs are written as the sender
- * signed them: lower-case, with "did:zq:".
+ * Returns the envelope with only the wraps that the device should try. DIDs are written as the
+ * sender signed them: lower-case, with "did:zq:".
  */
 export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvelope {
   const { senderId, body, wraps, sigSigner, grant, bodyNonce } = bundle;

@@ -49,7 +49,10 @@ export async function storeExists(did: Did) {
   return { exists: reply.exists === true, registeredAt: reply.registeredAt };
 }
 
-/** An unknown identity has an empty key and `valid: false`. A revoked one still has its key. */
+/**
+ * Requests an identity's account key. An unknown identity has an empty key and `valid: false`. A
+ * revoked one still has its key.
+ */
 export async function storeGetAccountIK(did: Did, payment?: PaymentFlow) {
   const { accountIkPub, valid } = await ask<{ accountIkPub: string; valid: boolean }>(
     did,
@@ -67,7 +70,7 @@ export const storeRegisterDID = (did: Did, body: RegistrationBody, payment?: Pay
   return changeDevices<{ registeredAt: string }>(did, '/v1/did/register', body, flow);
 };
 
-// The callers of the following functions build and sign the body.
+// The following functions don't sign anything: their callers build and sign the body.
 
 export const storeLogin = (did: Did, body: object) => changeDevices(did, '/v1/users/login', body);
 

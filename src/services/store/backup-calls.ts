@@ -70,7 +70,10 @@ async function renewCopy(store: string, body: BackupRequest, gating: BackupGatin
   if (found) await postProto(store, '/v1/backup/put', body);
 }
 
-/** Also looks in both configured stores, where older backups may be. */
+/**
+ * Requests the backup. If the right store has none, this also looks in both configured stores,
+ * where older backups may be.
+ */
 export async function storeGetBackup(body: BackupRequest): Promise<BackupBlobs | undefined> {
   for (const store of await storesOf(body)) {
     const reply = await postProto<{ found: boolean; blobs: BackupBlobs }>(
@@ -83,7 +86,7 @@ export async function storeGetBackup(body: BackupRequest): Promise<BackupBlobs |
   return undefined;
 }
 
-/** Gives whether there was a backup. */
+/** Deletes the backup in all stores. Returns whether there was one. */
 export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
   let isDeleted = false;
   for (const store of await storesOf(body)) {

@@ -16,7 +16,7 @@ export {
  */
 const PIECE_BYTES = 3 * 8192;
 
-/** For addresses and signatures of wallets, which begin with "0x". */
+/** Decodes an address or signature of a wallet, which may begin with "0x". */
 export const walletHexToBytes = (hex: string): Uint8Array => hexToBytes(hex.replace(/^0x/i, ''));
 
 /** Whole files are converted with this function and `b64ToBytes`, so both must be fast. */
@@ -43,7 +43,10 @@ export const b64ToHex = (text: string): string => bytesToHex(b64ToBytes(text));
 
 export const utf8ToB64 = (text: string): string => bytesToB64(utf8ToBytes(text));
 
-/** Also accepts decimal texts, because servers send 64-bit numbers in this form. */
+/**
+ * Encodes a number in 8 bytes. Decimal texts are accepted too, because servers send 64-bit numbers
+ * in this form.
+ */
 export function u64BE(value: number | bigint | string): Uint8Array {
   const bytes = new Uint8Array(8);
   new DataView(bytes.buffer).setBigUint64(0, BigInt(value));

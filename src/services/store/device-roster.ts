@@ -48,7 +48,10 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
   }
 
   return {
-    /** With `maxStaleMs`, a list that was read ahead is used if it isn't older than this. */
+    /**
+     * Returns the devices of an identity. With `maxStaleMs`, a list that was read ahead is used if
+     * it isn't older than this.
+     */
     async storeListDevices(
       did: Did,
       { maxStaleMs }: { maxStaleMs?: number } = {},
@@ -68,7 +71,10 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
       });
     },
 
-    /** To be called when the devices change, so that later callers don't get an old list. */
+    /**
+     * Removes the cached list of an identity's devices. Call this when they change, so that later
+     * callers don't get an old list.
+     */
     forgetDevices(did: Did): void {
       reads.forget(bodyOf(did));
       warmUps.delete(bodyOf(did));

@@ -2,7 +2,9 @@ const HEDGE_MS = 250;
 
 interface Race<T> {
   ask(server: string, signal: AbortSignal): Promise<T>;
-  /** If this gives false, the answer is used only if no server has a better one. */
+  /**
+   * Whether an answer can be used at once. Another answer is only used if no server has a good one.
+   */
   isGood(answer: T): boolean;
   /** The error to throw if there are no servers. */
   nobody: Error;

@@ -79,7 +79,9 @@ export function createPeerPresence(ports: PeerPresencePorts) {
     keep(own, bodyOf(did), await ports.getPresence(did));
   }
 
-  /** Asks one store for several people. Gives those who have to be asked for one by one. */
+  /**
+   * Asks one store about several people. Returns those whose state has to be requested one by one.
+   */
   async function readFrom(own: Cache, store: string, dids: Did[]): Promise<Did[]> {
     if (!store) return dids;
     const unanswered: Did[] = [];
@@ -127,7 +129,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
 
     presenceSnapshot: (did: Did): PeerPresence | undefined => cache.get(bodyOf(did)),
 
-    /** Refreshes the outdated entries, and gives their number. */
+    /** Refreshes the outdated entries, and returns their number. */
     async loadPresenceMany(dids: readonly Did[], concurrency = 6): Promise<number> {
       const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), did]));
       const due = [...wanted.values()].filter((did) => !isFresh(did));

@@ -32,6 +32,10 @@ test.each<Case>([
   { name: 'anything behind an empty page', cursor: at(NOW), messages: [] },
   { name: 'no clock', cursor: { ...at(NOW), hlc: 'x' } },
   { name: 'no device', cursor: { ...at(NOW), senderDeviceId: 7 } },
+  {
+    name: 'a device with spare bits',
+    cursor: { ...at(NOW), senderDeviceId: `${'A'.repeat(21)}B==` },
+  },
   { name: 'no number', cursor: { ...at(NOW), senderSeq: {} } },
   { name: 'a number that no store accepts', cursor: { ...at(NOW), senderSeq: `${2n ** 64n}` } },
   { name: 'a word', cursor: 'constructor' },

@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { b64ToBytes } from './bytes';
+import { b64ToBytes, bytesToB64 } from './bytes';
 import type { PullCursor, PullReply } from './stored-messages';
 
 /**
@@ -13,7 +13,10 @@ const CLOCK = /^[a-z\d+/]{14}(==)?$/i;
 const DEVICE = /^[a-z\d+/]{22}(==)?$/i;
 const MOST_SEQ = 2n ** 64n - 1n;
 
-/** Undefined for a damaged cursor, because the store would refuse every pull with it. */
+/**
+ * Reads a stored or received cursor. Undefined if it is damaged, because the store would refuse
+ * every pull with it.
+ */
 export function receivedCursor(value: unknown): PullCursor | undefined {
   const { hlc, senderDeviceId, senderSeq } = Object(value) as Partial<Record<string, unknown>>;
   const parts = [
@@ -22,8 +25,15 @@ export function receivedCursor(value: unknown): PullCursor | undefined {
     [/^\d{1,20}$/, senderSeq],
   ] as const;
   const isWhole = parts.every(([form, part]) => typeof part === 'string' && form.test(part));
-  return isWhole && BigInt(`${senderSeq}`) <= MOST_SEQ ? (value as PullCursor) : undefined;
+  if (!isWhole || BigInt(`${senderSeq}`) > MOST_SEQ) return undefined;
+  return isExact(`${hlc}`) && isExact(`${senderDeviceId}`) ? (value as PullCursor) : undefined;
 }
+
+/**
+ * Whether this is the usual base64 of its bytes. The last letter has spare bits, and strict servers
+ * refuse a text in which they are set.
+ */
+const isExact = (text: string): boolean => bytesToB64(b64ToBytes(text)).startsWith(text);
 
 /**
  * The cursor after a page, if it is plausible. It must belong to a message, and must not be far in

@@ -14,7 +14,10 @@ export async function requireSession(): Promise<DeviceSession> {
   return session;
 }
 
-/** `label` names the request in the log. Without `retry`, the body is sent only once. */
+/**
+ * Sends a request to a store. `label` names it in the log. Without `retry`, the body is sent only
+ * once.
+ */
 export async function postStore<Reply extends object>(
   label: string,
   baseUrl: string,

@@ -22,7 +22,7 @@ export {
 
 const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 
-// The following functions give base addresses of stores. If no relay answers, they give the first
+// The following functions return base addresses of stores. If no relay answers, this is the first
 // configured store, which may be empty.
 
 export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
@@ -35,13 +35,13 @@ export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiv
 export const resolveStoreForAccount = (did: Did): Promise<string> =>
   resolve('receiver', didHex(did), { mayGuess: false });
 
-/** `address` belongs to a conversation or a group. */
+/** Returns the store of a conversation or a group. */
 export const resolveStoreForSession = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address));
 
 /**
- * Fails if no relay answers. The wrong store wouldn't know the group, which would then count as
- * dissolved.
+ * Returns the store of a group. Fails if no relay answers, because the wrong store wouldn't know
+ * the group, which would then count as dissolved.
  */
 export const resolveStoreForGroup = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address), { mayGuess: false });

@@ -151,7 +151,7 @@ export const readPulled = (messages: readonly StoredMessage[] = []) =>
     }
   });
 
-/** Fails if the message is damaged. */
+/** Decodes a 1:1 message. Fails if it is damaged. */
 export function parsePulled(message: StoredMessage) {
   const { messageId, hlc, helloParams, messageHash, ackMarks } = message;
   return {
@@ -178,7 +178,9 @@ export function parsePulled(message: StoredMessage) {
   };
 }
 
-/** Fails for values that no honest store sends, as the codec of live messages does. */
+/**
+ * Reads a number. Fails for values that no honest store sends, as the codec of live messages does.
+ */
 export function numberOf(value: unknown = 0): number {
   const number = receivedInteger(value);
   if (number === undefined) throw new CodedError('ERR_WIRE_FORMAT', 'a number out of range');
@@ -196,7 +198,8 @@ function helloOf({ ik, spk, opk }: NonNullable<StoredMessage['helloParams']>): H
 }
 
 /**
- * Damaged content counts as empty. Anybody can send it, and an error would block its page for ever.
+ * Decodes the content of a message. Damaged content counts as empty, because anybody can send it,
+ * and an error would block its page for ever.
  */
 function bundleOf(content?: string): Bundle {
   try {

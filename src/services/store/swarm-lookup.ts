@@ -172,7 +172,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
       return lookUp(query);
     },
 
-    /** To be called when a route turned out to be wrong. A running look-up isn't cancelled. */
+    /** Removes a route that turned out to be wrong. A running look-up isn't cancelled. */
     async invalidateSwarmCache(
       type: SwarmAddressType,
       address: string,

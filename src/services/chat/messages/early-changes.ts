@@ -13,7 +13,7 @@ export const MAX_EARLY_CHANGES = 500;
  * app.
  */
 const MAX_EARLY_LENGTH = 4_000_000;
-/** If the message hasn't arrived by then, it never will. */
+/** An edit or reaction is dropped after this time, because its message will never arrive. */
 const MAX_AGE_MS = 30 * 24 * 3_600_000;
 
 /** Keeps edits and reactions whose message hasn't arrived yet, in memory and in the database. */

@@ -56,7 +56,8 @@ export function createIncomingGroupMessages(
     const conversation = conversationById(state, conversationId);
     const existing = messageById(conversation, item.id);
     const beside = besideTaken(item);
-    // The message that took the id first may be in the database only.
+    // The message that has the short id may be in the database only. This one was then stored under
+    // the longer id.
     if (messageById(conversation, beside)) return beside;
     return item.senderSignPub
       ? privacyMessageRowId(item.id, item.text, existing)
@@ -97,7 +98,8 @@ export function createIncomingGroupMessages(
       const receiving = { writeMessage, applyEarly, isForeground };
       receiveMessage(state, receiving, conversationId, message);
       const conversation = conversationById(state, conversationId);
-      // A message that isn't among the newest may just be read a second time.
+      // A message that is too old for memory may have been read before. It must not show a hidden
+      // conversation again.
       const isNew = messageById(conversation, id) !== undefined;
       if (isNew && !item.system && !item.meeting) ports.reviveConv(conversationId);
       const isOpen = state.activeConversationId === conversationId && isForeground();

@@ -80,7 +80,10 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
   }
 
   const commands: Commands = {
-    /** Rejected messages are left out of the receipts that their sender gets. */
+    /**
+     * Adds a message to its conversation, unless the user's settings reject it. Receipts leave
+     * rejected messages out.
+     */
     appendIncomingMessage(peer, message) {
       const result = append(peer, message);
       traceCommit('1v1', peer, message, result);

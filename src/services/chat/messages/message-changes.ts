@@ -36,7 +36,8 @@ export function createMessageChanges(
     const message = owner && (await stored.find(owner, conversationId, id));
     const conversation = conversationById(state, conversationId);
     // The user may have scrolled back to the message in the meantime.
-    if (!conversation || !message || changeLoaded(conversationId, id, change) !== null) return;
+    if (!conversation || !message) return;
+    if (changeLoaded(conversationId, message.id, change) !== null) return;
     const changed = change(message, conversation);
     if (changed) writeMessage(conversationId, changed);
   }

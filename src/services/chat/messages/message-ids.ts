@@ -49,8 +49,8 @@ export function privacyMessageRowId(
 }
 
 /**
- * In other groups a member can send a message with the next number of another member's device. That
- * must not block the other member's message.
+ * The id of a message in a normal group. A member may use the number that another member's device
+ * will use next. That must not block the other member's message.
  */
 export function groupMessageRowId(
   canonicalId: MessageRowId,

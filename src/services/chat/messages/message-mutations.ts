@@ -29,7 +29,7 @@ interface ClockHint {
 interface MessageMutationPorts
   extends MessageChangePorts,
     Pick<ReturnType<typeof createReceivedChanges>, 'applyReactionLocal'> {
-  /** Null while the relay service isn't running. */
+  /** The function that sends edits, or null while the relay service isn't running. */
   editSender():
     | ((
         target: SendTarget,
@@ -41,7 +41,7 @@ interface MessageMutationPorts
         editedAt: number,
       ) => Promise<unknown>)
     | null;
-  /** Null while the relay service isn't running. */
+  /** The function that sends reactions, or null while the relay service isn't running. */
   reactionSender():
     | ((
         target: SendTarget,

@@ -21,11 +21,14 @@ interface MessageReadPorts extends ReadReceiptPorts {
   isBlocked(peer: Did): boolean;
   isContact(peer: Did): boolean;
   privacy(): PrivacyPrefs;
-  /** False while the settings are only the defaults, or may be outdated. */
+  /**
+   * Whether the privacy settings are loaded and up to date. Otherwise they may be only the
+   * defaults.
+   */
   privacyKnown(): boolean;
   /** Calls the listener after every change of the privacy settings, and when they are loaded. */
   subscribePrivacy(listener: () => void): () => void;
-  /** Needed only if loading the settings failed before. */
+  /** Loads the privacy settings again if an earlier attempt has failed. */
   loadPrivacy(): void;
   /** Fetches messages from the store that the relay didn't deliver. */
   pullConversation(conversation: Conversation): void;
@@ -97,7 +100,10 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     });
   }
 
-  /** For messages that arrive in the open conversation. Its read position has already moved. */
+  /**
+   * Tells the author and the own devices that a message was read when it arrived, because its
+   * conversation was open.
+   */
   function noteReadOnArrival(conversation: Conversation): void {
     if (unshared.size === 0) setTimeout(shareRead, SHARE_MS);
     const isFirst = !unshared.has(conversation.id);
@@ -114,7 +120,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
       const current = conversationById(state, each.id);
       if (!current) continue;
       ports.advanceReadWatermark(current, current.lastReadTs ?? 0);
-      // The older state is used here, because messages that arrived since may be unread.
+      // The receipt is made from the conversation as it was when it was read, because messages that
+      // arrived since may be unread.
       fireReadReceipt(each);
     }
   }

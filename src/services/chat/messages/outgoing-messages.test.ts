@@ -271,7 +271,7 @@ test('what may have reached somebody goes out again as the same message', async 
   sendMessage('c1', 'hello');
   const [sending] = messages();
   const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 7 };
-  // There was no connection until now.
+  // The text is sent a minute after it was written, because there was no connection.
   const ts = Date.now() + 60_000;
   vi.useFakeTimers({ toFake: ['Date'], now: ts });
   await send.mock.calls[0]?.[2]?.keepOrder?.(order);

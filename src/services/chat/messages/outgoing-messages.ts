@@ -83,7 +83,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
     return deliver({ conversation, id, text });
   }
 
-  /** To be called if the store reports that this identity was revoked. */
+  /** Signs out if sending has failed because this identity was revoked. */
   function leaveWhenRevoked(error: unknown): void {
     if (!isSelfRevoked(error, state.ownerDid ?? '')) return;
     console.warn('[chat] 本账号 DID 已注销 → 清本地身份并登出,请重新创建身份');

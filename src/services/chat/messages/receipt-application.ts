@@ -129,7 +129,10 @@ export function createReceiptApplication(
       apply(conversationOfGroup(state, groupId), { status: 'read', marks, references });
     },
 
-    /** To be called whenever an own message has got its final id. */
+    /**
+     * Applies the receipts that came before an own message got its final id. To be called when it
+     * gets that id.
+     */
     applyEarlyReceipts(conversationId: string, id: MessageRowId): void {
       const receipts = early.get(canonicalIdOf(id)) ?? [];
       early.delete(canonicalIdOf(id));

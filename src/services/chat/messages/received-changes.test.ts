@@ -82,6 +82,11 @@ test('a change finds its message although somebody else has used its id first', 
   const shared = await setUp([theirs({ senderDid: OTHER }), late], group);
   shared.phone.current.applyIncomingGroupEdit('g', id, 'two', 20, { did: PEER });
   expect(shared.state.conversations[0]?.messages.map(({ text }) => text)).toEqual(['one', 'two']);
+
+  const early = await setUp();
+  early.phone.current.applyIncomingEditByPeer(PEER, id, 'two', 20, { did: PEER });
+  early.receive(late);
+  expect(early.first()?.text).toBe('two');
 });
 
 test('nobody makes a message grow without end', async () => {

@@ -9,7 +9,7 @@ import { isLaterEdit, withText } from './edit-history';
 import { editorMatchesAuthor } from './edit-order';
 import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
 import { createMessageChanges, type MessageChangePorts } from './message-changes';
-import { ambiguousPrivacyAnchor, anchorFromLocalId, answersTo } from './message-ids';
+import { ambiguousPrivacyAnchor, anchorFromLocalId, answersTo, canonicalIdOf } from './message-ids';
 import { hasReadable } from './received-message';
 import { changeStoredInTurn, storedMessages } from './stored-messages';
 
@@ -164,10 +164,14 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if (message && !message.undecryptable) applyEarly(conversationId, id);
   }
 
-  /** To be called when a readable message has arrived, or an own one has got its final id. */
-  function applyEarly(conversationId: string, id: MessageRowId): void {
+  /**
+   * Applies the edits and reactions that came before their message. To be called when it has
+   * arrived, or when an own message has got its final id.
+   */
+  function applyEarly(conversationId: string, rowId: MessageRowId): void {
     const conversation = conversationById(state, conversationId);
     if (!conversation) return;
+    const id = canonicalIdOf(rowId);
     const waiting = early.take(chatOf(conversation), id);
     if (waiting.length === 0) return;
     if (!ambiguousPrivacyAnchor(conversation, id)) {

@@ -33,7 +33,7 @@ export interface TextDeliveryPorts {
   replaceRow(conversationId: string, formerId: MessageRowId, message: ChatMessage): void;
   /** Called when a message gets its final id, so that changes that waited for it can continue. */
   onConfirmed(conversationId: string, formerId: MessageRowId, id: MessageRowId): void;
-  /** Null while the relay service isn't running. */
+  /** The function that sends texts, or null while the relay service isn't running. */
   sender(): MessageSender | null;
   groupSender(isPrivacy: boolean): MessageSender | null;
   outbox: {

@@ -43,7 +43,7 @@ type Change = Pick<UnsentChange, 'conversationId' | 'id' | 'emoji' | 'changedAt'
   wasOn?: boolean;
 };
 
-/** Contains the number of failed attempts and the time of the next one. */
+/** An unsent change, with the number of its failed attempts and the time of the next one. */
 interface Waiting extends UnsentChange {
   tries: number;
   nextAt: number;
@@ -177,7 +177,7 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
       await sendDue();
     },
 
-    /** To be called when the connection is back. */
+    /** Sends all waiting edits and reactions at once. To be called when the connection is back. */
     sendUnsentChanges: (): Promise<void> => sendAll(),
 
     stopUnsentChanges(): void {

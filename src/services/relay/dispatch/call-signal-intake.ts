@@ -73,7 +73,7 @@ export function createCallSignalIntake(ingress: Ingress) {
       callSignalHandler = handler;
       if (handler) handOver();
     },
-    /** For invites to meetings and their media keys. */
+    /** Sets the handler for invites to meetings and for their media keys. */
     setMeetingDirectHandler(handler: CallEventHandler | null): void {
       meetingDirectHandler = handler;
       if (handler) handOver();

@@ -14,14 +14,17 @@ interface OwnCopiesPorts {
  */
 export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
   /**
-   * `asked`: the newest message looked for, by peer and own device. `looks`: the running fetch for
-   * each peer.
+   * `asked` has the number of the newest message that was looked for, by peer and own device.
+   * `looks` has the running fetch for each peer.
    */
   const asked = new Map<string, number>();
   const looks = new Map<Did, Promise<unknown>>();
 
   return {
-    /** Gives whether a fetch took place. If so, the receipt may now find its message. */
+    /**
+     * Fetches the messages that a receipt names, if they are from other own devices. Returns
+     * whether a fetch took place. If so, the receipt may now find its message.
+     */
     async fetchFor(
       peer: Did,
       marks: readonly { deviceHex: string; seq: number }[],

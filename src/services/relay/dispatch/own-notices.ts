@@ -10,7 +10,7 @@ import { decodeOrLog, type ReceivedMessage } from './received-message';
 export interface OwnNoticePorts {
   chatStore: Pick<typeof ChatStore, 'refreshAccountConvPrefs'>;
   contactStore: Pick<typeof ContactStore, 'refreshBlocksFromStore'>;
-  /** Also fetches the list of blocked people. */
+  /** Fetches the contacts, and with them the list of blocked people. */
   contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange'>;
   /** Fetches the identity's settings: who may reach it, and which notifications it wants. */
   refreshAccountPrefs(did: Did): Promise<unknown>;

@@ -37,7 +37,7 @@ export function readReceived(message: RelayEnvelope, ownBody: Uint8Array): Recei
 const didOf = (body: Uint8Array): Did => normalizeDid(bytesToHex(body));
 
 /**
- * Gives undefined for damaged bytes. They never get better, so their message needn't be tried
+ * Returns undefined for damaged bytes. They never get better, so their message needn't be tried
  * again.
  */
 export function decodeOrLog<T>(decode: () => T, log: (error: unknown) => void): T | undefined {

@@ -122,7 +122,10 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     /** To be called after a connection loss, when the known epochs may be out of date. */
     forgetEpochLooks: epochs.forgetLooks,
 
-    /** To be called when another identity signs in. */
+    /**
+     * Forgets what is known about the groups of the former identity. To be called when another one
+     * signs in.
+     */
     clearGroupState(): void {
       forgetPulls();
       epochs.forgetLooks();

@@ -46,7 +46,10 @@ export async function asPseudonym(
   };
 }
 
-/** `counter` is this device's id in hex, or a `pseudonymCounter`. */
+/**
+ * Gives a message its number and its clock. `counter` is this device's id in hex, or a
+ * `pseudonymCounter`.
+ */
 export async function stampFor(
   counter: string,
   groupId: string,
@@ -60,14 +63,15 @@ export async function stampFor(
 }
 
 /**
- * `dev` names the sender in the order of messages: this device, or the own signing key in a private
- * group.
+ * The number and clock of an earlier attempt to send the text. `dev` names the sender in the order
+ * of messages: this device, or the own signing key in a private group.
  */
 export function formerStampOf(
   dev: string,
   { order, reuseSeq, takeClock }: TextAttempt,
 ): FormerStamp {
-  // A number that another device gave may already be used on this one.
+  // An attempt from another device doesn't count, because this device may already have used its
+  // number.
   const former = order?.dev === dev ? order : undefined;
   return {
     seq: order ? former?.seq : reuseSeq,

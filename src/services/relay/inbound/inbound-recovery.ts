@@ -81,7 +81,10 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     },
   });
 
-  /** To be called for every live message that couldn't be opened, after its merge. */
+  /**
+   * Counts the live messages of a device that couldn't be opened. After several in a row, both
+   * sides begin a new session. Call this after the message was merged.
+   */
   async function noteRealtimeUndecryptable(
     message: RelayEnvelope,
     ownDid: Uint8Array,
@@ -123,7 +126,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     if (!session || !deps) return;
     const journal = ports.open();
     const listed = (await journal?.listByPeer(peer).catch(() => [])) ?? [];
-    // If the keys are still missing now, the next sync may be hours away.
+    // Some messages only wait for keys. They are tried again soon, because the next sync may be
+    // hours away.
     if (listed.some(lacksKeys)) catchUp(peer);
     for (const rows of bySender(listed)) {
       const due = await duePending(rows);
@@ -140,7 +144,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     }
   }
 
-  /** Gives false if the account changed meanwhile. */
+  /** Returns false if the account changed meanwhile. */
   async function retryDevice(
     peer: Did,
     [{ senderHex, deviceHex }]: readonly [PendingHead, ...PendingHead[]],
@@ -184,13 +188,19 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     noteRealtimeUndecryptable,
     retryPending,
 
-    /** To be called for every live message that was opened. */
+    /**
+     * To be called for every live message that was opened, because it proves that the session with
+     * its device works.
+     */
     recovered(device: PeerDeviceAddress): void {
       reset.escapeRounds.delete(device);
       rtFrontierFails.delete(device);
     },
 
-    /** For users who tap on a message that can't be read. */
+    /**
+     * Tries again to open the peer's messages, because the user has tapped on one that can't be
+     * read.
+     */
     async retryDecrypt(peer: Did): Promise<void> {
       const session = account.session();
       if (!session) return;

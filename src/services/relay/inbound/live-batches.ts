@@ -11,17 +11,21 @@ const MOST_AT_ONCE = 50;
 
 interface LiveBatch {
   deps: DecryptorDeps;
+  device: PeerDeviceAddress;
   envelopes: RelayEnvelope[];
   received?: Received;
 }
 
-/** For each sending device, the batch that waits for the session lock. */
-const waiting = new Map<PeerDeviceAddress, LiveBatch>();
+/**
+ * The batch at the end of the live messages that wait for the session lock. Messages never join an
+ * earlier batch, because they would overtake others, which they may depend on.
+ */
+let last: LiveBatch | undefined;
 
 /**
  * Opens a live message, together with those of the same device that also wait for the session lock.
  * Opening one takes little time, but saving the journal and the session afterwards takes long. The
- * call for the first message of a batch gives all of them, and the other calls give none.
+ * call for the first message of a batch returns all of them, and the other calls return none.
  */
 export async function receiveTogether(
   envelope: RelayEnvelope,
@@ -30,17 +34,20 @@ export async function receiveTogether(
 ): Received {
   const { deps } = options;
   const device = senderAddress(envelope);
-  const earlier = waiting.get(device);
-  if (earlier?.deps === deps && earlier.envelopes.length < MOST_AT_ONCE) {
+  const earlier = last?.deps === deps && last.device === device ? last : undefined;
+  if (earlier && earlier.envelopes.length < MOST_AT_ONCE) {
     earlier.envelopes.push(envelope);
-    const received = await earlier.received;
-    return received && { ...received, messages: [] };
+    const received = await earlier.received?.catch(() => undefined);
+    if (received?.outcome === 'committed') return { ...received, messages: [] };
+    // If a batch fails, only its first message is left to the next pull. The others find that it is
+    // missing, and so the pull comes soon.
+    return receiveAlone(envelope, priority, options);
   }
 
-  const batch: LiveBatch = { deps, envelopes: [envelope] };
-  waiting.set(device, batch);
+  const batch: LiveBatch = { deps, device, envelopes: [envelope] };
+  last = batch;
   batch.received = inLock(priority, options, () => {
-    if (waiting.get(device) === batch) waiting.delete(device);
+    if (last === batch) last = undefined;
     return batch.envelopes;
   });
   return batch.received;
@@ -52,8 +59,7 @@ export function receiveAlone(
   priority: Priority,
   options: ReceiveOptions,
 ): Received {
-  // Later messages of the device must not join a batch that is opened before this one.
-  waiting.delete(senderAddress(envelope));
+  last = undefined;
   return inLock(priority, options, () => [envelope]);
 }
 

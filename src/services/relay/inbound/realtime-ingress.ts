@@ -104,7 +104,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     return account.sameAccount(session) ? 'blocklist_unavailable' : 'account_changed';
   };
 
-  /** Gives false if the account changed meanwhile. */
+  /** Returns false if the account changed meanwhile. */
   async function merge(
     messages: readonly RelayEnvelope[],
     ownDid: Uint8Array,
@@ -178,7 +178,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     onIncoming,
     fireDelivered,
 
-    /** Takes in a call that a push brought. Gives whether the call's meeting is known now. */
+    /** Takes in a call that a push brought. Returns whether the call's meeting is known now. */
     async ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean> {
       const session = account.session();
       const canReceive = session && account.deps() && account.sameAccount(session);

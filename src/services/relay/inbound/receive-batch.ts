@@ -38,7 +38,7 @@ interface ReceivedBatch {
 
 /**
  * Opens a batch in order, writes it into the journal and saves how far it has come. Runs within the
- * session lock. Gives undefined after messaging has stopped.
+ * session lock. Returns undefined after messaging has stopped.
  */
 export const receiveBatch = (
   envelopes: readonly RelayEnvelope[],

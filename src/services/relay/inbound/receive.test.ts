@@ -61,7 +61,9 @@ const writeAll = async (...texts: string[]) => {
   return payloads as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
 };
 
-/** Lets a text of Ann's fail, which leaves a gap in her chain. Gives the text's sequence number. */
+/**
+ * Lets a text of Ann's fail, which leaves a gap in her chain. Returns the text's sequence number.
+ */
 async function failToPublish(): Promise<number> {
   let taken = -1;
   const beforePublish = async ({ seq }: { seq: number }) => {
@@ -130,6 +132,31 @@ test('texts that come at once are saved together, and a call among them by itsel
   expect(saved).toEqual([1, 2, 1, 2]);
   expect(mergedTexts().filter((text) => text !== 'call')).toEqual(['1', '2', '3', '4', '5']);
   expect(await ben.pending()).toEqual([]);
+});
+
+test('if texts that came at once could not be saved, they are soon pulled', async () => {
+  const texts = await writeAll('1', '2', '3');
+  const { journalBatch } = ben.journalStore;
+  journalBatch.mockImplementationOnce(async () => {
+    journalBatch.mockRejectedValueOnce(new Error('disk full'));
+  });
+  ben.catchUp.mockClear();
+  await Promise.all(texts.map((payload) => ben.hear(payload)));
+  expect(await seen()).toEqual(['1']);
+  expect(ben.catchUp).toHaveBeenCalledWith(ann.did);
+  await ben.pull(ann.did);
+  expect(await seen()).toEqual(['1', '2', '3']);
+});
+
+test('what the devices of one person send at once is merged in the order in which it came', async () => {
+  await ben.hear(await ann2.write(ben.did, 'hello'));
+  const payloads: Uint8Array[] = [];
+  for (const [index, phone] of [ann, ann2, ann, ann2].entries()) {
+    payloads.push(await phone.write(ben.did, `${index}`, { messageType: MSG_TYPE.REACTION }));
+  }
+  ben.merge.mockClear();
+  await Promise.all(payloads.map((payload) => ben.hear(payload)));
+  expect(mergedTexts()).toEqual(['0', '1', '2', '3']);
 });
 
 const mergedTexts = () =>

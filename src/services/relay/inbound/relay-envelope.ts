@@ -17,7 +17,7 @@ import type { PendingReason } from './protocol-policy';
  * made up by the sender.
  */
 export interface RelayEnvelope {
-  /** Bodies of DIDs. */
+  /** `sender` and `receiver` are bodies of DIDs. */
   sender: Uint8Array;
   receiver: Uint8Array;
   /** The sending device. Empty if the message doesn't name it. */

@@ -19,7 +19,7 @@ export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
       gate = undefined;
     },
 
-    /** Gives false if the list can't be fetched, or if messaging now runs for another device. */
+    /** Returns false if the list can't be fetched, or if messaging now runs for another device. */
     async waitForBlockList(session: DeviceSession | null): Promise<boolean> {
       if (!session) return false;
       while (gate) {

@@ -286,7 +286,10 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
         } else if (running?.connection.isConnected) noteNetStep('waku', 'ok');
       }),
 
-    /** For an app that was suspended. Its connections are dead, although they don't report it. */
+    /**
+     * Replaces the connection after the app was suspended. The old one is dead, although it doesn't
+     * report that.
+     */
     reconnect: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {
         if (!(await devices.loadDeviceSession())) return;
@@ -303,12 +306,12 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
         calls.stop();
       }),
 
-    /** Resolves when none of the above operations is running. */
+    /** Resolves when messaging is no longer being started, stopped or reconnected. */
     async whenSettled(): Promise<void> {
       for (let seen: unknown; seen !== lastOperation; await seen) seen = lastOperation;
     },
 
-    /** Gives whether the relay is connected before the time is over. */
+    /** Returns whether the relay is connected before the time is over. */
     ensureWakuConnected: async (timeoutMs = CONNECT_MS): Promise<boolean> =>
       (await running?.connection.ensureConnected(timeoutMs)) ?? false,
 

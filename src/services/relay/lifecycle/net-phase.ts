@@ -36,7 +36,7 @@ export function createNetPhase({ markColdStart }: NetPhasePorts) {
       steps.set(next);
     },
 
-    /** To be called when another identity signs in. */
+    /** Begins anew with all steps except the phone's network, because another identity signs in. */
     resetNetPhase: (): void => steps.set({ ...PENDING, phone: steps.get().phone }),
   };
 }

@@ -159,7 +159,9 @@ export function createRelayConnection(
       await transport.disconnect();
     },
 
-    /** Gives whether the relay is connected before the time is over. Starts an attempt at once. */
+    /**
+     * Returns whether the relay is connected before the time is over. Starts an attempt at once.
+     */
     async ensureConnected(timeoutMs: number): Promise<boolean> {
       void connect();
       const deadline = serverTimeNow() + timeoutMs;

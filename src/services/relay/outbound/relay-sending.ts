@@ -58,7 +58,8 @@ export function createRelaySending(
     ): Promise<SendConfirmation> {
       const deviceHex = account.session()?.deviceId ?? '';
       const orderOf = ({ seq, hlc }: SentMessage) => ({ ...hlc, dev: deviceHex, seq });
-      // A number that another device gave may already be used on this one.
+      // An attempt from another device doesn't count, because this device may already have used its
+      // number.
       const former = order?.dev === deviceHex ? order : undefined;
       const sent = await sendPlaintext(peer, frameText(text), {
         reuseSeq: order ? former?.seq : reuseSeq,

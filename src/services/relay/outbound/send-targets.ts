@@ -32,8 +32,8 @@ interface Addressing {
 }
 
 /**
- * Empty if the peer has no device. The chosen device needs a session with this one, otherwise all
- * devices are targets.
+ * Finds the devices that a message is sealed for. The result is empty if the peer has none. A
+ * chosen device is the only target if it has a session with this one.
  */
 export async function findTargets(
   about: Addressing,

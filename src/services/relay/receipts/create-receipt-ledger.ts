@@ -102,7 +102,7 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
       ).catch(logFailure('[receipt-exclusion] 记「收下」失败(只会少报,不影响消息):')),
 
     /**
-     * Gives the exclusions for a receipt that will be sent. `isShown` is needed because a message
+     * Returns the exclusions for a receipt that will be sent. `isShown` is needed because a message
      * on the screen may be saved only with the rest of its page.
      */
     exclusionsFor: (

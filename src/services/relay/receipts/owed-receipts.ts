@@ -6,7 +6,7 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 export const RECEIPT_RESEND_ATTEMPTS = 3;
-/** The delays before each attempt. */
+/** How long a failed receipt waits before each further attempt. */
 export const RECEIPT_RESEND_DELAYS_MS = [2000, 8000, 30_000] as const;
 
 export type ReceiptOutcome =
@@ -116,7 +116,7 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
       owed.delete(key);
     },
 
-    /** To be called when the connection is back. */
+    /** Sends all failed receipts at once, because the connection is back. */
     retry(): void {
       for (const [key, entry] of owed) {
         if (entry.deviceId !== account.session()?.deviceId) continue;

@@ -19,7 +19,7 @@ interface ReceiptExclusionDaoPorts {
  */
 export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts) {
   return {
-    /** Gives the states by sending device. A device with a damaged record is left out. */
+    /** Returns the states by sending device. A device with a damaged record is left out. */
     loadExclusionStates: (db: AccountDb, peerHex: DidHex): Promise<Map<string, ExclusionState>> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<{ sender_dev: string; ranges: string; open: number }>(

@@ -100,7 +100,7 @@ async function startOf<Message, Cursor>({
     : { cursor, held: createHeld() };
 }
 
-/** Gives whether a message brought a key. */
+/** Returns whether a message brought a key. */
 async function processPage<Message, Cursor>(
   { messages }: Page<Message, Cursor>,
   held: Held,

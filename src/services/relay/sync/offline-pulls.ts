@@ -84,7 +84,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Pulls all groups and peers, except for peers that were asked since `askedBefore`. Gives the
+   * Pulls all groups and peers, except for peers that were asked since `askedBefore`. Returns the
    * number of messages, or -1 if the sync couldn't run.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
@@ -148,7 +148,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * To be called when the contacts change. They may arrive from the store after a sync has begun.
+   * Pulls the messages with new contacts. To be called when the contacts change, because they may
+   * arrive from the store after a sync has begun.
    */
   async function pullNewContacts(): Promise<void> {
     const session = account.session();

@@ -1,4 +1,4 @@
-/** Gives the number of new messages, or a negative number if the pass was given up. */
+/** Returns the number of new messages, or a negative number if the pass was given up. */
 type Work = (isCurrent: () => boolean) => Promise<number>;
 
 interface Pass {
@@ -38,7 +38,7 @@ export function createOfflineSync(work: Work) {
     },
 
     /**
-     * Gives -1 if a pass is already running. With `afterCurrent`, another pass follows, and the
+     * Returns -1 if a pass is already running. With `afterCurrent`, another pass follows, and the
      * messages of both are counted.
      */
     async run(afterCurrent = false): Promise<number> {

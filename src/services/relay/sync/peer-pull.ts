@@ -51,7 +51,7 @@ export interface PeerPullPorts extends MergePorts {
 type PageOutcome = 'more' | 'held' | 'end' | 'over';
 
 /**
- * Merges a peer's messages from the journal, and then pulls those in the store. Gives true if the
+ * Merges a peer's messages from the journal, and then pulls those in the store. Returns true if the
  * store has no more.
  */
 export async function pullPeerPages(

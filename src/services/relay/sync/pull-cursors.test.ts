@@ -3,7 +3,7 @@ import type { PullCursor } from '@/services/store/stored-messages';
 import { createPullCursors } from './pull-cursors';
 
 const cursor = (senderSeq: string, time = 'A'): PullCursor => ({
-  hlc: `${time.repeat(14)}==`,
+  hlc: `${time.repeat(13)}A==`,
   senderDeviceId: `${'A'.repeat(22)}==`,
   senderSeq,
 });

@@ -54,7 +54,7 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
     await mergeMessages(ports, messages, ownDid, session);
   }
 
-  /** `ids` must be in the order of the conversation. */
+  /** `ids` must be in the order of the conversation, because only the last ones are checked. */
   async function reconcileReactions(
     target: SendTarget,
     ids: readonly MessageRowId[],

@@ -39,10 +39,13 @@ export function createGroupKeyFlows(ports: GroupFlowPorts, messages: GroupMessag
   return {
     ...normal,
     ...privacy,
-    /** To be called when the group has its current key again, or is no longer the identity's. */
+    /**
+     * Stops the search for a group's key. To be called when the key is here, or when the identity
+     * has left the group.
+     */
     clearKeyRecovery: recoveries.clearKeyRecovery,
 
-    /** To be called when another identity signs in. */
+    /** Forgets the former identity's search for keys. To be called when another one signs in. */
     clearKeyState(): void {
       recoveries.forgetAll();
       forgetFollowUps();

@@ -121,7 +121,10 @@ export function createKeyRecoveries({
 
     lookAgain,
 
-    /** To be called when the key is here, or when the group is no longer the identity's. */
+    /**
+     * Stops the search for a group's key. To be called when the key is here, or when the identity
+     * has left the group.
+     */
     clearKeyRecovery(groupId: string): void {
       recoveries.delete(groupId);
       looks.delete(groupId);

@@ -20,7 +20,7 @@ const POLL_MS = 500;
 const KEY_REPLACED = 'ERR_GROUP_KEY_REPLACED';
 
 interface GroupEpoch {
-  /** Asks the store for the epoch, which `knownEpoch` then knows. */
+  /** Asks the store for the group's epoch, which `knownEpoch` returns afterwards. */
   read(): Promise<unknown>;
   /**
    * Asks the store for the members, including former ones. From the epochs of newcomers this device
@@ -30,7 +30,10 @@ interface GroupEpoch {
   /** Whether this device has the epoch's key, or can derive it. */
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
-  /** Goes on asking for the key, and tells the user. Called again with each further attempt. */
+  /**
+   * Tells the user that the epoch's key is missing, and goes on asking for it. Called again with
+   * each further attempt.
+   */
   noteMiss(epoch: number): void;
 }
 
@@ -69,7 +72,7 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
       failure = error;
     });
-    // While the store doesn't answer, a removal that it has told of still counts.
+    // If the store doesn't answer now, a newer epoch that it has named before still counts.
     const epoch = knownEpoch(groupId);
     seen.set(groupId, epoch);
     if (!(await group.isReached(epoch))) await reach(groupId, epoch, group);
@@ -110,7 +113,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
      * text would otherwise be sent unchecked later.
      */
     async catchUp(session: DeviceSession, groupId: string, epoch: GroupEpoch): Promise<void> {
-      // Without `GROUP_KEY_STEP`, newcomers are given the present key.
+      // Without `GROUP_KEY_STEP`, newcomers are given the present key, so no text has to wait for a
+      // new one.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const isOffline = isPhoneOffline();
@@ -132,7 +136,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     },
 
     /**
-     * For a text that has failed. Much may change before the next attempt, so that one looks again.
+     * To be called when a text has failed. The next attempt then asks the store again, because much
+     * may have changed by that time.
      */
     doubt: (groupId: string) => (error: unknown) => {
       looks.delete(groupId);

@@ -93,7 +93,7 @@ async function missingSince(
   return { names, isEnd: false };
 }
 
-/** Gives a function that reads the page after a cursor, or the first page. */
+/** Returns a function that reads the page after a cursor, or the first page. */
 async function openStore(session: DeviceSession, groupId: string) {
   const address = groupAddr(hexToBytes(groupId));
   const store = await resolveStoreForGroup(address);

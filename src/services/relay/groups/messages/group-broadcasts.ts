@@ -89,7 +89,7 @@ export function createGroupBroadcasts({
       await sendOwedLines(groupId);
     },
 
-    /** Gives whether the record was sent. */
+    /** Returns whether the record was sent. */
     async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const sent = await sendGroup(groupId, frameMeetingRecord(meeting)).catch(
         logFailure('[relay-service] 群会议记录广播失败:'),

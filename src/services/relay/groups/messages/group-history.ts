@@ -270,7 +270,10 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await open?.reader.process(wireToGroupMessage(reaction));
     },
 
-    /** Pulls that still run are ignored. */
+    /**
+     * To be called when another identity signs in. The results of pulls that still run are then
+     * ignored.
+     */
     forgetPulls(): void {
       for (const pull of pulls.values()) pull.reset();
       pulls.clear();

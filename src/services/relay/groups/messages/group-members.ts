@@ -7,7 +7,7 @@ import type { GroupMember } from '@/services/groups/requests/group-types';
 
 type Member = Pick<GroupMember, 'memberRef' | 'role' | 'status' | 'muteUntil'>;
 
-/** Gives the same list object until a member joins or leaves. */
+/** Returns the same list object until a member joins or leaves. */
 const byBody = oncePer(
   (members: readonly Member[]): ReadonlyMap<DidHex, Member> =>
     new Map(members.map((member) => [bodyOf(member.memberRef), member])),

@@ -58,7 +58,7 @@ export async function readGroupPages(
 
   /**
    * Waits until the messages of a page are saved, because a page that counts as read isn't fetched
-   * again. Gives false while the disk is full: the messages are shown, but their page counts as
+   * again. Returns false while the disk is full: the messages are shown, but their page counts as
    * read only together with a later one.
    */
   async function finishWriting(): Promise<boolean> {
@@ -158,7 +158,7 @@ function scanStore(did: Did, addressHex: string, signPubHex?: string) {
 }
 
 /**
- * Gives no message if the stored one can't be read. An error here would block its whole page for
+ * Returns no message if the stored one can't be read. An error here would block its whole page for
  * ever.
  */
 function readStored(stored: StoredMessage): Message[] {

@@ -38,7 +38,7 @@ interface NormalSenderPorts
   epochs: EpochCatchUp;
   /** Asks for the key of the given epoch, or for the newest one. */
   askForKey(groupId: string, epoch?: number): void;
-  /** To be called when a text has waited in vain for the key that replaces the held one. */
+  /** Asks for the group's newest key again, because a text has waited for it in vain. */
   recoverReplacedKey(groupId: string): void;
 }
 
@@ -212,7 +212,7 @@ export function createNormalSenders({
       await groupTransport.publishGroupEdit(sending, body, anchor, anchorHlc);
     },
 
-    /** Gives true if the receipt was sent. Never fails. */
+    /** Returns true if the receipt was sent. Never fails. */
     async sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<unknown> {
       const [session, transport] = [account.session(), account.transport()];
       if (!session || !transport || marks.length === 0) return false;

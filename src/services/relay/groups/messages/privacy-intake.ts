@@ -303,7 +303,7 @@ const nobody = (error: unknown): Roster => {
   return [];
 };
 
-/** Gives null for damaged bytes. */
+/** Returns null for damaged bytes. */
 function attempt<T>(read: () => T): T | null {
   try {
     return read();

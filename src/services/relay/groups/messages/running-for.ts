@@ -1,6 +1,9 @@
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
-/** Fails while messaging doesn't run, so that the caller tries again. */
+/**
+ * The device session and the connection that a message is sent with. Fails while messaging doesn't
+ * run, so that the caller tries again.
+ */
 export function runningFor(account: Pick<RunningAccount, 'session' | 'transport'>) {
   const [session, transport] = [account.session(), account.transport()];
   if (!session || !transport) throw new Error('relay-service 未启动');

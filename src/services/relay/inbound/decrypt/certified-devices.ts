@@ -8,7 +8,7 @@ import { storeListDevices } from '@/services/store/device-roster';
 
 interface CertifiedDevicesPorts {
   listDevices(did: Did): Promise<{ deviceId: string; revoked?: boolean }[]>;
-  /** Gives only devices that the account key has certified. */
+  /** Returns only devices that the account key has certified. */
   getPrekeyBundle(
     did: Did,
   ): Promise<{ accountIkPub: string; devices: Pick<PreKeyBundle, 'deviceId' | 'ikPub'>[] }>;
@@ -23,8 +23,8 @@ export type CertifiedDevices = ReturnType<typeof createCertifiedDevices>;
 function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const reads = createSharedRuns<void>();
   /**
-   * Certified keys by device. They are kept, since a device never changes its key. But they only
-   * hold together with the account key, which may prove false.
+   * Certified keys by device. They are kept, since a device never changes its key. Each is only
+   * valid together with the account key that has certified it, which may prove false.
    */
   const known = new Map<PeerDeviceAddress, { ikPub: string; accountIkPub: string }>();
   /** Devices that their supposed account has never had. */

@@ -11,7 +11,7 @@ const TAG_BYTES = 16;
 const known = new Map<string, { id: string; isLost: boolean }>();
 
 /**
- * Notes that the body belongs to this message. Gives false if it came in another message before.
+ * Notes that the body belongs to this message. Returns false if it came in another message before.
  * Authors sign only the body, and use each body for one message. So nobody can turn one received
  * message into many.
  */

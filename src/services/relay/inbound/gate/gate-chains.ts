@@ -78,7 +78,7 @@ export function placeOf(
   };
 }
 
-/** Gives the chain, which continues from its stored progress if it isn't in memory. */
+/** Returns the chain, which continues from its stored progress if it isn't in memory. */
 export async function openChain(name: ChainName): Promise<Chain> {
   const chain = chains.get(name.key) ?? (await timed('gateIO', () => restore(name)));
   chains.delete(name.key);

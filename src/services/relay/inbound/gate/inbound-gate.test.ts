@@ -65,7 +65,7 @@ const run = (messages: RelayEnvelope[], options?: Options) =>
   gatedProcess(messages, OWN, decrypt, OWN_DEVICE, options);
 
 /**
- * Takes in a batch and saves it. Gives the positions of the messages that were given out. A
+ * Takes in a batch and saves it. Returns the positions of the messages that were given out. A
  * question mark stands for one that couldn't be opened.
  */
 async function take(messages: RelayEnvelope[], options?: Options): Promise<(number | '?')[]> {

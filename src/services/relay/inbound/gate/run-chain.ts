@@ -175,7 +175,7 @@ async function openEarly(run: ChainRun, items: readonly Placed[]): Promise<void>
   }
 }
 
-/** Gives whether the call signal was handled at once. */
+/** Returns whether the call signal was handled at once. */
 async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promise<boolean> {
   if (!onCallSignal) return false;
   try {

@@ -64,8 +64,8 @@ const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
   plaintext IS NOT NULL AS is_opened, tries, first_seen, last_try, reason, gen`;
 
 /**
- * Deletes messages above that limit. Those that only wait for keys of this phone or of the store
- * don't count.
+ * Deletes a sender's messages that are more than `MOST_CLOSED`. Those that only wait for keys of
+ * this phone or of the store don't count.
  */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound
@@ -201,7 +201,7 @@ export function createPendingInboundDao({
       await change(db, sql, [JSON.stringify(ids)], queueKey);
     },
 
-    /** Gives the ids of the messages that their conversations already show as readable ones. */
+    /** Returns the ids of the messages that their conversations already show as readable ones. */
     async existingMessageIds(
       db: AccountDb,
       ids: readonly string[],

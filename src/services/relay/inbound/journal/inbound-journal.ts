@@ -100,7 +100,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       );
     };
 
-  /** Gives whether the message was merged. If not, the journal keeps it for later. */
+  /** Returns whether the message was merged. If not, the journal keeps it for later. */
   async function mergeOne(
     message: RelayEnvelope,
     ownDid: Uint8Array,
@@ -207,8 +207,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     openSettlement,
 
     /**
-     * Merges messages that were opened earlier, but couldn't be merged then. Gives them back,
-     * because their senders may not have a receipt yet.
+     * Merges messages that were opened earlier, but couldn't be merged then. Returns them, because
+     * their senders may not have a receipt yet.
      */
     replayDecrypted: (
       peer: Did,

@@ -62,7 +62,9 @@ export async function sessionGens(
   return gens;
 }
 
-/** Gives nothing for a row that can't be read. The row stays, so that the fault can be examined. */
+/**
+ * Returns nothing for a row that can't be read. The row stays, so that the fault can be examined.
+ */
 export function openedMessage({ id, wire, plaintext }: PendingInboundItem): RelayEnvelope[] {
   try {
     return [{ ...envelopeFromMessage(decodeMessage(wire)), plaintext }];

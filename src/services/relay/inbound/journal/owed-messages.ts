@@ -34,7 +34,7 @@ export type OwedMessages = ReturnType<typeof createOwedMessages>;
 
 /** Messages that have arrived but can't be opened. The user must learn of them. */
 export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
-  /** Adds a line for the message to its conversation. Gives false if the message gets none. */
+  /** Adds a line for the message to its conversation. Returns false if the message gets none. */
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
     if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;

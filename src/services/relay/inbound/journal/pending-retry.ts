@@ -117,7 +117,7 @@ async function retry(
   };
 }
 
-/** Gives the messages of a device that are due for another try. */
+/** Returns the messages of a device that are due for another try. */
 export async function duePending(rows: readonly [PendingHead, ...PendingHead[]]) {
   const [{ senderHex, deviceHex }] = rows;
   const standing = await standingOf(senderHex, deviceHex);
@@ -142,7 +142,7 @@ function isWorthATry(row: PendingHead, { gens, cutoff }: Standing): boolean {
   return (gens.includes(row.gen) || !isCounted) && retryDue(row, serverTimeNow());
 }
 
-/** Gives nothing for a row that can't be read. The row stays in the journal until it expires. */
+/** Returns nothing for a row that can't be read. The row stays in the journal until it expires. */
 export function decodeRow(row: PendingInboundItem) {
   try {
     return [{ row, envelope: envelopeFromMessage(decodeMessage(row.wire)) }];

@@ -40,7 +40,7 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
 
   const isOwner = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
 
-  /** Gives whether the member was sent any key. */
+  /** Returns whether the member was sent any key. */
   async function answer(
     session: DeviceSession,
     groupId: string,

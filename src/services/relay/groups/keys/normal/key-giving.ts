@@ -77,7 +77,7 @@ export function createKeyGiving(
 
   /**
    * Sends the current key to the given members. The own DID stands for the identity's other
-   * devices. Gives how many members were sent the key.
+   * devices. Returns how many members were sent the key.
    */
   async function giveCurrentKey(
     session: DeviceSession,
@@ -109,7 +109,7 @@ export function createKeyGiving(
     return given;
   }
 
-  /** Sends each member the key they need. Gives how many keys were sent. */
+  /** Sends each member the key they need. Returns how many keys were sent. */
   async function giveTo(
     session: DeviceSession,
     groupId: string,
@@ -153,7 +153,7 @@ export function createKeyGiving(
     if (given > 0 || others.length === 0) await settleOwedRotation(session.did, groupId);
   }
 
-  /** Sends a member the keys that they may have. Gives how many were sent. */
+  /** Sends a member the keys that they may have. Returns how many were sent. */
   async function serve(
     session: DeviceSession,
     groupId: string,

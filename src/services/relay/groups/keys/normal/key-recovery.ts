@@ -193,13 +193,15 @@ export function createKeyRecovery(
   return {
     recoverMissingGroupKey,
 
-    /** To be called when a text has waited in vain for the key that replaces the held one. */
+    /** Asks for the group's newest key again, because a text has waited for it in vain. */
     recoverReplacedKey(groupId: string): void {
       replaced.add(groupId);
       recoverMissingGroupKey(groupId).catch(logFailure('[group-key] replaced key not found:'));
     },
 
-    /** `epoch` is the one that the store began with the removal. */
+    /**
+     * Draws a new key after a removal. `epoch` is the one that the store began with the removal.
+     */
     async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
       const session = account.session();
       if (!session) throw new Error('relay-service 未启动');

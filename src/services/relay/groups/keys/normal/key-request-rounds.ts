@@ -61,7 +61,7 @@ export function createKeyRequestRounds(
     );
 
   return {
-    /** Gives whether there was anybody to ask. */
+    /** Returns whether there was anybody to ask. */
     round: (
       requester: string,
       {

@@ -40,7 +40,7 @@ export function createKeyRequests({
   const requesterOf = ({ did, deviceId }: DeviceSession, groupId: string): string =>
     `${did}/${deviceId}/${groupId}`;
 
-  /** Gives whether the request was sent. */
+  /** Returns whether the request was sent. */
   async function ask(
     session: DeviceSession,
     groupId: string,
@@ -61,7 +61,7 @@ export function createKeyRequests({
 
   return {
     /**
-     * Asks the owner, the own other devices and some of the members. Gives whether there was
+     * Asks the owner, the own other devices and some of the members. Returns whether there was
      * anybody to ask.
      */
     askMembers(
@@ -80,7 +80,8 @@ export function createKeyRequests({
       return rounds.round(requesterOf(session, groupId), {
         kind,
         targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
-        // The first members in the list may have stopped using the app long ago.
+        // The other members are asked later, because the first ones in the list may have stopped
+        // using the app long ago.
         others: isInDoubt ? [] : members.slice(MEMBERS_ASKED),
         isWanted: async () =>
           account.sameAccount(session) &&
@@ -92,7 +93,7 @@ export function createKeyRequests({
       });
     },
 
-    /** For a newcomer, whom only the owner can know of yet. */
+    /** Asks the owner for a newcomer's key. Other members may not know of the newcomer yet. */
     async askOwner(session: DeviceSession, groupId: string, owner?: Did): Promise<void> {
       await rounds.rejoined(requesterOf(session, groupId));
       if (!owner) return;

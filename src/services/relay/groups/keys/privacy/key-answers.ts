@@ -21,7 +21,7 @@ const MOST_REMEMBERED = 512;
 interface KeyAnswersPorts extends MemberPorts {
   requests: Pick<PrivacyKeyRequests, 'isOwnRequest'>;
   upkeep: Pick<KeyUpkeep, 'distribute' | 'keepPrivacyKeys' | 'noteGivenKey' | 'noteLateAsker'>;
-  /** Gives a number from 0 to 1. */
+  /** Returns a number from 0 to 1. Usually this is `Math.random`. */
   random?: () => number;
 }
 

@@ -168,7 +168,7 @@ function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKe
   return give.filter(({ epoch }) => epoch === newest || epoch === first);
 }
 
-/** Gives one message for each epoch. */
+/** Returns one message for each epoch. */
 function envelopesFor(
   plans: readonly { give: readonly EpochKey[]; boxPub: string }[],
   to: Recipients,

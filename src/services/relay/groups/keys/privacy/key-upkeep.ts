@@ -28,7 +28,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
 
   const askersIn = (groupId: string): string => `${ports.account.session()?.did}/${groupId}`;
 
-  /** Gives whether anybody was sent a key. */
+  /** Returns whether anybody was sent a key. */
   const distribute = (groupId: string, to: Recipients): Promise<boolean> => {
     const did = ports.account.session()?.did;
     return runs.run([did, groupId, JSON.stringify(to)].join(), async () => {

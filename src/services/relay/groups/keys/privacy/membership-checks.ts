@@ -98,7 +98,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
     );
 
   /**
-   * Gives whether the group was dissolved. Don't look for it in memory instead: another identity
+   * Returns whether the group was dissolved. Don't look for it in memory instead: another identity
    * may have signed in.
    */
   async function dropIfDissolved(_: DeviceSession, groupId: string): Promise<boolean> {

@@ -74,8 +74,8 @@ test('who has asked while nobody was there gets the key once the owner is back',
   ann.isOnline = false;
   ben.isOnline = false;
   await cat.privacyGroups.joinPrivacyByInvite(cat.did, await ann.inviteTo(groupId));
-  // Cat is offline and misses the key, as if the owner had learned it earlier from the messages of
-  // others.
+  // The owner derives the key while Cat is offline, so Cat misses it and still needs an answer to
+  // the earlier question.
   cat.isOnline = false;
   ann.isOnline = true;
   await ann.flows.keepPrivacyKeys(groupId);
@@ -103,8 +103,8 @@ test('who has asked while nobody was there gets the key once the owner is back',
 test('a member who is asked for keys by name does not tell the store that they belong to the group', async () => {
   const groupId = await aGroup(ben);
   const asked = vi.fn();
-  // A store that knows who asks for keys can pretend that the group is a normal one.
-  const lie = { found: true, group: { ownerDid: hexToB64(cat.did), keyEpoch: '3' } };
+  // The store may help the person who asks, and pretend that this is a normal group.
+  const lie = { found: true, group: { ownerDid: hexToB64(bodyOf(cat.did)), keyEpoch: '3' } };
   const paths = ['/v1/groups/members/get', '/v1/groups/members/check'];
   const ends = [
     network.lie('/v1/groups/get', () => lie),
@@ -247,7 +247,7 @@ test('an owner without the key draws a new one once nobody has answered for a wh
   const groupId = await aGroup(ben);
   await ann.clearKeys(groupId);
   vi.useFakeTimers({ toFake: ['Date'] });
-  // Each new connection does this for all groups.
+  // Each new connection looks for missing keys in all groups, like this.
   await ann.flows.recoverMissingGroupKey(groupId);
   await ann.flows.keepPrivacyKeys(groupId);
   vi.setSystemTime(Date.now() + 29_000);
