@@ -84,7 +84,7 @@ async function sendFromBrowser(name: string): Promise<number> {
     cat.press('从文件中选择'),
   ]);
   const tasks = await page.evaluateHandle(() => {
-    // The browser only reports tasks of at least 50 ms.
+    // The list begins with 50 ms, because the browser reports only longer tasks.
     const durations = [50];
     const observer = new PerformanceObserver((list) => {
       for (const { duration } of list.getEntries()) durations.push(duration);

@@ -11,7 +11,7 @@ declare module 'vitest' {
 /** Builds the app before the tests, so that they never use an old build. */
 export default async function build({ provide, vitest }: TestProject): Promise<void> {
   provide('phoneProgram', await bundlePhone());
-  // The build takes a minute, and not all tests need a browser.
+  // The web app is built only if some tests need a browser, because that takes a minute.
   const isElsewhere = (path: string) => /\/e2e\/(android|headless)\//.test(path);
   if (!vitest.state.getPaths().every(isElsewhere)) await buildWebApp();
 }

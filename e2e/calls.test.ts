@@ -71,7 +71,7 @@ test('whoever calls in vain learns why', async ({ openPhone, startPhone }) => {
   // The name must be exact, because the records of earlier calls are buttons too, which call back.
   const call = () => cat.page.getByRole('button', { name: '语音通话', exact: true }).click();
 
-  // Granting only this permission refuses all others.
+  // The browser refuses all permissions that aren't granted here, so the microphone is refused too.
   await cat.page.context().grantPermissions(['notifications']);
   await call();
   await cat.see('开启麦克风');
@@ -129,7 +129,7 @@ test('a call comes before whatever is open, and takes nothing away', async ({
     (await fay.phone.talk(did)).filter(({ text }) => text.includes('voice')).length;
   await expect.poll(voiceNotes, SLOW).toBe(1);
 
-  // Answering a call keeps the open voice note too, but it can't be sent during the call.
+  // A voice note that is being recorded must survive an answered call, but can't be sent during it.
   await fay.phone.sendFile(did, 'Notes.txt', Buffer.from('North is up'));
   const timer = eve.page.getByRole('timer');
   // Right after sending a voice note, a press on this button is ignored as the second half of a
@@ -151,7 +151,7 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   await viewer.getByRole('button', { name: '关闭' }).click();
   await eve.press('发送语音');
   await eve.press('返回通话');
-  // A call of less than a second counts as failed.
+  // Waits until the call has lasted a second, because a shorter one counts as failed.
   await eve.page
     .getByText(/^\d\d:(?!00)\d\d$/)
     .filter({ visible: true })

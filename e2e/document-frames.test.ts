@@ -155,7 +155,8 @@ test('a script in a document reaches no server, and nothing of the app', async (
   const app = await openApp();
   const said = await app.show(documentHtml('text', '', [escapes(app.address)]));
   await expect.poll(() => said, SLOW).toContain('{"type":"trying"}');
-  // The last way out navigates to an empty page, which the frame reports as a failure.
+  // The last line of the script's attempts leads to another page. The frame ends up on an empty one
+  // and reports that as "load".
   await expect.poll(() => said.at(-1), SLOW).toBe('load');
   expect(said.join()).not.toContain('key');
   expect(await app.page.title()).toBe('');

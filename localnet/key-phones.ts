@@ -113,7 +113,10 @@ export function startKeyPhones() {
       keyOf: (groupId: string, epoch: number) => keyring.getGroupKey(did, groupId, epoch),
       putKey: (groupId: string, epoch: number, key: Uint8Array) =>
         keyring.putGroupKey(did, groupId, epoch, key),
-      /** Stores a group key that was derived from earlier ones, as the store says. */
+      /**
+       * Stores a group key as one that this phone has derived from an earlier key. Such a key isn't
+       * certain yet.
+       */
       stepTo: (groupId: string, epoch: number, key: Uint8Array) =>
         putSteppedKeys(did, groupId, [{ epoch, key }], false),
       async identityIn(groupId: string) {

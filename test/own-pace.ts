@@ -7,7 +7,10 @@
  */
 export function keepOwnPace() {
   const SLICE_MS = 50;
-  /** Longer delays stay as they are. Nobody waits for them, and slices would keep the page busy. */
+  /**
+   * Delays longer than this stay as they are. Nobody waits for them, and slices would keep the page
+   * busy.
+   */
   const LONGEST_MS = 5000;
   const { setTimeout: later, clearTimeout: forget } = window;
   /** The current slice of each delay. The keys are the handles that the callers got. */

@@ -94,8 +94,8 @@ test('on Android media come and go, and a notification opens the app', async ({
       .toEqual([createHash('sha256').update(content).digest('hex')]);
 
   await eve.press('语音');
-  // A busy machine can miss a second, so later times count too. 0:02 is left out, because the note
-  // above shows it.
+  // A busy machine can miss a second of the recording's timer, so later times count too. 0:02 is
+  // left out, because an earlier voice note in the chat shows it.
   await eve.seeAlone('0:0[13-9]');
   await eve.press('发送语音');
   await expectAtFay(RECORDING);

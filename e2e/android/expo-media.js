@@ -69,7 +69,7 @@ export function mediaModules(ports, SharedObject) {
       this.source = source;
     }
     play() {
-      // Sounds that belong to the app itself have other addresses, and always load.
+      // The app's own sounds have no "file:" address, and can always be played.
       const { uri = '' } = this.source ?? {};
       const isLoaded = !uri.startsWith('file:') || call('info', uri).exists;
       const status = { isLoaded, playing: isLoaded, currentTime: 0 };
@@ -102,7 +102,7 @@ export function mediaModules(ports, SharedObject) {
 
   const inLibrary = (id, mediaType, path) => ({
     ...{ id, mediaType, ...SIZE, duration: mediaType === 'video' ? 1883 : 0 },
-    // The path is not encoded, whatever characters it contains.
+    // Android's media library doesn't encode paths, even if they contain spaces or "%".
     ...{ uri: STORAGE + path, filename: path, creationTime: 0, modificationTime: Number(id) },
   });
   const LIBRARY = [

@@ -25,7 +25,7 @@ export async function bundlePhone(): Promise<string> {
     // The first package is native code. The others exist only for phones, and are never loaded
     // here.
     external: ['better-sqlite3-multiple-ciphers', 'react-native', 'expo-*'],
-    // Some older packages in the bundle load Node's modules with `require`.
+    // Adds `require`, which some older packages in the bundle call to load Node's modules.
     banner: {
       js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
     },

@@ -43,8 +43,8 @@ test('both call each other at once', async ({ startPhone, network }) => {
   const before = network.meetings().length;
   await Promise.all([ann.phone.call(ben.did), ben.phone.call(ann.did)]);
 
-  // Each phone finds the other busy. A phone only rings if its own call is already over or hasn't
-  // begun.
+  // Both phones are busy with their own call, so they refuse the other one. A phone rings only if
+  // its own call is already over or hasn't begun.
   const results = async ({ phone }: Person, peer: Person) => {
     if ((await phone.ownCall()).phase === 'ringing') await phone.decline();
     return (await phone.callRecords(peer.did)).map(({ result }) => result).sort();

@@ -21,7 +21,8 @@ test('after a long talk and a restart, what is new comes, and what was deleted s
 
   await ben.phone.start();
   await ben.phone.received(ann.did, 'while you were away');
-  // A message that can't be decrypted is shown as a notice only after the second try.
+  // A message that can't be decrypted is shown as a notice only after the second try. This sync
+  // makes sure that there is none.
   await ben.phone.sync();
   expect(await textsOf(ben, ann)).toEqual([...before, 'while you were away']);
 });

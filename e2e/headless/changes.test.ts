@@ -103,7 +103,8 @@ test('what is written, changed and read on one phone shows on the other one by i
   };
   await expect.poll(unreadInFront, { ...SLOW, interval: 500 }).toBe(0);
 
-  // Messages that arrive while the conversation is open there must count as read here too.
+  // Messages that arrive while Gil's phone shows the conversation must count as read on the tablet
+  // too.
   await hana.phone.start();
   await hana.phone.write(gil.did, 'see you');
   for (const phone of [gil.phone, tablet]) await phone.received(hana.did, 'see you');
@@ -126,7 +127,7 @@ test('two own phones edit a text at once, and everybody ends with the same one',
       tablet.phone.edit(fay.did, id, 'from the tablet'),
     ]);
   }
-  // These texts are sent after the edits, so they arrive last.
+  // Once these texts have arrived, all edits have too, because messages keep their order.
   await eve.phone.write(fay.did, 'done');
   await tablet.phone.write(fay.did, 'done');
   const all = [{}, {}, {}, { text: 'done' }, { text: 'done' }];

@@ -75,7 +75,7 @@ test('when the caller gives up, the call that was missed is notified', async ({
   await ben.phone.setAppState('active');
   await expectShown(ben);
 
-  // Now two calls are missed, before a push has started the app.
+  // Ann calls twice while Ben's app is closed, and no push has started it yet.
   await ben.phone.stop();
   let pushes = 0;
   network.overhearPushes(() => {
@@ -110,7 +110,7 @@ test('an invitation to a meeting rings a closed app', async ({ startPhone }) => 
   await ben.phone.answerNotification('accept');
   await expectShown(ben);
   await expect.poll(ben.phone.invitedTo, SLOW).toBe(meetingId);
-  // In the app, the page of the meeting joins by itself.
+  // This phone has no screens. In the app, the page of the meeting would join by itself.
   expect(await ben.phone.joinMeeting()).toBe(true);
   await ben.phone.leaveMeeting();
 

@@ -146,7 +146,7 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
     await Promise.all([ann.phone.write(ben.did, text), ben.phone.write(ann.did, text)]);
     await new Promise((resolve) => setTimeout(resolve, 500));
     const read = [...(await textsOf(ann, ben)), ...(await textsOf(ben, ann))];
-    // An earlier text may take longer than the pause, so all of them are checked.
+    // A text can take longer than the pause to arrive, so the earlier texts are checked again too.
     return tries.some((text) => read.filter((each) => each === text).length === 4);
   };
   await expect.poll(understandEachOther, SLOW).toBe(true);

@@ -78,7 +78,7 @@ test('what somebody writes who does not know yet that they are muted does not co
   await expect.poll(() => statusIn(school), SLOW).toBe('failed');
   await expect.poll(() => statusIn(club), SLOW).toBe('failed');
 
-  // The mute ends, which Hal's phone hasn't heard either.
+  // The mute ends. Hal's phone still believes that it is muted, and has to ask the store.
   await gus.phone.muteGroup(school, 0);
   await gus.phone.muteInGroup(club, hal.did, 0);
   for (const group of [school, club]) await hal.phone.write(group, 'we are back');
@@ -144,7 +144,7 @@ test('whoever hears of a mute too late keeps nothing that it has stopped', async
   await leo.phone.write(choir, 'and so on');
   await expect.poll(outcome, SLOW).toBe('failed');
 
-  // Mia has usually received the stopped text by now, and has to drop it.
+  // Mia has usually received the text that Leo sent after the mute. Her phone has to drop it.
   const seen = async () => {
     await mia.phone.glanceAtGroup(choir);
     return (await mia.phone.talk(choir)).map(({ text }) => text);

@@ -16,7 +16,7 @@ export async function showCode(): Promise<string> {
   await receiver.open();
   const { offer, qr } = codes.createPairSession(serverTimeNow());
   receiver.listen(offer.channelId, (message) => {
-    // The other phone sends the message several times, so the receiver closes after the first.
+    // One message is enough, so the receiver closes. The other phone sends it several times.
     receiver.close().catch(logFailure('[pair] not closed:'));
     join(offer, message).catch(logFailure('[pair] failed:'));
   });

@@ -21,7 +21,7 @@ async function answer({ id, name, args }: Call): Promise<Answer> {
 }
 
 process.on('message', async (call: Call) => send(await answer(call)));
-// If the test process is gone, nobody else ends this one.
+// The phone ends itself when the test process is gone, because nobody else would end it.
 process.once('disconnect', () => process.exit());
 
 await start((event) => send({ event }));

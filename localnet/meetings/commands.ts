@@ -144,7 +144,8 @@ export function createCommands(meeting: Meeting, now: () => number) {
         require(meeting.memberOf(from), 'NOT_ELIGIBLE');
         return {};
       default:
-        // Hanging up and cancelling arrive as a `leave`, not as a signal.
+        // Other signals are refused. To hang up or cancel, a device sends a `leave` request
+        // instead.
         throw new MeetingRefusal(ResultCode.RESULT_CODE_BAD_REQUEST);
     }
   }

@@ -130,8 +130,8 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
   }
 
   function removeMember(device: Device, kind: PeerEventKind): void {
-    // The reason must arrive before the new state, in which the device would only see that it is
-    // missing.
+    // A removed device must get the reason first. From the new state it could only tell that it
+    // isn't a member any more.
     tellOf(device, kind, snapshot.stateVersion + 1n);
     change(() => {
       snapshot.mediaMembers = snapshot.mediaMembers.filter((m) => !isSame(m.device, device));

@@ -105,7 +105,10 @@ export async function openChannel({ config }: LocalNetwork, meetingId: string, j
           ? frame
           : ClientFrame.encode(ClientFrame.create(frame)).finish(),
       ),
-    /** Waits for the first frame that fits. Returns nothing once the channel is closed. */
+    /**
+     * Waits for a frame for which `pick` returns a value, and resolves with that value. Resolves
+     * with nothing if the channel closes first.
+     */
     see: <T>(pick: (frame: ServerFrame) => T | undefined) =>
       new Promise<T | undefined>((resolve) => {
         const look = () => {

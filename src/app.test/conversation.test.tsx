@@ -359,7 +359,7 @@ test('above a home bar, too, the newest message stands right above the composer'
   const newest = screen.getByText(/^Yes/).last();
   const edgeOf = (element: typeof field) => element.element().getBoundingClientRect();
   const gap = () => Math.round(edgeOf(field).top - edgeOf(newest).bottom);
-  // The sum of the gaps inside the bubble, below it and inside the composer.
+  // 33 is the sum of the gaps inside the bubble, below it and inside the composer.
   await expect.poll(gap).toBe(33);
   await button('表情').click();
   await expect.poll(() => edgeOf(field).bottom).toBeLessThan(innerHeight - 257);

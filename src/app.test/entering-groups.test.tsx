@@ -140,7 +140,7 @@ test('a group that is made late opens over no other page', async () => {
   router.push('/elsewhere');
   await expect.poll(() => location.pathname).toBe('/elsewhere');
   finish();
-  // Longer than the shortest time for which the page shows that the group is being created.
+  // The page says for a second that the group is being created, so this waits a little longer.
   await new Promise((resolve) => setTimeout(resolve, 1500));
   expect(location.pathname).toBe('/elsewhere');
   router.back();

@@ -50,11 +50,11 @@ test('chosen messages and a note reach every chosen chat in their order, once', 
   await screen.getByRole('checkbox', { name: 'Cleo' }).click();
   await expect.element(screen.getByText('2 已选')).toBeVisible();
   await screen.getByRole('textbox', { name: '添加说明' }).fill(' Look ');
-  // Awaited below, because on a busy machine the notice may be gone by the time the click is
-  // reported as done.
+  // The check begins before the click, because on a busy machine the notice may be gone by the time
+  // the click is reported as done.
   const notice = expect.element(screen.getByText('已转发给 2 个会话')).toBeVisible();
-  // A double click, because two separate clicks could be too slow: the page may close after the
-  // first.
+  // This is a double click, because two separate clicks could be too slow: the page may close after
+  // the first.
   await screen.getByRole('button', { name: '完成' }).dblClick();
   await notice;
   expect([ann, ben, cleo].map(textsTo)).toEqual([

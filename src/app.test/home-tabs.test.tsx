@@ -100,8 +100,8 @@ test('the list empties, fills and follows what is done with its rows', async () 
 });
 
 test('what led here is told once, not again after a reload', async () => {
-  // Not awaited yet, because the notice is visible only briefly and might be gone when the page has
-  // opened.
+  // The opening isn't awaited yet, because the notice is visible only briefly and might be gone by
+  // then.
   const opened = openRoutes(SCREENS, '/?notice=Bye');
   await expect.element(page.getByText('Bye')).toBeVisible();
   await opened;

@@ -42,7 +42,7 @@ const BROKEN = { meeting: { kind: 'started', hostDid: 7 }, reactions: { ann: 7 }
 
 test('what can’t be drawn costs only its own place, and can still be opened and deleted', async () => {
   await signIn(newDid());
-  // React logs every component that fails.
+  // Hides the errors that React logs about every component that fails.
   const failed = vi.spyOn(console, 'error').mockReturnValue();
   onTestFinished(() => failed.mockRestore());
   const id = addConversation(BEN, 'Ben');

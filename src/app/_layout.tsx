@@ -159,8 +159,8 @@ function useSettledLocale(): boolean {
   const [isSettled, setSettled] = useState(false);
 
   useEffect(() => {
-    // Checked each time the app comes to the front, because the phone's language may have changed
-    // since the start.
+    // The language is set again each time the app comes to the front, because the phone's language
+    // may have changed.
     void initLocale().then(() => setSettled(true));
     return appState.subscribe((state) => {
       if (state === 'active' && currentPref() === 'system') void initLocale();

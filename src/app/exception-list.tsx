@@ -41,7 +41,7 @@ function AllowList({ list, stored, canSave }: Props) {
   async function save(): Promise<void> {
     goBack();
     const isSaved = await updatePrivacyPrefs({ [list]: selection });
-    // An alert rather than a toast, because the page has already closed.
+    // The failure is shown in an alert rather than a toast, because the page has already closed.
     if (!isSaved) showAlert(t('保存失败，请重试'), undefined, [{ label: t('好') }]);
   }
 

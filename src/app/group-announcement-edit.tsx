@@ -47,7 +47,7 @@ function Editor({ group: { groupId, isPrivate } }: { group: Group }) {
     },
   });
 
-  // After the page was reloaded, the present text hasn't been fetched yet.
+  // Fetches the present text, which isn't in memory after the page was reloaded.
   useEffect(() => void refreshAnnouncement(did, groupId, isPrivate), [did, groupId, isPrivate]);
 
   function save(): void {

@@ -26,7 +26,7 @@ export default function PrivacyScreen() {
     if (!did) return;
     const load = () => void hydratePrivacyPrefs(did);
     load();
-    // Tries again when the connection comes back.
+    // Loads the settings again when the connection comes back.
     return subscribeNetPhase(load);
   }, [did]);
 
@@ -76,8 +76,8 @@ function SecurityCard() {
 function PrivacyCard() {
   const { prefs, loaded } = usePrivacyPrefs();
   const { whoCanMsg, whoCanCall, callAllowlist, whoCanSee, hideReadReceipt } = prefs;
-  // Empty until the settings have been loaded: the user would take the defaults for their own
-  // choice.
+  // The values stay empty until the settings have been loaded, because the user would take the
+  // defaults for their own choice.
   const known = (value: string) => (loaded ? value : '');
   const rule = (field: PrivacyRule, value: string) => (
     <LinkRow

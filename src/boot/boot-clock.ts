@@ -9,7 +9,7 @@ export const BOOT_T = Date.now();
 
 const steps: BootStep[] = [];
 
-/** If a name is marked twice, the first time counts. */
+/** Notes when a step of the start was reached. If a name is marked twice, the first time counts. */
 export function markBootStep(name: string): void {
   if (!steps.some((step) => step.name === name)) steps.push({ name, t: Date.now() });
 }

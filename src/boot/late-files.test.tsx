@@ -36,8 +36,8 @@ test('a late file is awaited without a connection, and if it is gone the page as
   lostWorkers.tell();
   await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
 
-  // The app also asks without a missing file, so that calls don't fail later. But it waits until
-  // somebody is looking.
+  // After an update, the app asks for a reload even if no file is missing yet, because the next
+  // call could need one. The question waits until somebody looks at the page.
   await page.getByRole('button', { name: '稍后' }).click();
   const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   await vi.advanceTimersByTimeAsync(30 * 60_000);

@@ -40,7 +40,10 @@ function untilSomebodyIsHere(): Promise<void> {
   });
 }
 
-/** Each update removes the old files, so the page is old if its own script is gone. */
+/**
+ * Whether the app was updated after this page was opened. Each update removes the old files, so the
+ * page's own script is then gone.
+ */
 export async function isPageOld(): Promise<boolean> {
   const own = document.querySelector<HTMLScriptElement>('script[src*="/entry-"]');
   return own !== null && isGone(own.src);

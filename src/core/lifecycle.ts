@@ -11,7 +11,10 @@ interface Resource {
   dispose(): void | Promise<void>;
 }
 
-/** Goes once from "created" to "started" to "stopped", and then releases its resources. */
+/**
+ * The life of an app core, which goes once from "created" to "started" to "stopped". At the end, it
+ * releases the registered resources.
+ */
 export class Lifecycle {
   private current: 'created' | 'started' | 'stopped' = 'created';
   private stopping: Promise<void> | null = null;

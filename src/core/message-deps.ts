@@ -55,7 +55,8 @@ export function configureMessageDeps(ports: Partial<MessageDeps>): void {
   Object.assign(deps, ports);
 }
 
-// Get a port for each use, and never while a module loads: the ports are registered later.
+// Call these functions at each use, and never while a module loads, because the ports are
+// registered later.
 export const chatKv = () => required('kv');
 export const chatSecure = () => required('secure');
 export const chatRelays = () => required('relays');
@@ -67,7 +68,10 @@ export function chatBoostPeer(peer: Did, durationMs?: number): void {
   deps.boostPeer?.(peer, durationMs);
 }
 
-/** Does nothing if there is no diagnostics port, so that messages don't depend on it. */
+/**
+ * Writes to the diagnostics log. Does nothing without a diagnostics port, so that messages don't
+ * depend on it.
+ */
 export function chatDiag(
   stage: string,
   level: DiagLevel,

@@ -49,7 +49,9 @@ export class MessageState {
   private batchDepth = 0;
   private batchEmitPending = false;
   private silence: ReturnType<typeof setTimeout> | undefined;
-  /** Runs after each update of the screens. Changes from received messages wait until it ends. */
+  /**
+   * The pause after an update of the screens. Changes from received messages wait until it ends.
+   */
   private rest: ReturnType<typeof setTimeout> | undefined;
   /** The conversations that screens still show while newer received messages are held back. */
   private held: readonly Conversation[] | undefined;
@@ -62,7 +64,7 @@ export class MessageState {
     return `${prefix}${this.idBase}-${this.idSequence}`;
   }
 
-  /** Replaces commands that were registered under the same name. */
+  /** Registers commands. They replace earlier ones with the same name. */
   bindCommands(commands: CommandShare): void {
     for (const [name, command] of Object.entries(commands)) this.commands.set(name, command);
   }
@@ -76,7 +78,10 @@ export class MessageState {
     );
   }
 
-  /** `persistMerged` writes the messages that were held back since the merge began. */
+  /**
+   * Sets the functions that write conversations. `persistMerged` writes the messages that were held
+   * back since the merge began.
+   */
   bindPersistence(
     persist: (conversationId: string) => void,
     persistMerged: (isDue: ConversationTest) => void = () => {},
@@ -85,7 +90,10 @@ export class MessageState {
     this.persistMergedNow = persistMerged;
   }
 
-  /** Until the outermost merge ends, conversations aren't written and screens rarely updated. */
+  /**
+   * Begins a merge of received messages. Until the outermost one ends, conversations aren't written
+   * and screens rarely updated.
+   */
   beginMergeBatch(): void {
     this.batchDepth += 1;
   }
@@ -219,7 +227,10 @@ export class MessageState {
   readonly hasSynced = () => this.syncedOnce;
 }
 
-/** Code that got the conversation before the chats were loaded knows it by `begunAs`. */
+/**
+ * Whether the name stands for this conversation. Code that got the conversation before the chats
+ * were loaded knows it by `begunAs`.
+ */
 export const isCalled = ({ id, begunAs }: Conversation, name: string): boolean =>
   id === name || begunAs === name;
 

@@ -210,7 +210,7 @@ function flushNow(): void {
   writeOut(sink, 'detail');
 }
 
-/** If writing fails, the lines stay in the buffer for the next attempt. */
+/** Writes the buffered lines. If this fails, they stay in the buffer for the next attempt. */
 function writeOut(sink: LogSink, kind: LogChannel): void {
   const { lines, dropped } = log.buffers[kind];
   if (lines.length === 0) return;
@@ -225,7 +225,7 @@ function writeOut(sink: LogSink, kind: LogChannel): void {
   }
   const ms = log.now() - start;
   log.buffers[kind] = emptyBuffer();
-  // A report about writing the previous report would never end.
+  // If writing this report were reported as well, the reports would never end.
   const isReport = lines.length === 1 && lines[0]?.includes('"ev":"log.io"');
   if (dropped === 0 && (ms < SLOW_WRITE_MS || isReport)) return;
   append('key', 'log.io', { kind, ms, lines: lines.length, bytes: text.length, dropped });

@@ -37,7 +37,7 @@ interface PushDiagLogPorts {
   now?(): number;
 }
 
-/** Entries that repeat under one key. The newest is held back, earlier ones are counted. */
+/** Repeated entries with the same key. The newest is held back, earlier ones are only counted. */
 interface Noise {
   held: DiagEntry | null;
   suppressed: number;
@@ -104,7 +104,7 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
     },
 
     /**
-     * For entries that repeat, such as a connection that comes and goes. Entries with the same
+     * Logs an entry that repeats, such as a connection that comes and goes. Entries with the same
      * `key` count as repetitions.
      */
     pushCallNoise(key: string, level: DiagLevel, msg: string, ctx?: DiagOptions['ctx']): void {

@@ -36,7 +36,10 @@ export function captureConsole(log: (level: string, text: string) => void): void
 
 let unloggedFetch: typeof fetch | undefined;
 
-/** Doesn't log the request. For addresses from private messages, as users share their log. */
+/**
+ * Fetches without logging the request. Use this for addresses from private messages, because users
+ * share their log.
+ */
 export const fetchUnlogged: typeof fetch = (...request) =>
   (unloggedFetch ?? globalThis.fetch)(...request);
 

@@ -44,7 +44,8 @@ export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
 /** Returns null if this platform keeps no log. */
 export function openLogUploadPort(profile: 'test' | 'prod'): LogUploadPort | null {
   if (!nativeLog) return null;
-  // Opened here because the last run may have left lines to send, before this one writes any.
+  // The log is opened before this run writes to it, because the last run may have left lines to
+  // send.
   nativeLog.open(profile);
   const { buildUploadBundle: build, discardUploadBundle: discard } = nativeLog;
   return { build, upload: uploadLogFile, discard };

@@ -2,7 +2,10 @@ import { useEffect, useState } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { wait } from '@/lib/wait';
 
-/** The timer's clock differs a little from the server's. */
+/**
+ * An extra wait, because a timer may fire slightly before the server's time has reached the
+ * deadline.
+ */
 const SLACK_MS = 20;
 
 /** Returns the server's time. It is updated each time one of the deadlines has passed. */

@@ -7,8 +7,8 @@ import { createContext, useContext, useEffect } from 'react';
 export const KeepRows = createContext<() => () => void>(() => () => {});
 
 /**
- * For a row that has opened something over the whole screen. Without this, new rows could remove it
- * from the list meanwhile.
+ * Keeps a row drawn while it has something open over the whole screen. Otherwise new rows could
+ * remove it from the list.
  */
 export function useKeptRow(isOpen: boolean): void {
   const keepRows = useContext(KeepRows);

@@ -48,7 +48,10 @@ export function useLetterJumps(
   };
 }
 
-/** Each section has a slot for its header, one for each row, and one for its footer. */
+/**
+ * Returns the offset of each section. Besides its rows, a section has a slot for its header and one
+ * for its footer.
+ */
 function startsOf(
   sections: readonly ContactSection[],
   slotAt: (index: number) => SlotLayout,

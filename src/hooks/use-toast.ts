@@ -5,13 +5,13 @@ interface Shown {
   kind: 'ok' | 'err';
   /** In milliseconds, from the start of the fade-in to the start of the fade-out. */
   duration: number;
-  /** Makes a repeated message a new toast. */
+  /** A new number makes the toast appear again, even with the same message. */
   count: number;
 }
 
 type Look = Partial<Pick<Shown, 'kind' | 'duration'>>;
 
-/** Longer than a toast's fade-out. */
+/** The toast is removed after this time, when it has faded out. */
 const FADE_MS = 300;
 
 /** Returns the props for a screen's `Toast`, and the function that shows a message in it. */

@@ -43,7 +43,10 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
     return catalog && Object.hasOwn(catalog, text) ? catalog[text] : undefined;
   }
 
-  /** The texts load before the language changes, or screens would be Chinese meanwhile. */
+  /**
+   * Switches to another language. Its texts are loaded first, because screens would be Chinese
+   * meanwhile.
+   */
   async function apply(next: string): Promise<void> {
     preference = next;
     const locale = resolve(next);
@@ -80,7 +83,7 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
       return params ? fill(translated, params) : translated;
     },
 
-    /** For texts that may have no translation, such as names. */
+    /** Translates a text if it can be translated. Others, such as names, are returned unchanged. */
     lookup: (text: string, locale = current): string =>
       text === '' ? text : (entryOf(locale, text) ?? text),
 

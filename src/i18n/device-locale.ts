@@ -18,7 +18,10 @@ export function matchLocale(raw: string): LocaleCode | null {
   return codeOf(tag) ?? (language === 'zh' ? chineseOf(rest) : null) ?? variantOf(language);
 }
 
-/** Any preference other than "system" is already a locale. */
+/**
+ * Returns the locale for a preference: for "system" the device's language, otherwise the preference
+ * itself.
+ */
 export function resolveLocale(preference: string, raw = deviceLocaleRaw()): string {
   return preference === 'system' ? (matchLocale(raw) ?? SOURCE_LOCALE) : preference;
 }

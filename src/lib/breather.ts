@@ -33,7 +33,7 @@ export function createBreather({ now = () => performance.now(), pause = nextTurn
 }
 
 /**
- * For all background work. All of it shares one period, so many tasks at once hold the thread no
- * longer than one.
+ * The breather of all background work. Its tasks share one period, so many at once hold the thread
+ * no longer than a single one.
  */
 export const breathe = createBreather();

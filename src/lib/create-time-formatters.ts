@@ -31,7 +31,10 @@ export function createTimeFormatters(t: Translate, now: () => number) {
   const olderDay = (time: number, at: number, pattern: string) =>
     date(time, sameYear(time, at) ? '{m}月{d}日' : pattern);
 
-  /** For rows in lists. Gives the time for today, and the day for everything earlier. */
+  /**
+   * The time that a row of a list shows: the time of day for today, and the day for everything
+   * earlier.
+   */
   function formatListTime(time: number, at = now()): string {
     if (daysBetween(time, at) <= 0) return formatClockTime(time);
     return recentDay(time, at, WEEKDAYS) ?? olderDay(time, at, '{y}/{m}/{d}');
@@ -75,8 +78,8 @@ const sameDay = (a: number, b: number): boolean => midnight(a) === midnight(b);
 const sameYear = (a: number, b: number) => new Date(a).getFullYear() === new Date(b).getFullYear();
 
 /**
- * Negative if `time` is on a later day than `at`. The result is rounded because days with a clock
- * change have 23 or 25 hours.
+ * The number of days from `time` to `at`, negative if `time` is later. The result is rounded
+ * because days with a clock change have 23 or 25 hours.
  */
 export const daysBetween = (time: number, at: number): number =>
   Math.round((midnight(at) - midnight(time)) / DAY_MS);

@@ -34,7 +34,10 @@ function cleanJpeg(file: Uint8Array, view: DataView): void {
   }
 }
 
-/** Each PNG chunk ends with a checksum. If it is wrong, some programs refuse the whole picture. */
+/**
+ * Removes the location from a PNG. Each changed chunk gets a new checksum, because some programs
+ * refuse a picture with a wrong one.
+ */
 function cleanPng(file: Uint8Array, view: DataView): void {
   for (let start = PNG.length; start < file.length; ) {
     const length = view.getUint32(start);

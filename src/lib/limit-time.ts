@@ -1,4 +1,7 @@
-/** Rejects with the given error if the time is over. The awaited work itself isn't cancelled. */
+/**
+ * Waits for the result of some work, and rejects with the given error if the time is over. The work
+ * itself isn't cancelled.
+ */
 export async function limitTime<T>(
   promise: Promise<T>,
   ms: number,

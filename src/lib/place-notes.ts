@@ -31,8 +31,8 @@ export function forgetPlaceInMarkup(text: Uint8Array): void {
 }
 
 /**
- * Exif data consists of lists of entries with 12 bytes each. Values that don't fit into an entry
- * are stored elsewhere.
+ * Removes the location from Exif data. This consists of lists of entries with 12 bytes each. Values
+ * that don't fit into an entry are stored elsewhere.
  */
 function blankPlace(notes: Uint8Array): void {
   const view = new DataView(notes.buffer, notes.byteOffset, notes.length);

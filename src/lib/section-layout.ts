@@ -32,7 +32,10 @@ interface SectionedList {
   headerH: (section: number) => number;
 }
 
-/** Each section has a slot for its header, one for each row, and one for its empty footer. */
+/**
+ * Returns the lengths of all slots. Each section has one for its header, one for each row, and one
+ * for its empty footer.
+ */
 export function sectionSlotLengths({ counts, rowH, sepH, headerH }: SectionedList): number[] {
   return counts.flatMap((count, section) => {
     const rows = Array.from({ length: count }, (_, row) => (row < count - 1 ? rowH + sepH : rowH));
@@ -46,6 +49,6 @@ interface GroupedList {
   rowH: number;
 }
 
-/** For lists in which each item is a whole section. */
+/** Returns the slot lengths of a list in which each item is a whole section. */
 export const groupSlotLengths = ({ counts, headerH, rowH }: GroupedList): number[] =>
   counts.map((count) => headerH + count * rowH);

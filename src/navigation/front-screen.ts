@@ -2,8 +2,8 @@ import { useFocusEffect } from 'expo-router';
 import { useCallback, useRef, useState } from 'react';
 
 /**
- * For screens that navigate by themselves, for example after a wait. If another screen is above by
- * then, that one would be closed instead.
+ * Helps screens that navigate by themselves, for example after a wait. If another screen is above
+ * by then, that one would be closed instead.
  */
 export function useFrontScreen() {
   const isInFront = useRef(false);

@@ -20,7 +20,7 @@ const slide = { animation: 'slide_from_right' } as const;
 const fade = { animation: 'fade' } as const;
 const still = { animation: 'none' } as const;
 
-/** For screens that are transparent, so that the previous screen stays visible behind them. */
+/** The options of transparent screens, behind which the previous screen stays visible. */
 const overlay = {
   presentation: 'transparentModal',
   contentStyle: { backgroundColor: 'transparent' },

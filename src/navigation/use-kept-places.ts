@@ -5,9 +5,9 @@ type Navigation = ReturnType<typeof useNavigationContainerRef>;
 type Places = ReturnType<Navigation['getRootState']>;
 
 /**
- * For components that remove all pages from the screen for a while. Without this, the tabs and the
- * screens of calls would start again at their first page. Returns whether the pages should be
- * drawn.
+ * Remembers which pages are open while a component removes all of them from the screen. Without
+ * this, the tabs and the screens of calls would start again at their first page. Returns whether
+ * the pages should be drawn.
  */
 export function useKeptPlaces(isWanted: boolean): boolean {
   const navigation = useNavigationContainerRef();

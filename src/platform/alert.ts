@@ -11,7 +11,8 @@ export interface AlertButton {
 let waiting: (() => void)[] | undefined;
 
 /**
- * Shows a dialog above everything else. Only its buttons close it. Without any there is an "OK".
+ * Shows a dialog above everything else. Only its buttons close it. Without `buttons` it gets an
+ * "OK".
  */
 export function showAlert(title: string, message?: string, buttons?: AlertButton[]): void {
   const showLater = () => showAlert(title, message, buttons);

@@ -2,7 +2,7 @@ import { nativeApplicationVersion, nativeBuildVersion } from 'expo-application';
 import { Platform } from 'react-native';
 
 interface AppInfo {
-  /** In Node, as in tests, this is "web". */
+  /** "web" stands for browsers and for Node, where tests run. */
   readonly platform: 'android' | 'ios' | 'web';
   /** Such as "1.4.0". */
   readonly version: string | null;

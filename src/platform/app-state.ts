@@ -19,6 +19,6 @@ export const appState = {
   },
 };
 
-/** An iPhone's state is unknown until its first report. */
+/** Until an iPhone first reports its state, the state is "unknown", which counts as "inactive". */
 const toAppState = (state: AppStateStatus): AppState =>
   state === 'active' || state === 'background' ? state : 'inactive';

@@ -1,8 +1,8 @@
 import type * as Phones from './base64';
 
 /**
- * Each piece is a multiple of three bytes, so that the base64 texts can be joined, and small enough
- * to be passed as function arguments.
+ * How many bytes are converted at a time. The number is a multiple of three, so that the base64
+ * texts can be joined, and small enough to pass the bytes as function arguments.
  */
 const PIECE_BYTES = 3 * 8192;
 

@@ -1,4 +1,4 @@
-/** To be called once the first page shows its content. */
+/** Screens call this when the first page shows its content, so that postponed work can begin. */
 export const noteFirstPage = (): void => {};
 
 /**

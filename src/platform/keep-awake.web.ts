@@ -5,7 +5,10 @@ export const keepAwake: typeof Phones.keepAwake = (reason) => {
   const end = new AbortController();
   let lock: WakeLockSentinel | undefined;
 
-  /** Has to be repeated when the page is visible again: browsers drop the lock of a hidden page. */
+  /**
+   * Requests the lock that keeps the screen on. This has to be repeated when the page is visible
+   * again, because browsers drop the lock of a hidden page.
+   */
   async function hold(): Promise<void> {
     if (document.hidden) return;
     lock = await navigator.wakeLock?.request('screen');

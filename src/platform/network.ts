@@ -7,7 +7,7 @@ export interface NetworkReport {
   /** `null` if the system can't tell. */
   isConnected: boolean | null;
   isInternetReachable: boolean | null;
-  /** Both are "" if unknown, as always in the browser. */
+  /** The address and the subnet are "" if unknown, as always in the browser. */
   ipAddress: string;
   subnet: string;
 }

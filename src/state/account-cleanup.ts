@@ -25,7 +25,10 @@ export function createAccountRevocation(
   const { kv, accounts, deviceSession, secrets } = deps;
   const { leftovers } = session;
 
-  /** Keeps the entries if another login has happened since `generation`. */
+  /**
+   * Removes what the next start would sign in with, unless another login has happened since
+   * `generation`.
+   */
   function removeStoredIdentity(generation: number): Promise<void> {
     return session.writeInTurn(async () => {
       if (context.authGeneration() !== generation) return;
@@ -94,7 +97,10 @@ export function createAccountRevocation(
     return loggedIn ? { kind: 'switched', did } : { kind: 'welcome' };
   }
 
-  /** Stops as soon as the user has signed in to another identity in the meantime. */
+  /**
+   * Removes the revoked identity and switches to the next one, unless the user has signed in to
+   * another one in the meantime.
+   */
   async function revokeAndSwitch(): Promise<SignOutResult> {
     const revoked = revokeIdentity();
     const next = await whileCurrent(context.authGeneration, async (step) => {
@@ -126,7 +132,7 @@ export function createAccountRevocation(
       const finish = (did: Did) =>
         loggedIn && isSameIdentity(signedIn, did)
           ? leftovers.keep(did)
-          : // Loading must end first: the remaining groups tell which data is shared.
+          : // The remaining groups load first, as data that they share must stay.
             cleanUp(did, [], deps.localAccountDataLoad());
       await Promise.all(
         (dids ?? []).map((did) =>
@@ -189,7 +195,7 @@ export function createIdentityRemoval(
     await attempt('清理通知', deps.push.clearNotifications);
   }
 
-  /** Fails if entries of the identity may be left. */
+  /** Removes the identity's entries and files. Fails if some may be left. */
   async function removeData(did: Did, isSignedIn: boolean, step: DeletionStep): Promise<void> {
     accounts.remove(did);
     if (isSignedIn) {

@@ -77,7 +77,10 @@ function createIdentitySwitch(
 
     nextIdentityAfter: (did: Did) => accounts.firstOtherThan(did),
 
-    /** Call this before another identity signs in beside the current one. */
+    /**
+     * Stops the current identity's pushes. Call this before another identity signs in on this
+     * phone.
+     */
     async releasePushForAddIdentity(): Promise<'ok' | 'push-unbind-failed'> {
       const did = context.currentIdentity();
       return !did || (await session.releasePush(did)) ? 'ok' : 'push-unbind-failed';
@@ -141,7 +144,8 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
       return warn(error);
     });
     if (signedIn) await restore(signedIn).catch(warn);
-    // This also runs after a failed sign-in, or the next login would overwrite the list.
+    // The account list is also read if signing in has failed. Otherwise the next login would
+    // overwrite it.
     await telemetry
       .timed('accounts', () =>
         accounts.hydrate(context.auth().loggedIn ? (signedIn ?? null) : null),

@@ -28,17 +28,24 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
     upsert(entry: AccountEntry): unknown;
     remove(did: Did): unknown;
     firstOtherThan(did: Did): AccountEntry | null;
-    /** Also makes the signed-in identity the current one. */
+    /** Loads the account list, and makes the signed-in identity the current one. */
     hydrate(signedIn: AccountEntry | null): Promise<unknown>;
     flush(): Promise<void>;
   };
   deviceSession: {
-    /** False when this device holds no keys for the identity. Never fails. */
+    /**
+     * Makes the identity's device the active one. False when this device holds no keys for the
+     * identity. Never fails.
+     */
     activate(did: Did): Promise<boolean>;
-    /** Like `activate`, but reliable: fails if the keys can't be read at the moment. */
+    /**
+     * Whether this device holds no keys for the identity. Unlike `activate`, fails if the keys
+     * can't be read at the moment.
+     */
     isMissing(did: Did): Promise<boolean>;
     /**
-     * For an identity that signed in before its keys could be read. Fails if they still can't be.
+     * Activates an identity that signed in before its keys could be read. Fails if they still can't
+     * be.
      */
     activateLate(did: Did): Promise<void>;
     deactivate(): Promise<void>;
@@ -188,7 +195,10 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     loginAs: ({ method, did, owner, walletId, creationChain }: AccountEntry): void =>
       login(method, did, owner, walletId, creationChain),
 
-    /** Keeps the record, the account list and the keys, so that the login screen can offer them. */
+    /**
+     * Signs out, but keeps the record, the account list and the keys, so that the login screen can
+     * offer them.
+     */
     logout(): void {
       const did = deps.chatOwnerDid() || context.auth().did;
       const before = context.currentIdentity();
@@ -203,7 +213,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
       kv.remove(AUTH_SESSION_KEY).catch(logFailure('[auth] 清理登录标记失败:'));
     },
 
-    /** False if pushes for this identity may still reach the phone. */
+    /** Stops the pushes for this identity. False if some may still reach the phone. */
     async releasePush(did: Did): Promise<boolean> {
       const result = await push.unbind(did).catch((error) => {
         console.warn('[push] 删除推送登记异常:', messageOf(error));

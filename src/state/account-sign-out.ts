@@ -80,7 +80,10 @@ export function createAccountSignOut(
       return signOut(did, true);
     },
 
-    /** `generation` is that of the sign-in during which the caller learned of the removal. */
+    /**
+     * Signs out because a server says that this device was removed. Does nothing if the user has
+     * signed in again since `generation`, in which the caller learned of it.
+     */
     async signOutRemovedDevice(
       did: Did,
       generation: number,

@@ -1,7 +1,10 @@
 /** The avatar chosen in the picker. The screen that opened the picker takes it once. */
 let chosen: string | null = null;
 
-/** `uri` is "builtin:" and the id of the avatar. */
+/**
+ * Keeps the chosen avatar for the screen that opened the picker. `uri` is "builtin:" and the id of
+ * the avatar.
+ */
 export function putAvatarPickResult(uri: string): void {
   chosen = uri;
 }

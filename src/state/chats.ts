@@ -128,7 +128,7 @@ export const {
   flushOutboxForGroup,
 } = messages;
 
-/** Also finds messages that aren't in memory. Null if this phone has no such message. */
+/** Finds a message, even if it isn't in memory. Null if this phone doesn't have it. */
 export const findStoredMessage = async (
   conversationId: string,
   id: MessageRowId,
@@ -212,7 +212,10 @@ export const useSyncedOnce = () => useSyncExternalStore(messages.subscribeSync, 
 
 export const useTotalUnread = () => useSyncExternalStore(subscribeUnread, totalUnread);
 
-/** Also listens to the preferences, because hidden conversations don't count as unread. */
+/**
+ * Listens for changes of the unread count. They may also come from the preferences, because hidden
+ * conversations don't count.
+ */
 function subscribeUnread(listener: () => void): () => void {
   const ends = [subscribeConversations(listener), convPrefs.subscribeConvPrefs(listener)];
   return () => {

@@ -49,7 +49,8 @@ export const {
 } = createContactsStore(
   {
     ...table,
-    // These modules are part of an import cycle, so they can only be used when called.
+    // The database and `persist` are part of an import cycle and may load after this module, so
+    // each call looks their functions up.
     openAccountDb: (did) => openAccountDb(did),
     getAccountDb: (did) => getAccountDb(did),
     accountDbDidHex: () => accountDbDidHex(),

@@ -26,7 +26,8 @@ export const {
   isConvVisible,
   sortSessionsForList,
 } = createConvPrefsStore({
-  // The database is part of an import cycle, so it can only be used when called.
+  // The database module is part of an import cycle and may load after this one, so each call looks
+  // its functions up.
   repository: {
     openAccountDb: (did) => openAccountDb(did),
     getAccountDb: () => getAccountDb(),

@@ -6,7 +6,8 @@ import { getAccountDb, openAccountDb } from './db/account-db';
 /** Exported as one object for modules that take the store as a port. */
 export const groupsStore = createGroupsStore(
   {
-    // The database is part of an import cycle, so it can only be used when called.
+    // The database module is part of an import cycle and may load after this one, so each call
+    // looks its functions up.
     openAccountDb: (did) => openAccountDb(did),
     getAccountDb: (did) => getAccountDb(did),
   },

@@ -5,13 +5,16 @@ import { SECURE_STORAGE_UNAVAILABLE, SecureStorageUnavailableError } from './per
 
 export const LEGACY_SECURE_READ_TIMEOUT_MS = 1000;
 
-/** Where entries are stored now. Older ones, with the default options, move when they are read. */
+/**
+ * The options with which entries are stored now. Entries that an older version stored with the
+ * default options move when they are read.
+ */
 export type SecureMigration = Required<Pick<SecureStoreOptions, 'service' | 'accessible'>>;
 
 export interface SecureStoragePorts {
   store: SecureStore | null;
   migration?: SecureMigration;
-  /** Get durations in milliseconds: that of the process's first access, and that of every read. */
+  /** Measure how many milliseconds the first access of the process and each read take. */
   hooks?: { onFirstAccess?(ms: number): void; onRead?(ms: number): void };
 }
 

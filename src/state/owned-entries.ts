@@ -67,15 +67,15 @@ export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
     removeSecret,
 
     /**
-     * On iPhones, secrets remain when the app is deleted. True if this one was stored after the
-     * current installation.
+     * Whether the secret was stored by the current installation of the app. On iPhones, secrets
+     * remain when the app is deleted.
      */
     isOfThisInstallation: async (key: string): Promise<boolean> =>
       (await texts.getString(SECRET + key)) !== null,
 
     /**
-     * `owner` is the hex part of the identity's DID, or a device id. If an entry can't be removed,
-     * the others still are, and then this fails.
+     * Removes all entries of an owner: the hex part of an identity's DID, or a device id. If one
+     * can't be removed, the others still are, and then this fails.
      */
     async removeOwned(owner: string): Promise<void> {
       const isOwn = (name: string) => OWNER.exec(name)?.[0].toLowerCase() === owner;

@@ -9,6 +9,8 @@ export function putSearchedKeyword(convId: string, keyword: string): void {
   searched = { convId, keyword };
 }
 
-/** Empty after the page was reloaded. */
+/**
+ * Returns the words that were searched for in this conversation. Empty after the page was reloaded.
+ */
 export const searchedKeyword = (convId: string): string =>
   searched.convId === convId ? searched.keyword : '';

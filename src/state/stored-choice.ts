@@ -24,8 +24,8 @@ export function createStoredChoice<Value extends string>(
     },
 
     /**
-     * Applies immediately. Fails if the value can't be stored, and it is then lost at the next
-     * start.
+     * Applies the value immediately. Fails if it can't be stored. The next start then uses the
+     * former value.
      */
     async set(value: Value): Promise<void> {
       if (value === choice.get()) return;

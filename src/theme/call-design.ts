@@ -121,9 +121,9 @@ export const ConfMetrics = {
     { size: 102, opacity: 0.2 },
   ],
   ctlLabelGap: 10,
-  /** How much lower the side buttons are than the microphone button. */
+  /** How much lower the buttons at the sides are than the microphone button. */
   ctlSideDrop: 32,
-  /** The minimum. The bottom safe area may be larger. */
+  /** The smallest distance to the bottom edge. The bottom safe area may be larger. */
   ctlBottom: 25,
   ctlRowPadH: 51,
   ctlRowPadHMin: 16,

@@ -11,7 +11,8 @@ export function createRepeats(now: () => number) {
 
   function forgetStale(): void {
     for (const [request, { at }] of answers) {
-      // A signature is accepted from `FRESHNESS` before its time until `FRESHNESS` after it.
+      // Answers are kept for twice `FRESHNESS`, because a signature is accepted that long before
+      // and after its time.
       if (now() - at < 2 * FRESHNESS) return;
       answers.delete(request);
     }

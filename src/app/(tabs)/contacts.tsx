@@ -35,7 +35,7 @@ export default function ContactsScreen() {
     useCallback(() => {
       hydrateContactIdentities().catch(logFailure('[contacts] 联系人资料刷新失败:'));
       hydrateContactSortMode().catch(logFailure('[contacts] 排序方式读取失败:'));
-      // A user who comes back to the tab sees the whole list again.
+      // Leaving the tab ends the search, so that the user later sees the whole list again.
       return () => setSearch('');
     }, []),
   );

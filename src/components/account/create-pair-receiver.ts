@@ -68,7 +68,10 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
       return opening;
     },
 
-    /** Replaces the channel followed before. `handle` may get the same message several times. */
+    /**
+     * Listens to this channel instead of the last one. `handle` may get the same message several
+     * times.
+     */
     listen(channelId: string, handle: (message: PairMessage) => void): void {
       if (!transport || closing) throw new Error('PairReceiver 未 open 或已关闭');
       stopListening();

@@ -12,7 +12,7 @@ export interface DeviceFact extends Pick<StoreDevice, 'deviceLabel' | 'formFacto
   online: boolean;
   /** When the device was last active, in server time. 0 if unknown. */
   lastMs: number;
-  /** The key by which a removal names the device. */
+  /** The device's public signing key. Without it, the user can't remove the device. */
   signerPub?: string;
 }
 

@@ -25,7 +25,7 @@ interface Props {
   ownerIcon?: ReactNode;
   ownerName: string;
   ownerSub?: string;
-  /** The text that a tap on the owner copies. */
+  /** The text that is copied if the user taps the owner. */
   ownerCopy?: string;
   onStart: () => void;
 }

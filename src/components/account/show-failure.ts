@@ -25,7 +25,8 @@ function plainText(error: unknown): string {
   const { status, code } = Object(error) as { status?: number; code?: unknown };
   if (status === 401) return '需要重新登录';
   if (status === 429) return '尝试次数过多，请稍后再试';
-  // Messages from servers, packages and the JavaScript engine are written for engineers.
+  // Only the app's own messages are shown. Those of servers, packages and the JavaScript engine are
+  // written for engineers.
   const isForUsers =
     !status && !/^ERR_(GOOGLE|WALLET)/.test(String(code)) && !(error instanceof TypeError);
   return (isForUsers && messageOf(error)) || '请重试。';

@@ -66,7 +66,10 @@ export function useReauth() {
   }
 
   return {
-    /** Fails with `ReauthCancelled` if the caller has nothing to tell the user. */
+    /**
+     * Lets the owner sign in again. Fails with `ReauthCancelled` if the caller has nothing to tell
+     * the user.
+     */
     async acquire(identity: Owner): Promise<ReauthCredential> {
       const { method } = identity;
       if (method === 'wallet') {

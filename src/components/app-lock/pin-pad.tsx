@@ -130,7 +130,7 @@ interface KeyProps {
   tone: PinTone;
   scale: number;
   disabled: boolean;
-  /** Missing for the empty place beside the zero. */
+  /** Called when the key is pressed. Missing for the empty place beside the zero. */
   onPress?: () => void;
 }
 
@@ -204,7 +204,9 @@ const circle = (size: number) => ({ borderRadius: size / 2, height: size, width:
 
 const styles = StyleSheet.create({
   square: { alignItems: 'center', backgroundColor: C.white, justifyContent: 'center' },
-  /** Without this, quick presses in a browser would select the digits as text. */
+  /**
+   * The keys can't be selected, because quick presses in a browser would select the digits as text.
+   */
   key: { alignItems: 'center', justifyContent: 'center', userSelect: 'none' },
   pressed: { opacity: 0.6 },
   disabled: { opacity: 0.4 },

@@ -27,7 +27,7 @@ export function useBiometricSetting(showToast: ShowToast) {
   const [isChanging, setChanging] = useState(false);
 
   async function change(isOn: boolean): Promise<void> {
-    // A second press may come before the switch is drawn as disabled.
+    // Ignores a second press, which may come before the switch is drawn as disabled.
     if (isBusy.current) return;
     isBusy.current = true;
     setChanging(true);

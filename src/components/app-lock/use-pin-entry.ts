@@ -3,7 +3,7 @@ import { PIN_LENGTH } from '@/services/app-lock/lock-policy';
 
 /** Collects the digits of a PIN. `onFull` gets the complete PIN, and has to call `clear`. */
 export function usePinEntry(onFull: (pin: string) => void) {
-  // A ref, because two presses can arrive before the next rendering.
+  // The digits are in a ref, because two presses can arrive before the next rendering.
   const typed = useRef('');
   const [filled, setFilled] = useState(0);
 

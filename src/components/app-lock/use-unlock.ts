@@ -26,7 +26,8 @@ export function useUnlock() {
     if (answer !== 'ok') forgetRefusal();
   }
 
-  // Android never answers if the app went to the background before its prompt was shown.
+  // When the app goes to the background, the prompt counts as closed. If Android hadn't shown it
+  // yet, it would never answer.
   useEffect(() => appState.subscribe((state) => state === 'background' && setPrompting(false)), []);
 
   const askAtFirst = useEffectEvent(askBiometric);

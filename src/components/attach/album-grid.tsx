@@ -26,7 +26,10 @@ interface Props {
   assets: readonly MediaAsset[];
   picked: readonly MediaAsset[];
   isLoading: boolean;
-  /** The free height to leave below the last row. */
+  /**
+   * The height to keep free below the last row, because a half-open sheet ends below the screen's
+   * edge.
+   */
   freeBottom: number;
   onCamera: () => void;
   onChoose: () => void;

@@ -44,7 +44,9 @@ interface Props {
   onSend: (items: AlbumItem[], caption: string) => void;
   onCamera: () => void;
   onSystemFile: () => void;
-  /** `payload` is the text of the earlier message with this file. */
+  /**
+   * `payload` is the text of the earlier message with this file, so the file isn't uploaded again.
+   */
   onSendRecentFile: (payload: string) => void;
   onSendCard: (did: string, name: string) => void;
   onNoPermission: () => void;

@@ -19,7 +19,7 @@ interface Props {
 
 /** A small picture of a photo or video in the phone's library. */
 export function AlbumThumb({ isVideo, ...props }: Props) {
-  // An iPhone draws the covers of its library's videos itself.
+  // The app makes the covers of videos. Only those in an iPhone's library are drawn by the system.
   if (isVideo && !props.uri.startsWith('ph://')) return <AlbumVideoThumb {...props} />;
   return <Cover uri={props.uri} style={props.style} />;
 }

@@ -17,7 +17,10 @@ interface Props {
   /** Moves the index letters, so that they stay in the middle of the visible part of the list. */
   indexBarShift?: number | Animated.AnimatedInterpolation<number>;
   onSearchFocus?: () => void;
-  /** The free height to leave below the last contact. */
+  /**
+   * The height to keep free below the last contact, because a half-open sheet ends below the
+   * screen's edge.
+   */
   freeBottom?: number;
 }
 

@@ -25,7 +25,10 @@ interface Props {
   hasIndexBar?: boolean;
   /** Moves the index letters, so that they stay in the middle of the visible part of the list. */
   indexBarShift?: number | Animated.AnimatedInterpolation<number>;
-  /** The free height to leave below the last contact. */
+  /**
+   * The height to keep free below the last contact, because a half-open sheet ends below the
+   * screen's edge.
+   */
   freeBottom?: number;
 }
 

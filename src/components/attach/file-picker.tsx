@@ -20,11 +20,16 @@ import { identityContext } from '@/state/identity-context';
 import { C, R, S } from '@/theme/tokens';
 
 interface Props {
-  /** The free height to leave below the last row. */
+  /**
+   * The height to keep free below the last row, because a half-open sheet ends below the screen's
+   * edge.
+   */
   freeBottom?: number;
   onBackToAlbum: () => void;
   onSystemFile: () => void;
-  /** `payload` is the text of the earlier message with this file. */
+  /**
+   * `payload` is the text of the earlier message with this file, so the file isn't uploaded again.
+   */
   onSendRecentFile: (payload: string) => void;
 }
 

@@ -14,7 +14,10 @@ interface Props {
   /** Whether to add the shield of a private group. */
   isPrivacy?: boolean;
   uri?: string | null;
-  /** Any whole number. The palette repeats. */
+  /**
+   * Selects the colours of a group without a picture. Any whole number will do, because the palette
+   * repeats.
+   */
   colorIndex: number;
 }
 

@@ -13,7 +13,8 @@ export function CallPermissionOverlay() {
   const request = useCallPermissionRequest();
 
   useEffect(() => {
-    // The user may have allowed the camera in the system's settings.
+    // Tries the camera again when the user comes back, because they may have allowed it in the
+    // system's settings.
     const resume = () => {
       if (appState.current === 'active') callActions.resumeCameraFromSettings();
     };

@@ -172,7 +172,7 @@ function Peer({ did, active, status }: PeerProps) {
   );
 }
 
-/** A component of its own, because it renders every second. */
+/** A separate component, so that only this line renders every second and not the whole screen. */
 function Duration({ style }: { style: StyleProp<TextStyle> }) {
   const { connectedAt } = useCallState();
   return (
@@ -234,7 +234,8 @@ const styles = StyleSheet.create({
     position: 'absolute',
     right: 0,
   },
-  // Shrinks on a low screen, because otherwise the controls would be below the screen's edge.
+  // This space shrinks on a low screen, because otherwise the controls would be below the screen's
+  // edge.
   abovePeer: { flexShrink: 1 },
   topRow: {
     alignItems: 'center',

@@ -30,8 +30,8 @@ import { C, R, S, Skeleton, T } from '@/theme/tokens';
 export const CONV_ROW_HEIGHT = Skeleton.conversationRow.height;
 
 /**
- * More characters than any screen shows in one line. Messages can be very long, which would make
- * drawing slow.
+ * The longest part of a message that a row draws. No screen shows more in one line, and drawing a
+ * very long message would be slow.
  */
 const PREVIEW_MAX = 200;
 

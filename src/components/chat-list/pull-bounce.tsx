@@ -14,7 +14,10 @@ import {
 } from 'react-native-gesture-handler';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
-/** Only Android needs this: on iPhones, lists bounce by themselves. */
+/**
+ * Whether the app itself moves the chat list when the user pulls it down. On iPhones, lists do that
+ * by themselves.
+ */
 export const HAS_CONVERSATION_PULL_BOUNCE = Platform.OS === 'android';
 
 /** The list never moves down further than this, however far the finger goes. */

@@ -11,7 +11,7 @@ interface Props {
   ctl: ConvRowControl;
 }
 
-/** Memoised, because the list passes on every change of any conversation. */
+/** Memoised, because the list is rendered again whenever any conversation changes. */
 export const Row = memo(({ c, ctl }: Props) => (
   <Boundary value={c} fallback={<PlainRow c={c} ctl={ctl} />}>
     {c.kind === 'group' || c.kind === 'privacy' ? (

@@ -43,10 +43,10 @@ function startUpkeep(did: Did, refreshMemberCounts: () => void) {
   refreshMemberCounts();
   retry();
   return setInterval(() => {
-    // Timers continue in a hidden browser page.
+    // Does nothing in a hidden browser page, whose timers continue.
     if (appState.current === 'background') return;
-    // Runs even if the phone reports that it is offline: some phones report that wrongly, and would
-    // never get their groups back.
+    // Retries even if the phone reports that it is offline: some phones report that wrongly, and
+    // would never get their groups back.
     retry();
     if (isPhoneOffline()) return;
     refreshMemberCounts();

@@ -298,7 +298,7 @@ const styles = StyleSheet.create({
     borderRadius: 23,
     boxShadow: BUBBLE_SHADOW_THEIRS,
     flex: 1,
-    // The buttons beside the field are 2 pixels higher.
+    // Makes the field as high as the buttons beside it, which are 2 pixels higher.
     marginVertical: 1,
     minHeight: 46,
     minWidth: 0,

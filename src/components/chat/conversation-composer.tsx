@@ -21,7 +21,7 @@ interface Props {
   field?: Partial<ComponentProps<typeof ChatInputBar>>;
   /** Shown directly above the text field. */
   notice?: ReactNode;
-  /** Lies on top of the messages. */
+  /** A list that lies on top of the messages, such as the people who can be mentioned. */
   picker?: ReactNode;
   /** `height` doesn't include the emoji pad. */
   onHeight: (height: number) => void;

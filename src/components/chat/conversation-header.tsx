@@ -19,7 +19,9 @@ import { C, Glass, R, S } from '@/theme/tokens';
 /** The height without the safe area above. */
 export const HEADER_H = 52;
 
-/** Nothing on the left, where it would cover a part of the back button. */
+/**
+ * How far around the avatar presses count. On the left this would cover a part of the back button.
+ */
 const AVATAR_SLOP = { top: 8, right: 8, bottom: 8 };
 
 type MediaType = CallRecord['mediaType'];

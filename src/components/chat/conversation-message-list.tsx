@@ -33,7 +33,7 @@ interface Props extends Pick<MessageActions, 'openMenu' | 'callBack' | 'toggle'>
   contextOf: (message: ChatMessage) => MessageContext;
   /** Called for each message that comes into view. */
   autoTranslate: MessageTranslation['autoTranslate'];
-  /** For a text that wasn't sent because it couldn't be translated. */
+  /** Sends a text again that wasn't sent because it couldn't be translated. */
   translateAgain: (message: ChatMessage) => void;
   /** Undefined unless the user is selecting messages. */
   selectedIds?: Ids;

@@ -27,7 +27,7 @@ export function SelectTopBar({
   const t = useT();
   const button = useRef<View>(null);
 
-  // The focused message has just been rendered anew as a checkbox and has lost the focus.
+  // Takes the focus. The message that had it was rendered anew as a checkbox and has lost it.
   useEffect(() => {
     if (keyboard.isAlwaysThere()) button.current?.focus();
   }, []);

@@ -56,7 +56,7 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   useBackPress(true, recording.discard);
   const pause = useRef<View>(null);
 
-  // The focus was on the button that started the recording, which has just disappeared.
+  // Takes the focus, because the button that had it has just disappeared.
   useEffect(() => {
     if (keyboard.isAlwaysThere()) pause.current?.focus();
   }, []);

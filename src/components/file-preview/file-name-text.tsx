@@ -42,7 +42,8 @@ const styles = StyleSheet.create({
     flexShrink: 1,
     maxWidth: '100%',
     minWidth: 0,
-    // Not needed in browsers, where pages always run from left to right.
+    // Keeps the extension at the right end on phones, whose rows may run from right to left. In
+    // browsers, pages always run from left to right.
     ...Platform.select({ native: { direction: 'ltr' } }),
   },
   centered: { alignSelf: 'center' },

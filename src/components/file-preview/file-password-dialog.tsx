@@ -24,7 +24,7 @@ export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...view
   const { closing } = viewport;
   const cover = useCover();
   const input = useRef<TextInput>(null);
-  /** The keyboard is closing. It can only open again once it has closed. */
+  /** Whether the keyboard is closing. It can only open again once it has closed. */
   const isKeyboardLeaving = useRef(false);
 
   const { focus } = useLasting({
@@ -43,7 +43,7 @@ export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...view
     [focus],
   );
 
-  // Depends on `id`, because each new prompt has a text field of its own.
+  // This effect depends on `id`, because each new prompt has a text field of its own.
   useEffect(() => {
     if (closing) {
       isKeyboardLeaving.current = false;

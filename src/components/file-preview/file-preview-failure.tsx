@@ -78,7 +78,6 @@ interface StatusProps {
   picture: string;
   title: string;
   description?: string;
-  /** Label of the button. */
   label: string;
   onPress: () => void;
   loading?: boolean;
@@ -126,7 +125,7 @@ const styles = StyleSheet.create({
   scroll: { flex: 1 },
   side: { alignItems: 'center', paddingHorizontal: S.xxl },
   info: { alignItems: 'center', gap: S.sm, maxWidth: WIDEST, width: '100%' },
-  // Smaller than the picture, which reaches a little beyond this frame on all sides.
+  // The frame is smaller than the picture, which reaches a little beyond it on all sides.
   frame: { alignItems: 'center', height: 117.6, justifyContent: 'center', width: 89.6 },
   title: { ...T.itemTitle, color: C.ink, textAlign: 'center' },
   description: { ...T.caption, color: C.textTertiary, textAlign: 'center' },

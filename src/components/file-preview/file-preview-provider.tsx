@@ -40,7 +40,7 @@ const OpenFileContext = createContext<OpenFile>(() => {
 
 export const useOpenFilePreview = (): OpenFile => useContext(OpenFileContext);
 
-// Loaded only when the first file is opened.
+// The code of the preview is loaded only when the first file is opened.
 const ActiveFilePreview = lazy(async () => ({
   default: (await import('./active-file-preview')).ActiveFilePreview,
 }));
@@ -48,7 +48,7 @@ const ActiveFilePreview = lazy(async () => ({
 interface Props {
   /** Identifies the current page. A preview closes when this key changes. */
   scopeKey: string;
-  /** A call covers the page. The preview is hidden meanwhile and returns after the call. */
+  /** Whether a call covers the page. The preview is hidden meanwhile and returns after the call. */
   isCovered?: boolean;
   children: ReactNode;
 }

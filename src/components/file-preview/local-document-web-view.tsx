@@ -80,7 +80,7 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
   useEffect(() => {
     if (isReady && sequence > 0) page.current?.run(moveCommand(delta));
   }, [isReady, sequence, delta]);
-  // Must run after the search, which scrolls to a hit.
+  // Returns to the last reading position. This has to run after the search, which scrolls to a hit.
   useEffect(() => {
     if (isReady && documentPlace?.current) page.current?.run(goToCommand(documentPlace.current));
   }, [isReady, documentPlace]);

@@ -52,7 +52,8 @@ export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
 
   useEffect(() => {
     let isCurrent = true;
-    // Only stops the playback, because the player itself is freed together with this component.
+    // The session only stops the playback, because the player itself is freed together with this
+    // component.
     const owned = session?.own({ cancel: () => isCurrent && player.pause(), dispose: () => {} });
     return () => {
       isCurrent = false;

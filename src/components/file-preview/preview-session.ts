@@ -44,9 +44,9 @@ export interface PasswordPrompt {
   domain: PasswordDomain;
   /** Name of the file, shown in the prompt. */
   name: string;
-  /** The typed password is being checked. */
+  /** Whether the typed password is being checked. */
   busy: boolean;
-  /** The last password was wrong. */
+  /** Whether the last password was wrong. */
   error: boolean;
 }
 

@@ -26,7 +26,7 @@ const ENTRY_AVATAR = 56;
 const ENTRY_LABEL_H = 15.6;
 
 interface Props {
-  /** Chooses the avatar that illustrates the entry for the app's own avatars. */
+  /** Decides which built-in avatar is drawn on the entry that leads to the built-in avatars. */
   seed: string;
   onClose: () => void;
   onCamera: () => void;
@@ -182,7 +182,7 @@ const styles = StyleSheet.create({
     height: '90.7%',
     overflow: 'hidden',
   },
-  /** Otherwise dragging the sheet with a mouse would select its text. */
+  /** The head can't be selected, because dragging the sheet with a mouse would select its text. */
   head: { paddingTop: S.sm, userSelect: 'none' },
   bar: { alignItems: 'center', height: 76, justifyContent: 'center' },
   close: {

@@ -5,7 +5,7 @@ import { AvatarSourceSheet } from './avatar-source-sheet';
 interface Props {
   isOpen: boolean;
   onClose: () => void;
-  /** Chooses the avatar that illustrates the entry for the app's own avatars. */
+  /** Decides which built-in avatar is drawn on the entry that leads to the built-in avatars. */
   seed: string;
   onCamera: () => void;
   onChooseBuiltin: () => void;

@@ -12,7 +12,7 @@ import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
   preview: GroupInvitePreview;
-  /** The user is joining the group. */
+  /** Whether the user is just joining the group. */
   busy: boolean;
   onClose: () => void;
   onJoin: () => void;

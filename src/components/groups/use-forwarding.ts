@@ -9,7 +9,10 @@ import { addConversation, sendGroupMessage, sendMessage } from '@/state/chats';
 import { takeForwardBuffer } from '@/state/forward-buffer';
 import { type ForwardParams, forwardPayload } from './forward-payload';
 
-/** Long enough to read the message that names the recipients. */
+/**
+ * How long the screen stays open after sending, so that the user can read the message that names
+ * the recipients.
+ */
 const CLOSE_MS = 700;
 
 /** A contact may have no conversation yet. */
@@ -27,7 +30,8 @@ export function useForwarding(params: ForwardParams) {
   const texts = forwardPayload(params, taken);
   const hasNothing = texts.length === 0;
 
-  // After a reload of the page, the chosen messages are lost and there is nothing to forward.
+  // Closes the screen if there is nothing to forward, because a reload of the page loses the chosen
+  // messages.
   useEffect(() => {
     if (hasNothing) goBack();
   }, [hasNothing]);

@@ -46,11 +46,11 @@ export interface RenderPageArgs {
   index: number;
   width: number;
   height: number;
-  /** This page is the one on the screen. */
+  /** Whether this page is the one on the screen. */
   active: boolean;
-  /** This page is on the screen or next to the one that is. */
+  /** Whether this page is on the screen or next to the one that is. */
   nearby: boolean;
-  /** Swipes don't turn the page, for example because its picture is zoomed. */
+  /** Whether swipes must not turn the page, for example because its picture is zoomed. */
   locked: boolean;
   onPagingLockChange: (locked: boolean) => void;
 }
@@ -86,7 +86,8 @@ export function ImageViewerModal({ visible, ...viewer }: ViewerProps & { visible
 
 /** Shows pages side by side, each as large as the window. */
 export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPage }: ViewerProps) {
-  // Needed for Escape, which the surrounding window only notices once it has faded in.
+  // Lets Escape close the viewer from the start. The surrounding window notices the key only once
+  // it has faded in.
   useBackPress(true, onClose);
   const width = usePageWidth();
   const { height } = useWindowDimensions();
@@ -234,9 +235,9 @@ function MissingPicture({ page }: { page: ImageViewerPage }) {
 const styles = StyleSheet.create({
   window: { backgroundColor: '#000000', flex: 1 },
   fill: { flex: 1 },
-  // Drawn at twice the size and scaled down. Phones keep only as many pixels of a picture as its
-  // view has, which would make it unreadable when zoomed. Even twice the size is below Android's
-  // limit.
+  // The picture is drawn at twice the size and scaled down. Phones keep only as many pixels of a
+  // picture as its view has, which would make it unreadable when zoomed. Even twice the size is
+  // below Android's limit.
   fine: {
     ...{ height: '200%', left: '-50%', position: 'absolute', top: '-50%', width: '200%' },
     transform: [{ scale: 0.5 }],

@@ -25,20 +25,20 @@ interface Props {
   /** Address of the video's file on this device. */
   localUri?: string;
   onLongPress?: () => void;
-  /** The message is being sent and shows the progress itself. */
+  /** Whether the message is still being sent. It then shows the progress itself. */
   transferring?: boolean;
   /** Fills the parent instead of taking the video's own size. */
   fill?: boolean;
   contentFit?: 'contain' | 'cover';
   /** Receives the file's address. If this is given, the video isn't played here. */
   onOpen?: (uri: string) => void;
-  /** A new number makes the component check again whether the video is on this device. */
+  /** Change this number to make the component check again whether the video is on this device. */
   look?: number;
   /** Plays the video inside its parent, as a page of a gallery. */
   asPage?: boolean;
-  /** The gallery page is the one on the screen. */
+  /** Whether this gallery page is the one on the screen. */
   active?: boolean;
-  /** A call came while the gallery page was on the screen. */
+  /** Whether a call came while this gallery page was on the screen. */
   interrupted?: boolean;
   place?: VideoPlace;
   onPagingLockChange?: (locked: boolean) => void;
@@ -126,7 +126,10 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
           {clipTime(Math.round(durationMs / 1000))}
         </AppText>
       )}
-      {/* Hidden during the first check, so that a video on this device never seems to be missing. */}
+      {/*
+       * The download button is hidden during the first check, so that a video on this device never
+       * seems to be missing.
+       */}
       {!checking && !transferring && (
         <MediaTransferOverlay
           allowPreview

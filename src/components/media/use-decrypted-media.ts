@@ -28,9 +28,9 @@ export interface DecryptedMediaState {
 interface Options {
   /** True by default. If false, a picture is shown only if it is already on this device. */
   autoDownload?: boolean;
-  /** The picture is a small preview, which may load without being asked for. */
+  /** Whether the picture is a small preview, which may load without being asked for. */
   isSmall?: boolean;
-  /** A new number makes the hook check again whether the picture is on this device. */
+  /** Change this number to make the hook check again whether the picture is on this device. */
   look?: number;
 }
 
@@ -60,8 +60,8 @@ export function useDecryptedMedia(
   const [known, setKnown] = useState<Attempt & Outcome>();
   const { attempt, download } = asked?.key === key ? asked : { attempt: 0, download: autoDownload };
 
-  // Runs during rendering, because a picture on this device would otherwise flicker when its row
-  // comes into view or when it is sent.
+  // This search runs during rendering, because a picture on this device would otherwise flicker
+  // when its row comes into view or when it is sent.
   const find = () => ({ key, look, uri: imageOnDevice({ sha256, ck, nonce, size }, localUri) });
   const [found, setFound] = useState(find);
   if (found.key !== key || found.look !== look) setFound(find());

@@ -19,7 +19,7 @@ interface Attempt {
 }
 
 interface Outcome {
-  /** One address for each picture, or null. */
+  /** The address of each picture. Null if it isn't on this device yet. */
   uris: Uris;
   failed: boolean;
   progress?: number;

@@ -5,11 +5,11 @@ import { MenuArea } from '@/platform/views/menu-area';
 interface Props {
   mine: boolean;
   maxWidth: number;
-  /** File bubbles may take the whole width of the row. */
+  /** Whether the bubble shows a file. It may then take the whole width of the row. */
   file?: boolean;
   /** Opens the same menu as a long press on the bubble. */
   onMenu?: () => void;
-  /** A press on the bubble has a purpose of its own, so Enter doesn't open the menu. */
+  /** Whether a press on the bubble does something else, so that Enter must not open the menu. */
   isPressable?: boolean;
   children: ReactNode;
 }

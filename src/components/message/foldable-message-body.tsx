@@ -12,7 +12,8 @@ import { type GhostPiece, MetaTail } from './meta-tail';
 
 export { FOLD_MAX_LINES } from './folded-part';
 
-// Lengths in UTF-16 units.
+// Texts of up to `MAY_FOLD` UTF-16 units are never folded, unless they have many lines. Texts
+// longer than `IS_LONG` get `longTextStyle`.
 const MAY_FOLD = 120;
 const IS_LONG = 500;
 /** Longer texts are drawn folded until their height has been measured. */
@@ -127,7 +128,8 @@ function FoldAction({ label, onPress, onLayout }: FoldActionProps) {
   const frame = useRef(0);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
 
-  // Measured in the next frame, because the list may still be moving its rows in this one.
+  // The position is measured in the next frame, because the list may still be moving its rows in
+  // this one.
   const report = () => {
     cancelAnimationFrame(frame.current);
     frame.current = requestAnimationFrame(() =>

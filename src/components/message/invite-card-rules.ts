@@ -1,13 +1,13 @@
 import type { Translator } from '@/i18n/i18n';
 
 interface InviteCardFacts {
-  /** The current identity has sent the invitation. */
+  /** Whether the current identity has sent the invitation. */
   mine: boolean;
-  /** The current identity has joined the group through this card. */
+  /** Whether the current identity has joined the group through this card. */
   iJoined: boolean;
-  /** The person who received the card is a member of the group. */
+  /** Whether the person who received the card is a member of the group. */
   peerJoined: boolean;
-  /** The current identity has asked to join, and the group's owner hasn't decided yet. */
+  /** Whether the current identity has asked to join, and the group's owner hasn't decided yet. */
   pending: boolean;
   expired: boolean;
 }
@@ -27,7 +27,7 @@ export interface InviteCardLook {
   /** Background colour of the button. */
   bg?: string;
   color: string;
-  /** A tap on the card starts joining. */
+  /** Whether a tap on the card starts joining. */
   actionable: boolean;
 }
 

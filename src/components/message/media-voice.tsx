@@ -46,8 +46,8 @@ export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
   const label = playing ? '暂停' : '播放';
 
   return (
-    // Not a single element for screen readers: otherwise an iPhone's screen reader wouldn't find
-    // the button inside.
+    // The bubble isn't a single element for screen readers, because an iPhone's screen reader
+    // wouldn't find the button inside.
     <Pressable {...menu} accessible={false} onPress={resend} style={styles.bubble}>
       <Pressable
         {...menu}
@@ -93,7 +93,7 @@ export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
   );
 }
 
-/** Rounded to whole seconds, and at least one second for the shortest notes. */
+/** The remaining time, rounded to whole seconds. Even the shortest notes show one second. */
 const secondsLeft = (ms: number): string => clipTime(Math.max(1, Math.round(ms / 1000)));
 
 const styles = StyleSheet.create({

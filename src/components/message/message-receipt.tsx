@@ -42,7 +42,7 @@ export const receiptWidth = (status?: MessageStatus): number =>
 
 interface Props {
   status?: MessageStatus;
-  /** The receipt lies on the darkened edge of a picture. */
+  /** Whether the receipt lies on the darkened edge of a picture. */
   onScrim?: boolean;
 }
 

@@ -29,7 +29,7 @@ interface Props {
   onPress?: () => void;
 }
 
-/** In UTF-16 units; more than fits on one line of any screen. */
+/** The longest text that is drawn, in UTF-16 units. No screen shows more in one line. */
 const SHOWN_MAX = 200;
 
 /** Shows the message that a reply answers. */

@@ -85,7 +85,8 @@ export function useInviteCard({ payload, mine, msgId, peerDid }: InviteCardOptio
     if (!look.actionable) return;
     const outcome = await prepareGroupInviteCard(payload, msgId).catch((error) => {
       warn('[group-invite-card] 无法核实邀请:')(error);
-      // The page that a tap opens checks the invitation itself.
+      // If the check itself has failed, the page for joining opens, because it checks the
+      // invitation again.
       return isInviteRevokedError(error) ? 'invalid' : 'approval';
     });
     if (outcome === 'invalid') await revoke();

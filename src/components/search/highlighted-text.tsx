@@ -3,7 +3,10 @@ import { AppText } from '@/components/ui/app-text';
 import { splitHighlight } from '@/lib/search/split-highlight';
 import { C, FontFamily } from '@/theme/tokens';
 
-/** In UTF-16 units; more than fits on one line of any screen. Messages can be very long. */
+/**
+ * The longest text that is drawn, in UTF-16 units. No screen shows more in one line, and messages
+ * can be very long.
+ */
 const SHOWN_MAX = 200;
 
 interface Props {

@@ -14,9 +14,12 @@ interface Options extends Pick<MessageTranslation, 'translateDraft'> {
   text: string;
   /** Undefined until the preferences are loaded. */
   language: LanguageCode | undefined;
-  /** The user wants to see the translation first, so the draft can't be sent before it is ready. */
+  /**
+   * Whether the user wants to see the translation first. The draft can't be sent before it is
+   * ready.
+   */
   confirm: boolean;
-  /** The text is sent without a translation, as an edited message or a reply is. */
+  /** Whether the text is sent without a translation, as an edited message or a reply is. */
   off: boolean;
   onTooLong: () => void;
 }

@@ -18,7 +18,8 @@ export function useTranslatePrefs() {
     useCallback(() => {
       const load = () => void loadTranslatePrefs().then(setPrefs);
       load();
-      // If the user has chosen no language for chats, the app's language counts.
+      // Loads the settings again when the app's language changes: it counts if the user has chosen
+      // no language for chats.
       return subscribeLocale(load);
     }, []),
   );

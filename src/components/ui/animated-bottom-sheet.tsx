@@ -24,7 +24,7 @@ interface Props {
   /** How far the panel slides, even if its measured height differs. */
   fixedHeight?: number;
   statusBarTranslucent?: boolean;
-  /** Panel and backdrop ignore presses, but the system's back button is still reported. */
+  /** Whether panel and backdrop ignore presses. The system's back button is still reported. */
   interactionDisabled?: boolean;
   onBackdropPress?: () => void;
   onRequestClose?: () => void;

@@ -13,7 +13,7 @@ interface Props {
   message?: string;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** The action can't be undone. */
+  /** Whether the action can't be undone. The confirm button is then red. */
   danger?: boolean;
   onConfirm: () => void;
   onCancel: () => void;

@@ -6,7 +6,7 @@ import { TextButton } from './text-button';
 
 interface Props {
   title: string;
-  /** There are changes to save, and no save is running. */
+  /** Whether there are changes to save, and no save is running. */
   canSave: boolean;
   onSave: () => void;
   children: ReactNode;

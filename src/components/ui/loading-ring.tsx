@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
-// Not imported from the icons' index, which exports an icon that uses this ring: that would be a
-// circular import.
+// This icon isn't imported from the icons' index, because the index exports an icon that uses this
+// ring, and the import would be circular.
 import { IconSpinnerRing26 } from '@/components/icons/icon-spinner-ring-26';
 import { TurningBox } from './turning-box';
 

@@ -182,7 +182,7 @@ const styles = StyleSheet.create({
     width: FRAME,
   },
   corner: { borderColor: C.white, height: CORNER, position: 'absolute', width: CORNER },
-  /** Has no height, so that the frame stays in the middle of the page. */
+  /** The box of the hint has no height, so that the frame stays in the middle of the page. */
   hintBox: { height: 0, paddingTop: S.xl, width: '80%' },
   hint: { ...T.body, color: C.white, textAlign: 'center' },
   bar: {

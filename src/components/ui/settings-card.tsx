@@ -111,7 +111,7 @@ const styles = StyleSheet.create({
     marginHorizontal: S.xs,
     marginTop: S.sm,
   },
-  // Drawn inside the row, because the card would cut off a focus ring around it.
+  // The focus ring is drawn inside the row, because the card would cut it off around the row.
   press: { outlineOffset: -2 },
   pressed: { opacity: 0.6 },
   row: { alignItems: 'center', flexDirection: 'row', gap: S.md, paddingHorizontal: S.lg },

@@ -26,7 +26,8 @@ export function ShareCode({ isOpen, onClose, code, fileName, savedText, onForwar
   const t = useT();
   const [lacksPermission, setLacksPermission] = useState(false);
   const [toast, showToast] = useToast();
-  // Always the error style: the success style would put a check mark beside failures, too.
+  // The toast always has the error style, because the success style would put a check mark beside
+  // failures, too.
   const tell = (text: string) => showToast(text, { kind: 'err' });
 
   function forward(): void {

@@ -13,7 +13,7 @@ interface ShareAction {
   color: string;
   /** Must be unique among the actions. */
   label: string;
-  /** Must also close the sheet, if it is to close. */
+  /** Carries out the action. It must close the sheet itself, if the sheet is to close. */
   onPress: () => void;
 }
 

@@ -164,7 +164,7 @@ function useSwipe(props: SwipeProps, width: number) {
 }
 
 interface Move {
-  /** The content starts to move. */
+  /** Called when the content starts to move. */
   begin(): void;
   springTo(place: number): void;
 }

@@ -2,10 +2,16 @@ import { NOTICES } from '@/i18n/notices';
 import type { Catalog } from '../create-i18n';
 import type { LocaleCode } from '../locales';
 
-/** The source text doesn't say from what the user was removed. In Chinese it must. */
+/**
+ * In Chinese, this text must also say that the user was removed from the group, which the source
+ * text leaves out.
+ */
 const CHINESE_REMOVED = { 你已被移出: '你已被移出群聊' };
 
-/** These texts are always loaded in every language, because members write notices in their own. */
+/**
+ * The notices in chats, in every language. They are always loaded, because each member's device
+ * writes them in its own language.
+ */
 export const CATALOGS = Object.entries({
   ...NOTICES,
   'zh-Hans': { ...NOTICES['zh-Hans'], ...CHINESE_REMOVED },

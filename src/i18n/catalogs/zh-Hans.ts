@@ -1,6 +1,10 @@
 import type { Catalog } from '../create-i18n';
 
-/** All texts of the app. Translations have the same keys, or the first part of them. */
+/**
+ * The source texts that the other catalogs in this folder translate, in the same order. Some of
+ * those end earlier. New texts are added to `i18n/extra-entries` instead. The app never loads this
+ * file, because the texts in its code are already Chinese.
+ */
 export default {
   '链接失效': '链接失效',
   '空间不足': '空间不足',

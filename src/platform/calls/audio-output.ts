@@ -28,7 +28,7 @@ export async function noteUsualOutput(session: SfuAudioSession): Promise<void> {
   chosen.set(hasHeadset ? 'earpiece' : 'speaker');
 }
 
-/** Does nothing if the meeting has ended meanwhile, which `isActive` tells. */
+/** Switches the output of a meeting. Does nothing if `isActive` says that the meeting has ended. */
 export async function requestConferenceAudioOutput(
   session: SfuAudioSession,
   speakerOn: boolean,

@@ -32,7 +32,10 @@ export interface CallNotification {
  * the call.
  */
 export interface CallService {
-  /** Can be called again during a call, to change the notification and what the app may use. */
+  /**
+   * Starts the service. Call this again during the call to change the notification and what the app
+   * may use.
+   */
   start(notification: CallNotification): Promise<void>;
   stop(): Promise<void>;
   areNotificationsEnabled(): Promise<boolean>;
@@ -153,12 +156,12 @@ const iosRingtone: Ringtone = {
 /** Stays silent if the phone is in silent mode. */
 export const ringtone = Platform.OS === 'android' ? androidRingtone : iosRingtone;
 
-/** What the caller hears while the other phone rings. */
+/** The tone that the caller hears while the other phone rings. */
 export const ringback = {
   start: (speaker: boolean): Promise<void> => ringbackPlayer.start(toOutput(speaker)),
   setSpeaker: (speaker: boolean): Promise<void> => setSoundMode(toOutput(speaker)),
   async stop(): Promise<void> {
-    // Without this, later sounds would come from the earpiece.
+    // The ringback tone may have used the earpiece, where later sounds must not play.
     if (ringbackPlayer.stop()) await arrangeSound('recorded');
   },
 };
@@ -182,8 +185,8 @@ const toOutput = (speaker: boolean): Partial<AudioMode> => ({
 function createLoop(sound: number | string) {
   let player: AudioPlayer | undefined;
   /**
-   * A new object for each start, `undefined` after `stop`. A start that was overtaken by another
-   * call notices this and gives up.
+   * Identifies the latest start of the tone, and is `undefined` after `stop`. A start that was
+   * overtaken by another call notices this and gives up.
    */
   let run: object | undefined;
 
@@ -197,7 +200,7 @@ function createLoop(sound: number | string) {
       player.loop = true;
       startPlayer(player);
     },
-    /** Returns whether the sound was on. */
+    /** Returns whether the tone was playing. */
     stop(): boolean {
       const wasOn = run !== undefined;
       run = undefined;

@@ -50,7 +50,7 @@ function setUp() {
   return {
     encryption,
     fire: (event: string, ...values: unknown[]) => listeners.get(event)?.(...values),
-    /** The calls since this was last read. */
+    /** Returns the native calls since the previous `asked()`. */
     asked: () => asked.splice(0),
   };
 }

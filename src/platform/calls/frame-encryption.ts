@@ -9,8 +9,8 @@ import { logFailure } from '@/lib/errors';
 import type { SfuKeyProvider } from './sfu-media.types';
 
 /**
- * Has to be the same as in the browser: each frame names its key by the position in this ring. A
- * higher position crashes the native side.
+ * Phones and browsers need rings of the same size, because each frame names its key by the position
+ * in the ring. A higher position crashes the native side.
  */
 const KEY_RING_SIZE = 16;
 
@@ -58,8 +58,8 @@ export function createFrameEncryption(
   }
 
   /**
-   * Has to run before the offer is sent, as the first frame follows it. If encrypting fails,
-   * publishing fails too.
+   * Encrypts what a sender transmits. This has to run before the connection's offer is sent,
+   * because the first frame follows it. If encrypting fails, publishing fails too.
    */
   function encrypt(sender: RTCRtpSender, track: LiveKit.LocalTrack): void {
     end(senders, track);

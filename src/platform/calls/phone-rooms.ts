@@ -25,7 +25,7 @@ export { createLocalAudioTrack, createLocalVideoTrack };
 registerGlobals({ autoConfigureAudioSession: false });
 // By default the package prefers the loudspeaker. A voice call has to begin with the earpiece.
 setupIOSAudioManagement(false);
-// The same level as in browsers.
+// The package also warns of calls that simply end while they connect.
 setLogLevel('error');
 
 export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
@@ -100,7 +100,7 @@ async function preferSpeaker(isLoud: boolean): Promise<void> {
   });
 }
 
-/** Sets an iPhone's sound up as the package does while the microphone is on. */
+/** Gives an iPhone's sound the settings that the package uses while the microphone is on. */
 async function reclaimSound(): Promise<void> {
   if (Platform.OS !== 'ios') return;
   const options = [
@@ -117,8 +117,8 @@ async function reclaimSound(): Promise<void> {
 }
 
 /**
- * After the call, Android restores the output that was active before it. That must not be the
- * earpiece that played the ringback tone.
+ * Switches from the earpiece, which has played the ringback tone, to the usual output. Android
+ * restores the output from before the call when the call ends.
  */
 const leaveEarpiece = (): Promise<unknown> =>
   setSoundMode({

@@ -14,8 +14,8 @@ export type * from './sfu-media.types';
 let loaded: typeof import('./phone-rooms') | undefined;
 
 /**
- * Throws in a build that lacks the native half. The rest of the package is registered before the
- * first call.
+ * Throws if this build lacks the native code for calls. The package's global objects are only
+ * registered before the first call.
  */
 export function registerMediaGlobals(): void {
   if (!hasPeerConnection()) {
@@ -26,8 +26,8 @@ export function registerMediaGlobals(): void {
 export const hasPeerConnection = (): boolean => Boolean(NativeModules.WebRTCModule);
 
 /**
- * Has to resolve before keys and rooms are created. The packages load only here, so the app starts
- * without them.
+ * Loads the packages for calls, which the app doesn't need to start. Keys and rooms can only be
+ * created afterwards.
  */
 export async function loadSfuMedia(): Promise<void> {
   loaded ??= await import('./phone-rooms');

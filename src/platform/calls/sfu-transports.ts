@@ -4,7 +4,10 @@ import type { SfuRoom, SfuTransport } from './sfu-media.types';
 /** Only the package's own rooms have an engine. The silent rooms of tests have none. */
 const engineOf = (room: SfuRoom) => (room as Partial<LiveKit.Room>).engine;
 
-/** Current servers use one connection for both directions. Then there is no subscriber. */
+/**
+ * Returns the connections of a room. Current servers use one for both directions. Then there is no
+ * subscriber.
+ */
 export function sfuTransports(room: SfuRoom) {
   const manager = engineOf(room)?.pcManager;
   return {

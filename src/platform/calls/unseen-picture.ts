@@ -2,8 +2,8 @@ import type * as LiveKit from 'livekit-client';
 import type { SfuTrack } from './sfu-media.types';
 
 /**
- * Others' video is sent only while it is drawn. This requests it although nobody sees it, until the
- * returned function is called.
+ * Makes the server send a participant's video although no view shows it, until the returned
+ * function is called. Without this, only visible videos are sent.
  */
 export function requestPicture(track: SfuTrack): () => void {
   const video = track as SfuTrack & Partial<LiveKit.RemoteVideoTrack>;

@@ -10,7 +10,10 @@ type Constructor = new (
   options: { headers: Record<string, string> },
 ) => WebSocket;
 
-/** Binary messages arrive as `ArrayBuffer`. Browsers ignore the headers and subprotocols. */
+/**
+ * Opens a socket whose binary messages arrive as `ArrayBuffer`. Browsers ignore the headers and
+ * subprotocols.
+ */
 export function openSocket(address: string, options: SocketOptions = {}): WebSocket {
   const { protocols, headers = {} } = options;
   const socket = new (WebSocket as unknown as Constructor)(address, protocols, { headers });

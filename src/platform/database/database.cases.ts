@@ -26,7 +26,10 @@ export async function open({ openDatabase }: Driver, fileName: string, key = KEY
 
 export const SECRET = 'a sentence that nobody else may read';
 
-/** Returns the number of secrets. The file stays open, as after the app was killed. */
+/**
+ * Stores a secret and returns how many there are. The file stays open, as if the app had been
+ * killed.
+ */
 export async function addSecret(driver: Driver) {
   const database = await open(driver, 'secret.db');
   await database.execAsync('CREATE TABLE IF NOT EXISTS t (secret TEXT)');

@@ -24,7 +24,8 @@ function startWorker() {
   const started = new Worker(
     new URL('./database.worker', import.meta.url),
     /* @vite-ignore */ {
-      // In isolated pages the bundler starts it by `importScripts`, which modules don't have.
+      // In isolated pages the bundler starts the worker by `importScripts`, which modules don't
+      // have.
       type: crossOriginIsolated ? 'classic' : 'module',
     },
   );

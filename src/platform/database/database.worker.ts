@@ -58,8 +58,8 @@ async function download(url: string): Promise<ArrayBuffer> {
 }
 
 /**
- * In private windows, Chromium deletes a site's files if the site hasn't accessed them for ten
- * minutes.
+ * Reads the files regularly, because in private windows Chromium deletes a site's files if the site
+ * hasn't accessed them for ten minutes.
  */
 async function keepFiles(): Promise<void> {
   const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(FOLDER);

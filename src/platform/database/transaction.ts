@@ -9,8 +9,8 @@ export async function inTransaction(
     await task();
     await database.execAsync('COMMIT');
   } catch (error) {
-    // After some errors SQLite has already rolled back, and this fails. The caller has to get the
-    // first error.
+    // After some errors SQLite has already rolled back, so this statement fails too. The caller
+    // must get the first error.
     await database.execAsync('ROLLBACK').catch(() => undefined);
     throw error;
   }

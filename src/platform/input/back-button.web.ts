@@ -53,7 +53,7 @@ function onNavigate(event: NavigateEvent): void {
   if (!isAlert && !topWindow() && !newestHere()) return;
 
   event.preventDefault();
-  // Runs after this event, because a listener may navigate back itself. Now the browser would count
+  // The listeners run after this event. If one of them navigated back now, the browser would count
   // the steps from the page that was being opened.
   if (!isAlert) setTimeout(() => callNewest() || closeWindow());
 }

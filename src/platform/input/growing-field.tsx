@@ -13,7 +13,9 @@ interface Props {
   /** The text's size and line height, and the field's padding. */
   textStyle: StyleProp<TextStyle>;
   text: string;
-  /** The field's maximum height belongs here. */
+  /**
+   * The style of the area around the field. A maximum height must be set here, not on the field.
+   */
   style: StyleProp<ViewStyle>;
   /** A multi-line text field. */
   children: ReactNode;

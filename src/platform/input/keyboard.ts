@@ -31,8 +31,8 @@ export const keyboard = {
 };
 
 /**
- * For a list below a search field. Scrolling hides the keyboard, which would otherwise always cover
- * the last rows.
+ * The props of a list below a search field. Scrolling hides the keyboard, which would otherwise
+ * always cover the last rows.
  */
 export const searchedList: Pick<
   ScrollViewProps,

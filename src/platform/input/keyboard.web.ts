@@ -11,7 +11,7 @@ export const keyboard: typeof Phones.keyboard = {
 };
 
 /**
- * Without `keyboardDismissMode`, because here every scroll, even one by the app itself, would take
- * the focus from the field.
+ * `keyboardDismissMode` isn't set, because here every scroll, even one by the app itself, would
+ * take the focus from the field.
  */
 export const searchedList: typeof Phones.searchedList = { keyboardShouldPersistTaps: 'handled' };

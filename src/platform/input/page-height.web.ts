@@ -1,6 +1,6 @@
 /**
- * In pixels: more than a rounding error, less than the bar of buttons that iPhones show above a
- * keyboard.
+ * From this many pixels on, the page counts as covered by a keyboard. That is more than a rounding
+ * error, and less than the bar of buttons that iPhones show above a keyboard.
  */
 const LEAST_COVERED_H = 40;
 

@@ -13,7 +13,7 @@ let isElsewhere = false;
  * their mind.
  */
 const TREMOR = 5;
-/** A longer press may have opened a menu. */
+/** In milliseconds. A press that lasts at least this long may have opened a menu. */
 const HELD_MS = 300;
 /** Two taps that are at most this many pixels apart count as a double tap. */
 const FINGERTIP = 24;

@@ -5,9 +5,15 @@ import { createRowPlaces, type Rows } from './row-places';
 
 /** Pixels above and below the visible part that are also drawn, so that scrolling shows no gaps. */
 const MARGIN = 600;
-/** In page heights. The same value as on phones. */
+/**
+ * The list asks for more rows when less than this is left to scroll, in page heights. Phones use
+ * the same value.
+ */
 const END_THRESHOLD = 0.4;
-/** Within this time after a press, its result is drawn, even on a slow phone. */
+/**
+ * If a row's height changes within this time after a press, the press has caused it. That holds
+ * even on a slow phone.
+ */
 const PRESS_MS = 1000;
 
 interface Listeners {
@@ -160,7 +166,8 @@ export function createListPage() {
     end: () => places.total() + space - height(),
     scrollTo(target) {
       scrollTo(target);
-      // Has to happen now, because the goal may be a row that hasn't been measured yet.
+      // The rows at the new offset are rendered now and not with the next scroll event, because the
+      // goal may be a row that hasn't been measured yet.
       onMove();
     },
   });
@@ -227,7 +234,7 @@ export function createListPage() {
       return { first, end: end + Math.max(0, added) };
     },
 
-    /** To be called after React has rendered these rows. */
+    /** Measures and places the rows. Call this after React has rendered them. */
     settle(...drawing: Parameters<typeof settle>): void {
       if (height() === 0) {
         unsettled = () => settle(...drawing);

@@ -6,7 +6,10 @@ import { firstPageShown } from '@/platform/first-page';
 
 /** Enough for speech. */
 export const BITS_PER_SECOND = 64_000;
-/** By this time an opened chat has finished loading. */
+/**
+ * The encoder is fetched this long after a chat was opened, because by then the chat has finished
+ * loading.
+ */
 const PREFETCH_AFTER_MS = 3000;
 /**
  * The time limit on a slow connection. After a longer wait, the user no longer expects a recording
@@ -16,7 +19,7 @@ const MOST_MS = 15_000;
 
 type Encoder = typeof import('mediabunny');
 
-/** Read by `aac-encoder-base`. */
+/** The loaded package, from which `aac-encoder-base` takes what the AAC encoder imports. */
 export const loaded: { mediabunny?: Encoder } = {};
 
 let encoder: Encoder | undefined;
@@ -41,7 +44,10 @@ export async function prefetchEncoder(): Promise<void> {
   await load().catch(logFailure('[voice] encoder not fetched early:'));
 }
 
-/** Rejects at once if there is no connection. A plain `import()` would wait for one. */
+/**
+ * Loads the encoder. Rejects at once if there is no connection. A plain `import()` would wait for
+ * one.
+ */
 export async function getEncoder(): Promise<Encoder> {
   if (encoder) return encoder;
   if (!navigator.onLine) throw noConnection();

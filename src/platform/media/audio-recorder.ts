@@ -18,7 +18,8 @@ export interface AudioRecorder {
 }
 
 /**
- * Both hold AAC. An "adts" file can be played before it is finished, but only Android writes one.
+ * Both formats hold AAC. An "adts" file can be played before it is finished, but only Android
+ * writes one.
  */
 export type RecordingFormat = 'adts' | 'mp4';
 
@@ -37,8 +38,8 @@ const OPTIONS: Record<RecordingFormat, RecordingOptions> = {
 };
 
 /**
- * To be called before the user records: later there may be no connection to fetch the encoder.
- * Phones have it built in.
+ * Fetches the encoder before the user records, because later there may be no connection. Phones
+ * have it built in.
  */
 export function prefetchRecorder(): void {}
 

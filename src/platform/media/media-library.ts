@@ -5,7 +5,7 @@ export type MediaKind = 'photo' | 'video';
 
 export interface MediaAccess {
   kinds: MediaKind[];
-  /** Only asks for the permission that `saveToMediaLibrary` needs. */
+  /** Whether to ask only for the permission that `saveToMediaLibrary` needs. */
   writeOnly: boolean;
 }
 

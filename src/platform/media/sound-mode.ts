@@ -20,8 +20,8 @@ const SILENCE_MS = 2000;
 let reclaim: (() => Promise<void>) | null = null;
 
 /**
- * During a call only the call may change the sound mode. Any other change would silence its
- * microphone.
+ * Lets only the call change the sound mode from now on, because any other change would silence its
+ * microphone. `null` ends this.
  */
 export function leaveSoundToCall(call: typeof reclaim): void {
   reclaim = call;
@@ -42,12 +42,12 @@ export function returnSoundToCall(): void {
 
 let isRecording = false;
 
-/** On an iPhone any change of the sound mode would end the recording. */
+/** Whether a recording is running. On an iPhone, any change of the sound mode would end it. */
 export const isMicrophoneTaken = (): boolean => isRecording;
 
 /**
- * To be called before and after recording and before playing. An iPhone allows the microphone, and
- * with it other outputs, only in the mode for recording.
+ * Prepares the phone's sound. Call this before and after recording, and before playing. An iPhone
+ * allows the microphone, and with it other outputs, only in the mode for recording.
  */
 export function arrangeSound(use: 'recording' | 'recorded' | 'listening'): Promise<void> {
   isRecording = use === 'recording' || (use === 'listening' && isRecording);
@@ -95,8 +95,8 @@ export function startPlayer(player: AudioPlayer): void {
 }
 
 /**
- * Only for recordings that were listened to. After a ringtone the music stays paused, because it
- * would play during the call.
+ * Pauses a recording and lets other apps' music continue. Not for ringtones, because the music
+ * would then play during the call.
  */
 export function pausePlayer(player: AudioPlayer): void {
   if (heard.delete(player)) letMusicGoOn();
@@ -104,8 +104,8 @@ export function pausePlayer(player: AudioPlayer): void {
 }
 
 /**
- * With `remove` alone, the player would continue until its memory is freed. Other apps' music needs
- * the `pause` to continue.
+ * Stops the player for good. With `remove` alone, it would continue until its memory is freed.
+ * Other apps' music needs the `pause` to continue.
  */
 export function endPlayer(player: AudioPlayer): void {
   heard.delete(player);

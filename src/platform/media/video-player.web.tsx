@@ -95,7 +95,7 @@ function createPlayer(): BrowserPlayer {
     element.play().catch(() => {});
   };
 
-  /** Without this, the browser would continue to read the file. */
+  /** Releases the file. Otherwise the browser would continue to read it. */
   function letGo(): void {
     settleLoad?.(new CodedError('ERR_VIDEO_REPLACED'));
     element.pause();

@@ -24,7 +24,10 @@ export interface FirebaseMessaging {
 /** Whether this platform can receive pushes. On others, no device is registered for them. */
 export const hasPushService: boolean = Platform.OS === 'android';
 
-/** Also `null` if the app was built without a Firebase project. */
+/**
+ * Connects to the phone's push service. `null` if the platform has none, or if the app was built
+ * without a Firebase project.
+ */
 export async function loadFirebaseMessaging(): Promise<FirebaseMessaging | null> {
   if (!hasPushService) return null;
   try {

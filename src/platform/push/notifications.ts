@@ -29,14 +29,14 @@ export interface NotificationButton {
 }
 
 export interface LocalNotification {
-  /** Replaces a visible notification with the same id. */
+  /** A notification replaces a visible one with the same id. */
   id: string;
   title: string;
   body: string;
   channel: NotificationChannel;
   /**
-   * Only for a ringing call. The notification then lights up a locked phone, and stays until it is
-   * dismissed or the longest ringing time is over.
+   * The buttons of a ringing call. A notification with them lights up a locked phone, and stays
+   * until it is dismissed or the longest ringing time is over.
    */
   callButtons?: NotificationButton[];
   /**

@@ -14,7 +14,10 @@ export function createPreparedStreams() {
   const waiting = new Map<string, Prepared>();
 
   return {
-    /** If no request takes the stream in time, it is closed, because relays don't wait for ever. */
+    /**
+     * Opens a stream for a later request. If no request takes it in time, it is closed, because
+     * relays don't wait for ever.
+     */
     async prepare(
       relay: string,
       ms: number,
@@ -34,8 +37,8 @@ export function createPreparedStreams() {
     },
 
     /**
-     * `undefined` if there is no usable stream. The signal ends the wait for one that is being
-     * opened.
+     * Returns the prepared stream, or `undefined` if there is no usable one. The signal ends the
+     * wait for one that is being opened.
      */
     async take(relay: string, signal: AbortSignal): Promise<Stream | undefined> {
       const prepared = waiting.get(relay);

@@ -17,7 +17,7 @@ export interface FileHandle {
   offset: number;
   /** Returns fewer bytes only at the end of the file. */
   read(length: number): Uint8Array;
-  /** For large pieces. In the browser this doesn't block the page. */
+  /** Like `read`, but without blocking the page in the browser. Use it for large pieces. */
   readAsync(length: number): Promise<Uint8Array>;
   write(bytes: Uint8Array): void;
   writeAsync(bytes: Uint8Array): Promise<void>;
@@ -64,7 +64,7 @@ export interface FileSystem {
   /** Also copies from the addresses that file pickers and the photo library return. */
   copy(from: string, to: string): Promise<void>;
   read(uri: string): Uint8Array;
-  /** For large files. In the browser this doesn't block the page. */
+  /** Like `read`, but without blocking the page in the browser. Use it for large files. */
   readAsync(uri: string): Promise<Uint8Array>;
   write(uri: string, bytes: Uint8Array): void;
   writeAsync(uri: string, bytes: Uint8Array): Promise<void>;
@@ -179,8 +179,8 @@ function asFolder(uri: string): string {
 }
 
 /**
- * Used instead of `Paths.info`, which before iOS 17 finds no file whose name has a space or Chinese
- * characters.
+ * Finds a file or folder. `Paths.info` isn't used, because before iOS 17 it finds no file whose
+ * name has a space or Chinese characters.
  */
 function entryAt(uri: string): File | Directory | null {
   // Photos on an iPhone have "ph://" addresses, for which `File` throws.

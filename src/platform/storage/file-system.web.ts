@@ -42,8 +42,8 @@ const inOrder = createQueue();
 let freeBytes: number | null = null;
 
 /**
- * Has to finish before the app starts. Never rejects, because the app is also useful without its
- * files.
+ * Loads the list of all files, which has to finish before the app starts. Never rejects, because
+ * the app is also useful without its files.
  */
 export async function loadFiles(): Promise<void> {
   try {
@@ -165,8 +165,8 @@ export const fileSystem: Phones.FileSystem = {
 };
 
 /**
- * Also normalises addresses with "..", or with other characters encoded, so that each file has one
- * path.
+ * Converts an address to a path. Addresses with "..", or with other characters encoded, are
+ * normalised, so that each file has one path.
  */
 const pathOf = (uri: string) => decodeURIComponent(new URL(uri).pathname).replace(/\/+$/, '');
 const parentOf = (path: string) => path.slice(0, path.lastIndexOf('/'));
@@ -224,7 +224,7 @@ function replace(uri: string, content: Blob): void {
   keepBehind([pathOf(uri)]);
 }
 
-/** Changes only the tree. The caller has to store the entry. */
+/** Puts a file into the tree, but not into the browser's storage. The caller has to do that. */
 function put(uri: string, content: Blob): Entry {
   const path = pathOf(uri);
   requireFolder(parentOf(path), uri);
@@ -325,7 +325,7 @@ interface Request {
   onProgress?: (done: number, total: number) => void;
 }
 
-/** Used instead of `fetch`, which doesn't report the progress of an upload. */
+/** Sends a request. `fetch` isn't used, because it doesn't report the progress of an upload. */
 function request({ method, url, signal, headers = {}, body, onProgress }: Request) {
   return new Promise<{ status: number; response: Blob }>((resolve, reject) => {
     const exchange = new XMLHttpRequest();

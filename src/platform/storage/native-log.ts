@@ -24,7 +24,7 @@ export interface LogBundle {
 }
 
 export interface NativeLog {
-  /** The result appears as `opened` in the log's status. */
+  /** Opens the log. The result appears as `opened` in the log's status. */
   open(profile: 'test' | 'prod'): unknown;
   /** The text consists of whole lines with one JSON object each. */
   write(channel: LogChannel, text: string): void;

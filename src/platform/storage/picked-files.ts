@@ -1,4 +1,4 @@
-/** Does nothing on phones, which copy chosen files. */
+/** Forgets the files that the user has chosen. Does nothing on phones, which copy them. */
 export function forgetPickedFiles(): void {}
 
 /** Whether the file exists only until the page is closed. */

@@ -29,7 +29,10 @@ export interface SecureStore {
   canUseBiometrics(): boolean;
 }
 
-/** Whether each change rewrites all entries. */
+/**
+ * Whether the secure store rewrites all its entries with each change. Entries that often change are
+ * then better stored elsewhere.
+ */
 export const writesAllEntries = Platform.OS === 'android';
 
 /** `null` if the package can't be loaded. Secrets must then not be stored at all. */

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
 
 export interface MenuAreaProps {
-  /** To be called for the same menu as a long press. */
+  /** Opens the same menu as a long press on the content. */
   onMenu?: () => void;
   /** Whether pressing has a purpose of its own. Then Enter doesn't open the menu. */
   isPressable?: boolean;

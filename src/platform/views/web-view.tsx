@@ -51,8 +51,8 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
       ref={view}
       source={'uri' in page ? page : { html: page.text, baseUrl: 'about:blank' }}
       style={style}
-      // If an address isn't listed here, the package opens it in the system's browser.
-      // `onShouldStartLoadWithRequest` refuses them instead.
+      // The package opens every address that isn't listed here in the system's browser. So all are
+      // listed, and `onShouldStartLoadWithRequest` refuses the unwanted ones.
       originWhitelist={['*']}
       onShouldStartLoadWithRequest={({ url }) => isOwn(url)}
       // If the app is too busy to answer `onShouldStartLoadWithRequest` in time, Android loads the

@@ -29,7 +29,9 @@ interface WakuTransportPorts<R extends Relay> extends WakuLog {
   nodeKey(): Promise<string>;
   relays(): Promise<readonly R[]>;
   relaySelector: {
-    /** Empty if no relay is known to be better than the others. */
+    /**
+     * Returns the peer id of the best relay. Empty if none is known to be better than the others.
+     */
     preferredPeerId(relays: readonly R[]): string;
     reportFailure(peerId: string): void;
   };
@@ -48,7 +50,10 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
   const attempts = createSharedRuns<void>();
 
   let state: RelayTransport['state'] = 'idle';
-  /** Aborted by `disconnect`. Each `connect` creates a new one. */
+  /**
+   * Ends the work of the current connection. `disconnect` aborts it, and each `connect` creates a
+   * new one.
+   */
   let life = new AbortController();
   let connection: ReturnType<typeof open> | undefined;
   let lastStop: Promise<unknown> = Promise.resolve();

@@ -18,8 +18,8 @@ interface Outlet {
 
 interface WakuPublishPorts extends Pick<WakuLog, 'trace'> {
   /**
-   * Called before each attempt, because the app may have connected again. `undefined` if there is
-   * no connection.
+   * Returns the connection to use, or `undefined` if there is none. Called before each attempt,
+   * because the app may have connected again meanwhile.
    */
   outlet(): Outlet | undefined;
   /** Returns the reason if relays will never accept the message, so that it isn't sent again. */

@@ -8,9 +8,7 @@ export function createSubscriptionRecovery(notify: () => void) {
   let confirmations = 0;
 
   return {
-    /**
-     * To be called when a subscription is queued. Call the returned function when it is finished.
-     */
+    /** Notes that a subscription is queued. Call the returned function when it is finished. */
     begin(): () => void {
       pending += 1;
       return () => {
@@ -21,7 +19,7 @@ export function createSubscriptionRecovery(notify: () => void) {
       };
     },
 
-    /** To be called when a topic delivers messages again. */
+    /** Notes that a topic delivers messages again. */
     confirmed(): void {
       confirmations += 1;
       if (confirmations === 1) notify();

@@ -27,7 +27,7 @@ export interface WalletNamespace {
 export interface WalletSession {
   /** Accounts have the form "eip155:1:0x…", with the chain's number and the address. */
   accounts: string[];
-  /** Some wallets don't send it. */
+  /** Missing if the wallet has only sent its accounts. */
   chains?: string[];
   peerName: string;
   /** The addresses that open the wallet app. */

@@ -70,7 +70,8 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
 
   async function load(note: Note): Promise<SavedNote> {
     note.saved ??= savedFrom(await secureGet(`${keyOf(note)}.sync`)) ?? {
-      // Notes from versions of the app that didn't share them with other devices.
+      // Earlier versions of the app stored only the text of a note, and didn't share it with other
+      // devices.
       text: (await secureGet(keyOf(note))) ?? '',
       version: 0,
       pending: false,
@@ -102,7 +103,10 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
     }
   }
 
-  /** With `given`, merges this record. Otherwise joins a running synchronisation, or starts one. */
+  /**
+   * Synchronises the note with the store. With `given`, merges this record. Otherwise joins a
+   * running synchronisation, or starts one.
+   */
   function sync(note: Note, given?: ConvPref): Promise<void> {
     if (!given && note.syncing) return note.syncing;
     const syncing = enqueue(note, () => syncNow(note, given));
@@ -145,7 +149,10 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       }
     },
 
-    /** With "confirmed", shows the text only after it was saved, and rejects if that fails. */
+    /**
+     * Saves the note. With "confirmed", shows the text only after it was saved, and rejects if that
+     * fails.
+     */
     async setGroupNote(
       owner: Did,
       groupId: string,

@@ -106,7 +106,10 @@ const keyOf = (did: Did) => `wallet.identity.v1.${bodyOf(did)}`;
 const chainOf = (record: unknown): WalletCreationChain | undefined =>
   walletCreationChain((record as { creationChain?: unknown } | null | undefined)?.creationChain);
 
-/** Undefined for an unknown format, which a newer version of the app may have written. */
+/**
+ * Reads the chain from the shared settings. Undefined if they contain none. Throws if the format is
+ * unknown, because a newer version of the app may have written it.
+ */
 function sharedChain(blob: SettingsBlob | null): WalletCreationChain | undefined {
   if (!blob) throw new Error('Wallet identity settings cannot be decrypted');
   const { walletIdentity } = blob;

@@ -18,7 +18,10 @@ export interface MyProfile {
   avatarRef?: string;
   /** The version of the server's record that matches this profile. */
   version?: number;
-  /** Set until the server has accepted the nickname. Its own nickname is ignored until then. */
+  /**
+   * Set until the server has accepted the nickname. The nickname in the server's record is ignored
+   * until then.
+   */
   isNicknameUnsent?: true;
 }
 
@@ -40,7 +43,7 @@ const NOTHING: MyProfile = {};
 /** The profile of the signed-in identity, on this device and on the servers. */
 export function createMyProfile(ports: MyProfilePorts) {
   const profile = createSnapshot(NOTHING);
-  /** Empty if no profile is loaded. */
+  /** The identity whose profile is loaded. Empty if there is none. */
   let owner: DidHex = '';
   /** Grows with each load, so that older work stops. */
   let loads = 0;
@@ -95,11 +98,17 @@ export function createMyProfile(ports: MyProfilePorts) {
       .clearOwnAvatarDisplay(did, removeFiles)
       .catch(logFailure('[my-profile] 清理头像展示缓存失败:'));
 
-  /** Always higher than the last known version, even if the clock of this device is slow. */
+  /**
+   * Returns the version for the next write. It is higher than the last known one, even if the clock
+   * of this device is slow.
+   */
   const nextVersion = (): number =>
     Math.max(ports.serverTimeNow(), (profile.get().version ?? 0) + 1);
 
-  /** After a write, the nickname counts as sent, unless the user has changed it again. */
+  /**
+   * Returns the profile after a write. The nickname counts as sent, unless the user has changed it
+   * again.
+   */
   const afterWriting = (nickname: string | undefined): MyProfile =>
     profile.get().nickname === nickname ? { isNicknameUnsent: undefined } : {};
 
@@ -120,7 +129,9 @@ export function createMyProfile(ports: MyProfilePorts) {
     change(merged);
   }
 
-  /** Each write replaces the whole record, so a device must load it before the first write. */
+  /**
+   * Loads the server's record before the first write, because each write replaces the whole record.
+   */
   async function beforeWriting(did: DidHex): Promise<void> {
     await reading;
     if (profile.get().version === undefined) await takeServerRecord(did);
@@ -169,10 +180,15 @@ export function createMyProfile(ports: MyProfilePorts) {
     subscribe: profile.subscribe,
     profileSnapshot: profile.get,
 
-    /** Returns before the stored profile is loaded. An empty argument unloads the profile. */
+    /**
+     * Starts to load an identity's profile, and returns before it is loaded. An empty argument
+     * unloads the profile.
+     */
     loadMyProfileForDid: load,
 
-    /** Throws if the name is too long. Sending it happens in the background. */
+    /**
+     * Changes the nickname at once and sends it in the background. Throws if the name is too long.
+     */
     setMyNickname(text?: string): void {
       const nickname = text?.trim() || undefined;
       if (nickname && identityFieldLength(nickname) > NICKNAME_MAX_UNITS) {
@@ -218,15 +234,15 @@ export function createMyProfile(ports: MyProfilePorts) {
       if (body === owner && isUnsent()) pushNickname(isUnsent);
     },
 
-    /** Works for every identity on this device, not only the signed-in one. */
+    /** Reads the stored profile of any identity on this device, not only of the signed-in one. */
     async profileOf(body: DidHex): Promise<MyProfile> {
       const stored = body && (await ports.kvGet(keyOf(body)).catch(() => null));
       return readProfile(stored) ?? NOTHING;
     },
 
-    /** For an identity that is removed from this device. */
+    /** Call this when the identity is removed from this device. */
     clearMyProfileForDid(body: DidHex): void {
-      // Waits for running writes, which would otherwise save the record again.
+      // The record is removed after running writes, which would otherwise save it again.
       storing(() => ports.kvRemove(keyOf(body))).catch(() => {});
       void clearAvatarDisplay(body, true);
       if (body === owner) load('');
@@ -256,7 +272,9 @@ export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyPr
 
 const keyOf = (body: DidHex): string => `my-profile.${body}`;
 
-/** Also checks the values, because some of them were received from a server. */
+/**
+ * Reads a stored profile. Its values are checked, because some of them were received from a server.
+ */
 function readProfile(stored: unknown): MyProfile | null {
   if (typeof stored !== 'object' || !stored) return null;
   const profile: MyProfile = stored;

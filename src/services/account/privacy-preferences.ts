@@ -38,8 +38,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
   let wanted: Did = '';
   let loading: Promise<void> | null = null;
   /**
-   * The settings must be loaded again, because another device has changed them, or the store has
-   * refused a change.
+   * Whether the settings must be loaded again, because another device has changed them, or the
+   * store has refused a change.
    */
   let isOutdated = false;
 
@@ -133,7 +133,7 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
       return isLoaded && owner === did;
     },
 
-    /** Also false while the settings are being loaded again. */
+    /** Whether the identity's settings are loaded, and aren't being loaded again. */
     privacyPrefsSettledFor(did: Did): boolean {
       const { owner, isLoaded } = held.get();
       return isLoaded && owner === did && loading === null;

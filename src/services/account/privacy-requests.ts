@@ -6,8 +6,8 @@ import { postSignedRead, postStore, u64BE } from '@/services/store/signed-reques
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 
-// Requests for the privacy settings of an identity. If `owner` is given, a request fails if
-// somebody else has signed in, instead of changing that person's settings.
+// This file sends the requests for the privacy settings of an identity. If `owner` is given, a
+// request fails if somebody else has signed in, instead of changing that person's settings.
 
 /** "allowlist" allows only the people in the allowlist that belongs to the setting. */
 export type PrivacyScope = 'anyone' | 'contacts' | 'allowlist';
@@ -109,7 +109,10 @@ const prefsFrom = (prefs: WirePrefs): PrivacyPrefs => ({
   version: receivedVersion(prefs.version),
 });
 
-/** Unknown values from newer versions of the app are treated as "contacts", to be safe. */
+/**
+ * Reads a choice from the store. Unknown values from newer versions of the app are treated as
+ * "contacts", to be safe.
+ */
 function scopeFrom(wire: string | undefined): PrivacyScope {
   if (wire === WIRE_SCOPES.anyone) return 'anyone';
   return wire === WIRE_SCOPES.allowlist ? 'allowlist' : 'contacts';

@@ -46,13 +46,13 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
   return {
     pushProfile,
 
-    /** Doesn't change the picture. */
+    /** Sends only the nickname. The store keeps the picture that it has. */
     pushNickname: (did: Did, nickname: string): Promise<Written> =>
       server.putProfile({ did: normalizeDid(did), nickname: nickname.trim() }),
 
     /**
-     * Tries twice. After a failure, checks whether the store has received the picture anyway. An
-     * empty `avatarRef` removes the picture.
+     * Sends the profile with its picture, at most twice. After a failure, checks whether the store
+     * has received the picture anyway. An empty `avatarRef` removes the picture.
      */
     async pushAvatarProfileWithRetry(
       did: Did,
@@ -82,7 +82,10 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       }
     },
 
-    /** Fields that no server returns are missing. The username is empty if it was given up. */
+    /**
+     * Loads the profile from both servers. Fields that neither returns are missing. The username is
+     * empty if it was given up.
+     */
     async fetchMyProfileFromServer(did: Did): Promise<MyProfile> {
       const [profile, card] = await Promise.all([
         server.getProfile(normalizeDid(did)).catch(() => null),
@@ -96,7 +99,10 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       };
     },
 
-    /** `held` is the name known on this device, in case the name server returns none. */
+    /**
+     * Changes the username at the name server. `held` is the name known on this device, in case the
+     * name server returns none.
+     */
     async setUsernameOnNs(
       did: Did,
       held: string | undefined,

@@ -23,7 +23,10 @@ export function createAbsence() {
       graceUntil = now + SYSTEM_UI_GRACE_MS;
     },
 
-    /** In the background this does nothing yet, because the user's return must not lock the app. */
+    /**
+     * Ends the time in a system screen. In the background this does nothing yet, because the user's
+     * return must not lock the app.
+     */
     finishSystemUI(): void {
       if (inForeground) endSystemUI();
     },
@@ -31,7 +34,10 @@ export function createAbsence() {
     endSystemUI,
     forgetDeparture,
 
-    /** If the app is left several times before a return, the first time counts. */
+    /**
+     * Notes that the user has left the app. If this happens several times before a return, the
+     * first time counts.
+     */
     leave(now: number, counts: boolean): void {
       inForeground = false;
       if (counts && departedAt === 0) departedAt = now;

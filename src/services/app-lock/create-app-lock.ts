@@ -67,7 +67,7 @@ export function createAppLock(ports: AppLockPorts) {
 
   const digest = (text: string) => lockCrypto().sha256(text);
 
-  /** New settings only apply once they are stored. */
+  /** Stores new settings, which only apply afterwards. */
   async function save(changes: Partial<LockConfig>, nextBioHash = bioHash): Promise<void> {
     const stored: StoredConfig = { ...state.get().config, ...changes, bioHash: nextBioHash };
     await ports.secureSet(CONFIG_KEY, JSON.stringify(stored));
@@ -75,7 +75,9 @@ export function createAppLock(ports: AppLockPorts) {
     change({ config: { ...state.get().config, ...changes } });
   }
 
-  /** Failed attempts count even if a full disk keeps them from being stored. */
+  /**
+   * Stores the number of wrong PINs. They count even if a full disk keeps them from being stored.
+   */
   function saveAttempts(attempts: Pick<LockConfig, 'fails' | 'cooldownUntil'>): Promise<void> {
     change({ config: { ...state.get().config, ...attempts } });
     return save({});
@@ -100,8 +102,9 @@ export function createAppLock(ports: AppLockPorts) {
   }
 
   /**
-   * If the settings can't be read, the app stays unlocked, because the owner could never open it
-   * again. If the reason may be temporary, they are read again when the user returns.
+   * Reads the lock's settings at the start. If they can't be read, the app stays unlocked, because
+   * the owner could never open it again. If the reason may be temporary, they are read again when
+   * the user returns.
    */
   async function hydrateAppLock(signedIn: boolean): Promise<void> {
     let config = DEFAULT_LOCK_CONFIG;

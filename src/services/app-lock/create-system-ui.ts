@@ -42,7 +42,10 @@ export function createSystemUi(ports: SystemUiPorts) {
     }
   }
 
-  /** If a call is answered from its notification, the app isn't open yet and must still lock. */
+  /**
+   * Asks for a permission without locking the app afterwards. If a call is answered from its
+   * notification, the app isn't open yet, and must still lock.
+   */
   const withPermissionDialog = <T>(ask: () => Promise<T>): Promise<T> =>
     ports.isInFront() ? withSystemUI(ask) : ask();
 

@@ -53,7 +53,10 @@ export const hashPin = (pin: string, salt: string, digest: Digest): string =>
 export const verifyPin = (pin: string, { hash, salt }: LockConfig, digest: Digest): boolean =>
   hash !== '' && salt !== '' && isSameHash(hashPin(pin, salt, digest), hash);
 
-/** Always takes the same time, so that it doesn't reveal how many characters match. */
+/**
+ * Compares two hashes. This always takes the same time, so that it doesn't reveal how many
+ * characters match.
+ */
 export const isSameHash = (a: string, b: string): boolean =>
   equalBytes(utf8ToBytes(a), utf8ToBytes(b));
 

@@ -34,8 +34,9 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
     },
 
     /**
-     * Creating an identity makes its device the active one. Until the user has signed in with it,
-     * this restores the device of the signed-in identity. Never rejects.
+     * Restores the device of the signed-in identity after another identity was created, which makes
+     * its own device the active one. Does nothing if the user has signed in with the new one. Never
+     * rejects.
      */
     async keepSignedInSession(created: Did): Promise<void> {
       const did = ports.signedInDid();

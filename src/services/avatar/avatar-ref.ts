@@ -9,7 +9,10 @@ type MaybeRef = AvatarRef | null | undefined;
 
 export const BUILTIN_AVATAR_URI_PREFIX = 'builtin:';
 
-/** Refers to a picture that is part of the app. Can be used instead of the address of a picture. */
+/**
+ * The address of a picture that is part of the app. It can stand wherever a picture's file address
+ * can.
+ */
 type BuiltinAvatarUri = `${typeof BUILTIN_AVATAR_URI_PREFIX}${string}`;
 
 /** Also true for built-in pictures that this version of the app doesn't have. */

@@ -70,7 +70,10 @@ export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayD
         }
       }),
 
-    /** Also true if the database is closed, because the picture would be deleted otherwise. */
+    /**
+     * Whether the picture is still shown for somebody. Also true if the database is closed, because
+     * callers delete unused pictures.
+     */
     avatarDisplayUsesRef: (db: AccountDb, ref: AvatarRef): Promise<boolean> =>
       dbWrite(async () => {
         if (getAccountDb() !== db) return true;

@@ -48,7 +48,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     return file && isUsableFile(file) ? file : null;
   }
 
-  /** Returns the bytes of the picture. */
+  /** Rejects if the file isn't a picture that the phone can draw. Returns its bytes. */
   async function checkPicture(uri: string): Promise<Uint8Array> {
     const bytes = await fileSystem.readAsync(uri);
     const told = pictureSize(bytes);
@@ -124,7 +124,8 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
         throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);
       }
       if (!isUsableFile(temporary)) throw new CodedError('ERR_AVATAR_EMPTY');
-      // The server could otherwise show any picture as that of a person.
+      // The name of a picture is its hash. Without this check, the server could show any picture as
+      // that of a person.
       const hash = bytesToHex(primitives.sha256(await checkPicture(temporary)));
       if (hash !== avatarHash(key)) throw new CodedError('ERR_AVATAR_OTHER');
     };
@@ -194,7 +195,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
       return kept.filter((ref) => here.has(avatarHash(ref) ?? ''));
     },
 
-    /** For an identity that is removed from this device. */
+    /** Call this when the identity is removed from this device. */
     async removeAvatarAccountFiles(account: DidHex): Promise<void> {
       const owner = avatarId(account);
       if (!owner) return;

@@ -48,11 +48,15 @@ export function createAvatarLocalCache({
     readOwnAvatar,
     forgetLastOwnAvatar,
 
-    /** Returns the address of the copy. Null if the DID or the key is invalid. */
+    /**
+     * Copies the user's picture into the identity's folder, and returns the copy's address. Null if
+     * the DID or the key is invalid.
+     */
     async saveOwnAvatar(did: Did, key: AvatarRef, source: string): Promise<string | null> {
       const [owner, file] = [avatarId(did), fileOf(did, key)];
       if (!owner || !file) return null;
-      // If several places show the picture at the same time, each of them calls this.
+      // Copies are made one after another, because several places may show the same picture and
+      // save it at the same time.
       return inTurn(owner, async () => {
         // The file is named after its content, so an existing one is the same picture.
         if (isUsableFile(file)) return file;
@@ -83,7 +87,7 @@ export function createAvatarLocalCache({
       return uri ? { key, uri } : null;
     },
 
-    /** For an identity that is removed from this device. */
+    /** Call this when the identity is removed from this device. */
     async removeOwnAvatarCache(did: Did): Promise<void> {
       const owner = avatarId(did);
       if (!owner) return;

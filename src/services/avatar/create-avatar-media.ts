@@ -39,7 +39,9 @@ export function createAvatarMedia({
   ownAvatars,
 }: AvatarMediaPorts) {
   const files = new Map<AvatarRef, string>();
-  /** The last own picture that could be shown, for each identity. */
+  /**
+   * The last picture of each identity that could be shown. It is used while a newer one is loading.
+   */
   const fallbacks = new Map<DidHex, string>();
   const changes = createSnapshot(0);
   const searches = createSharedRuns<boolean>();
@@ -132,7 +134,10 @@ export function createAvatarMedia({
       }
     },
 
-    /** Stores an own picture that could be shown. It is used later while a newer one is loading. */
+    /**
+     * Stores the user's own picture once it could be shown. The copy is used later while a newer
+     * picture is loading.
+     */
     async persistDisplayedAvatar(
       key: AvatarRef,
       owner: DidHex,

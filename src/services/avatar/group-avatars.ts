@@ -115,7 +115,7 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
       if (pickedOver.delete(group)) change({ pickedOver });
     },
 
-    /** For an identity that is removed from this device. */
+    /** Call this when the identity is removed from this device. */
     clearGroupAvatarsForDid(body: DidHex): void {
       storing(() => kvRemove(keyOf(body))).catch(() => {});
       if (body === owner) loadGroupAvatarsForDid('');

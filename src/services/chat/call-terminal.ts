@@ -47,7 +47,8 @@ const isSameCall = (a: CallTerminal, b: CallTerminal): boolean =>
 const encode = (terminal: CallTerminal): Uint8Array => CallTerminal.encode(terminal).finish();
 
 /**
- * If a call was cancelled before it connected, the peer needs to know only while the phone rings.
+ * Whether to tell the peer how a call has ended. If the caller gave up before it connected, only a
+ * phone that may still be ringing needs to know.
  */
 export const shouldSendTerminal = (
   { result, connectedAtMs }: CallTerminal,

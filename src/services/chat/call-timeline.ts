@@ -40,7 +40,7 @@ export interface CallTimelinePorts
     | 'hasMessage'
     | 'updateCallRecordPreview'
   > {
-  /** Null while the database can't be written. */
+  /** The identity's database, or null while it can't be written. */
   persistable(): AccountDb | null;
   persistMsg(conversationId: string, message: ChatMessage): void;
   mergeTerminal: typeof mergeTerminal;

@@ -23,7 +23,7 @@ export { decodeBody, encodeBody } from '@/state/db/body-codec';
 /** The number of messages in a page. */
 export const PAGE = 30;
 
-/** To load older messages, pass the position of the oldest one in memory. */
+/** The position of a message. To load older messages, pass that of the oldest one in memory. */
 export const cursorOf = orderOf;
 
 /**
@@ -83,7 +83,9 @@ type Page = Pick<Conversation, 'messages' | 'hasMore'>;
 export type ChatDao = ReturnType<typeof createChatDao>;
 
 interface ChatDaoPorts {
-  /** Writes one after another. Tasks whose key is boosted come first. */
+  /**
+   * Runs the tasks one after another. Tasks whose `key` names an urgent conversation come first.
+   */
   dbWrite<T>(task: () => Promise<T>, key?: string): Promise<T>;
 }
 
@@ -108,7 +110,10 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
     );
 
   return {
-    /** Each conversation comes with its newest page. The app's start waits for this call. */
+    /**
+     * Loads all conversations, each with its newest page of messages. The app's start waits for
+     * this call.
+     */
     loadChats: (db: AccountDb): Promise<Conversation[]> =>
       dbWrite(async () => {
         await ensurePageIndex(db);
@@ -309,8 +314,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       }, key),
 
     /**
-     * The conversation is needed because senders choose ids: another one may hold a message with
-     * the same id.
+     * `conversationId` is needed because senders choose the ids of their messages, so another
+     * conversation may have a message with the same id.
      */
     deleteMessage: (db: AccountDb, conversationId: string, id: MessageRowId): Promise<void> =>
       dbWrite(async () => {
@@ -444,7 +449,7 @@ async function readOlderPage(
   return pageOf(rows, size);
 }
 
-/** Expects the newest rows, and one more than the page holds if there are older messages. */
+/** Makes a page of the newest rows. One row more than fits shows that there are older messages. */
 function pageOf(rows: MessageRow[], size = PAGE): Page {
   const messages = rows.map(messageOfRow).reverse().sort(cmpMessage);
   return { messages: messages.slice(-size), hasMore: rows.length > size };

@@ -200,7 +200,9 @@ export interface TextAttempt {
 export interface SendConfirmation {
   seq: number;
   deviceHex: string;
-  /** The final row id, which senders of private groups may already know. */
+  /**
+   * The final row id, if the function that sent the message knows it already, as in private groups.
+   */
   canonicalId?: MessageRowId;
   /** The message's position as sent, and so the same on every device. */
   order?: MessageOrder;

@@ -30,7 +30,7 @@ export interface ConversationPrefsPorts extends Pick<ChatDao, 'setConversationMu
     | 'loadConvPrefsForDid'
     | 'syncConvPrefs'
   >;
-  /** Null while the database can't be written. */
+  /** The identity's database, or null while it can't be written. */
   persistable(): AccountDb | null;
   allMyGroups(): readonly GroupMute[];
 }
@@ -64,7 +64,10 @@ export function createConversationPrefs(
     state.persistConversation(conversation.id);
   }
 
-  /** If the app is closed right after sending, the sent text is still stored as a draft. */
+  /**
+   * Removes drafts that were already sent. Such a draft stays if the app is closed right after
+   * sending.
+   */
   function dropSentDrafts(): void {
     for (const conversation of state.conversations) {
       const sessionId = sessionIdOf(conversation);
@@ -131,7 +134,10 @@ export function createConversationPrefs(
     refreshAccountConvPrefs,
     migrateLegacyPrefs,
 
-    /** To be called when an identity is loaded. Never fails. */
+    /**
+     * Loads the preferences of an identity, and then applies what its other devices have changed.
+     * `chats` and `groups` resolve when those are loaded. Never fails.
+     */
     async afterAccountLoaded(
       did: Did,
       chats: Promise<unknown>,

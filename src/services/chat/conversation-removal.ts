@@ -14,7 +14,7 @@ import { withUnread } from './unread';
 export interface ConversationRemovalPorts
   extends Pick<ChatDao, 'conversationHasMessages' | 'deleteConversation'>,
     Pick<ConversationPrefsPorts, 'prefs' | 'allMyGroups'> {
-  /** Null while the database can't be written. */
+  /** The identity's database, or null while it can't be written. */
   persistable(): AccountDb | null;
   /** Deletes the local copies of media that were still to be sent. */
   discardMediaSources(id: string, messages: readonly ChatMessage[], owner: Did | null): void;

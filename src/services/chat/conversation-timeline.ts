@@ -69,7 +69,10 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
       return id;
     },
 
-    /** Stores the name again even if it is unchanged but an earlier write has failed. */
+    /**
+     * Sets the peer's remark. It is written again even if it is unchanged, in case an earlier write
+     * has failed.
+     */
     updateRemark(id: string, remark: string): void {
       const conversation = conversationById(state, id);
       if (!conversation) return;

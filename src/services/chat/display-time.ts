@@ -30,7 +30,10 @@ export const latestTime = (): number => serverTimeNow() + APART_MS;
 
 const DAY_MS = 24 * 3_600_000;
 
-/** For stored times. The tolerance is a day, because the phone's own clock may be slow. */
+/**
+ * Whether a stored time lies in the future. A day is tolerated, because the phone's own clock may
+ * be slow.
+ */
 export const isFromFuture = (time: number): boolean => time > latestTime() + DAY_MS;
 
 /**

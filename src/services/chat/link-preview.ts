@@ -41,7 +41,7 @@ export function receivedPreview(value: unknown): LinkPreview | undefined {
     ...(title && { title }),
     ...(desc && { desc }),
     ...(siteName && { siteName }),
-    // Everybody who sees the message downloads this picture.
+    // Everybody who sees the message downloads this picture, so its size is limited.
     ...(validThumbnail(image) && { image }),
     ...(w && { w }),
     ...(h && { h }),
@@ -69,7 +69,7 @@ export function parseOgTags(html: string, url: string): LinkPreview {
   };
 }
 
-/** Gives an empty text if the page's character encoding couldn't be decoded. */
+/** Returns an empty text if the page's character encoding couldn't be decoded. */
 const readable = (text: string): string => (text.includes('\ufffd') ? '' : text);
 
 export function ogImageUrl(html: string, pageUrl: string): string | null {

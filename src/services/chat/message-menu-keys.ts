@@ -25,7 +25,10 @@ export const canReactTo = (
   conversation?: Conversation,
 ): boolean => !call && !undecryptable && canonicalIdOf(id) === id && !hasTwin(id, conversation);
 
-/** If two phones of a group member send at the same moment, their texts get the same number. */
+/**
+ * Whether another message has the same number. That happens if two phones of a group member send at
+ * the same moment.
+ */
 const hasTwin = (id: MessageRowId, conversation: Conversation | undefined): boolean =>
   conversation !== undefined && ambiguousPrivacyAnchor(conversation, id);
 

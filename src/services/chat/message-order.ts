@@ -28,7 +28,10 @@ export function orderAtTheEnd(messages: readonly Ordered[], ts: number, seq: num
   return { l: AT_THE_END, c, dev: MADE_HERE, seq };
 }
 
-/** Also the position from which the next older page is loaded. */
+/**
+ * The position of a message in its conversation. Older pages are loaded from the position of the
+ * oldest message in memory.
+ */
 export const orderOf = ({ order, ts }: Ordered): MessageOrder =>
   order ?? { l: ts, c: 0, dev: MADE_HERE, seq: 0 };
 

@@ -82,7 +82,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     const page = await ports.daoLoadOlder(db, conversationId, oldest, until);
     // The message before which the page belongs may have been dropped from memory in the meantime.
     if (!messageById(find(), oldest.id)) return readOlder(conversationId, until);
-    // A screen that shows the new page may request the next one at once.
+    // This load no longer counts as running, because a screen that shows the new page may request
+    // the next one at once.
     olderLoads.forget(conversationId);
     state.replace(conversationId, (conversation) => prepend(page, conversation));
     writes.recountUnread(conversationId);

@@ -27,7 +27,7 @@ const MAX_ROWS_A_TICK = 50;
 const INTERRUPTED = '上次未发送完成,点按重发';
 
 export interface OutboxStore {
-  /** Null while the database can't be written. */
+  /** The identity's database, or null while it can't be written. */
   current(): AccountDb | null;
   enqueue: OutboxDao['enqueueOutbox'];
   remove: OutboxDao['removeOutbox'];
@@ -277,7 +277,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     flush,
     isUnderWay: (id: MessageRowId): boolean => inFlight.has(id),
 
-    /** To be called when the group's key has arrived. */
+    /** Sends the waiting texts of a group at once, because its key has arrived. */
     async flushForGroup(groupId: string): Promise<void> {
       const conversationId = chat.conversationIdForGroup(groupId);
       if (conversationId) await flush(conversationId);

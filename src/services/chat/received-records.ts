@@ -3,7 +3,7 @@ import type { CallRecord, MeetingRecord } from './chat-records';
 
 // Checks records of calls and meetings that come from other people.
 
-/** One week. */
+/** Nobody talks for longer than a week, so a longer duration in a received record counts as 0. */
 const LONGEST_SEC = 7 * 24 * 3600;
 
 /** Returns null if the record doesn't say who started the meeting. */

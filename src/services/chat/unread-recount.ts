@@ -7,7 +7,7 @@ import { orderOf } from './message-order';
 import { mayHideUnread, withUnread } from './unread';
 
 interface UnreadRecountPorts extends Pick<ChatDao, 'countUnreadBefore' | 'unreadMentionsBefore'> {
-  /** Null while the database can't be used. */
+  /** The identity's database, or null while it can't be used. */
   persistable(): AccountDb | null;
 }
 
@@ -37,7 +37,8 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
     const isGroup = !conversation.did && unreadBefore > 0;
     const mentionsBefore = isGroup ? await ports.unreadMentionsBefore(...place) : [];
     const current = conversationById(state, id);
-    // If one of the two has changed in the meantime, another count is already running.
+    // If the messages or the read position have changed in the meantime, another count is already
+    // running.
     if (!current || counted.get(id) !== subject) return;
     const isSame = (current.unreadBefore ?? 0) === unreadBefore;
     if (isSame && mentionsBefore.length === 0 && !current.mentionsBefore?.length) return;
@@ -56,7 +57,10 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
         logFailure('[chat] 未读数没能重算:')(error);
       }),
 
-    /** To be called when a message is written that isn't in memory. */
+    /**
+     * Makes the next recount ask the database. To be called when a message is written that isn't in
+     * memory.
+     */
     forgetCount: (id: string): void => void counted.delete(id),
   };
 }

@@ -6,8 +6,8 @@ import { resolveStoreForDid } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 import { proofOf, sessionOf, timedProofOf } from './request-parts';
 
-// Requests for the list of people whom an identity has blocked. If `owner` is given, a request
-// fails if somebody else has signed in, instead of changing that person's list.
+// This file sends the requests for the list of people whom an identity has blocked. If `owner` is
+// given, a request fails if somebody else has signed in, instead of changing that person's list.
 
 export async function putBlock(blocked: Did, owner?: Did): Promise<{ createdAt: number }> {
   const session = await sessionOf(owner);

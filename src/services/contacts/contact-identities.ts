@@ -51,7 +51,10 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
       if (contact) list.put(withCard(contact, card));
     },
 
-    /** Only contacts that are due are loaded, so screens may call this often. */
+    /**
+     * Updates the contacts from their profiles. Only those that are due are loaded, so screens may
+     * call this often.
+     */
     hydrateContactIdentities: (): Promise<void> => refresh(isDue),
 
     /**

@@ -74,7 +74,7 @@ export function createContactList(table: ContactTable) {
     subscribe: contacts.subscribe,
     get: contacts.get,
     owner: () => owner,
-    /** Grows whenever another list is loaded. */
+    /** A number that grows whenever another list is loaded. */
     generation: () => loads,
     loaded: () => loaded,
     /** Resolves when the last change was written to the database, or has failed. */

@@ -71,7 +71,10 @@ export function createContactService(ports: ContactServicePorts) {
       return putContact(owner, peer, seal(key, text, peer));
     },
 
-    /** Without a remark, the store deletes the one that it has. */
+    /**
+     * Changes a contact's remark in the store. If it is empty, the store deletes the one that it
+     * has.
+     */
     async pushRemark(owner: Did, peer: Did, remark = '') {
       const key = await ports.loadRemarkPdk(owner);
       if (!key) throw new CodedError('ERR_REMARK_KEY_UNAVAILABLE');
@@ -98,7 +101,10 @@ export function createContactService(ports: ContactServicePorts) {
       return { ok: true };
     },
 
-    /** Rejects if a page is missing, because people missing in the list would be unblocked. */
+    /**
+     * Loads the list of blocked people. Rejects if a page is missing, because people missing in the
+     * list would be unblocked.
+     */
     async pullBlocks(owner?: Did): Promise<Did[]> {
       const blocked: Did[] = [];
       const seen = new Set<string>();

@@ -23,7 +23,10 @@ export interface Contact {
 export interface RemoteContact {
   did: Did;
   state?: ContactState;
-  /** Ignored without `remarkAt`. Of two remarks, the later one is kept. */
+  /**
+   * Ignored if `remarkAt` is missing, because that time decides whether this remark or the local
+   * one is kept.
+   */
   remark?: string;
   remarkAt?: number;
   nickname?: string;

@@ -73,7 +73,7 @@ export function createContactWrites(
         },
       ),
 
-    /** An empty text removes the remark. */
+    /** Changes the user's name for a contact. An empty text removes it. */
     async setContactRemark(did: Did, text: string): Promise<void> {
       const remark = remarkFrom(text);
       await write(

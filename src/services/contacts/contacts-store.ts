@@ -137,7 +137,10 @@ export function createContactsStore(repository: Repository, server: ContactServe
 
     searchGlobal: (query: string): Promise<NameCard[]> => server.searchIdentity(query),
 
-    /** Returns the DID in the form in which it was saved. */
+    /**
+     * Adds a contact, or changes the remark of an existing one. Returns the DID in the form in
+     * which it is saved.
+     */
     addContact(input: Did, text = '', addedAt = serverTimeNow()): Did {
       const did = normalizeDid(input);
       const remark = remarkFrom(text);
@@ -178,10 +181,16 @@ export function createContactsStore(repository: Repository, server: ContactServe
       });
     },
 
-    /** Call this before loading the lists of the store, which otherwise lack the unsent changes. */
+    /**
+     * Call this before loading the store's lists, because the store doesn't know the unsent changes
+     * yet.
+     */
     sendUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).flush(),
 
-    /** For an identity that is removed from this device. Signing out keeps the changes. */
+    /**
+     * Call this when the identity is removed from this device. After a mere sign-out, the changes
+     * are still needed.
+     */
     discardUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).discard(),
 
     /** Applies the unsent changes to the lists from the store. */
@@ -196,7 +205,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
   };
 }
 
-/** In the order in which the contacts were added. */
+/** Sorts contacts in the order in which they were added. */
 const sorted = (contacts: readonly Contact[]): Contact[] =>
   [...contacts].sort((a, b) => a.addedAt - b.addedAt);
 

@@ -7,11 +7,14 @@ import { openContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
 
 /**
- * How long a refusal counts before the lists are loaded again. People who may not write can send
- * any number of messages.
+ * How long the lists count as up to date when somebody is refused. Strangers can send any number of
+ * messages, and must not cause a request for each.
  */
 const REFUSALS_MS = 60_000;
-/** How long a failed request counts. Otherwise each message would wait for its own timeout. */
+/**
+ * How long to wait after a failed request for the lists. Without this, each message would wait for
+ * its own timeout.
+ */
 const UNANSWERED_MS = 1000;
 
 interface ContactsSyncPorts {
@@ -78,7 +81,10 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     }
   }
 
-  /** `blocked` can be a running request. If a restore is already running, this call joins it. */
+  /**
+   * Replaces the contacts on this device with those in the store. `blocked` can be a running
+   * request. If a restore is already running, this call joins it.
+   */
   async function restoreContactsFromStore(
     did: Did,
     blocked?: BlockedDids,
@@ -92,7 +98,10 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     await restoreContactsFromStore(did, blocked, isStillCurrent);
   }
 
-  /** Call this before refusing somebody whom another device may have just allowed. */
+  /**
+   * Reloads the contacts and privacy settings. Call this before refusing somebody whom another
+   * device may have just allowed.
+   */
   async function refreshWhoMayReach(did: Did): Promise<void> {
     await Promise.all([restoreContactsFromStore(did), ports.refreshPrivacyPrefs(did)]);
   }
@@ -103,9 +112,9 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     refreshContactsFromStore: (did: Did): Promise<void> => restoreContactsFromStore(did),
 
     /**
-     * Call this before processing messages and calls. Otherwise strangers could get through, and
-     * contacts could be refused. Rejects only if `blocked` does, which is repeated until there is a
-     * connection.
+     * Loads the rules for who may write and call. Call this before processing messages and calls,
+     * because strangers could get through otherwise, and contacts could be refused. Rejects only if
+     * `blocked` does, which is repeated until there is a connection.
      */
     async loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void> {
       await ports.hydratePrivacyPrefs(did);

@@ -65,7 +65,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
 
   const redraw = () => version.set(version.get() + 1);
 
-  /** If the person is unknown, their card is requested, so that the next call finds it. */
+  /**
+   * Returns what is known about a person. If this is nothing, their card is requested, so that the
+   * next call finds it.
+   */
   function findPerson(did: Did): Contact | PeerCard | undefined {
     const person = ports.getContact(did) ?? cardOf(did);
     if (!person) notePeerCardMiss(did);
@@ -127,7 +130,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   }
 
   return {
-    /** The version grows with every change. */
+    /** Watches the version, a number that grows whenever a card changes. */
     subscribe: version.subscribe,
     getVersion: version.get,
     cardSnapshot: (body: DidHex): PeerCard | undefined => cards.get(body),
@@ -161,7 +164,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
         .finally(() => underWay.delete(body));
     },
 
-    /** Only for display, because it may be the user's private remark for the person. */
+    /**
+     * Returns the name to show for a person. It must never be sent, because it may be the user's
+     * private remark.
+     */
     personDisplayName: (did: Did): string => personName(findPerson(did), shortDid(did)),
 
     nameForOthers,

@@ -41,7 +41,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     isRead = true;
   }
 
-  /** Never overwrites stored changes that couldn't be read. */
+  /** Saves the unsent changes. Stored changes that couldn't be read are never overwritten. */
   async function save(): Promise<void> {
     await read();
     await kvSet(key, [...unsent.values()]);
@@ -70,7 +70,10 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     });
 
   return {
-    /** Rejects if the change couldn't be sent now. It is kept anyway, and sent later. */
+    /**
+     * Remembers a change and sends it. Rejects if it couldn't be sent now. It is kept anyway, and
+     * sent later.
+     */
     add({ did, change }: UnsentChange): Promise<void> {
       const slot = slotOf({ did, change });
       // The store doesn't know the contact yet. Adding the contact also sends the remark.
@@ -101,7 +104,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
       await Promise.all(sends);
     },
 
-    /** For an identity that is removed from this device. */
+    /** Call this when the identity is removed from this device. */
     discard(): Promise<void> {
       unsent.clear();
       isRead = true;
@@ -130,7 +133,10 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
   };
 }
 
-/** Two changes with the same slot replace each other: only the last one is sent. */
+/**
+ * Returns the slot of a change. Two changes with the same slot replace each other: only the last
+ * one is sent.
+ */
 const slotOf = ({ did, change }: UnsentChange): string =>
   `${change === 'block' || change === 'unblock' ? 'block' : 'contact'}.${bodyOf(did)}`;
 

@@ -12,7 +12,7 @@ import { wireDid } from '@/services/store/wire-did';
 import type { StoreProfile } from './contact-types';
 import { proofOf, relationSession } from './request-parts';
 
-// Requests for the public profiles that stores keep.
+// This file sends the requests for the public profiles that stores keep.
 
 export const BATCH_PROFILE_LIMIT = 500;
 
@@ -31,7 +31,7 @@ export class BatchProfileUnavailable extends CodedError {
   }
 }
 
-/** Rejects if the store can't be reached. */
+/** Requests a person's profile. Rejects if the store can't be reached. */
 export async function getProfileStrict(did: Did, timeoutMs = 5000): Promise<StoreProfile> {
   const store = await resolveStoreForDid(did);
   const body = { did: wireDid(did) };
@@ -46,8 +46,8 @@ export const getProfile = (did: Did): Promise<StoreProfile> =>
   getProfileStrict(did, PATIENT_MS).catch(() => ({ did, exists: false }));
 
 /**
- * Without `avatarRef`, the picture stays. An empty `avatarRef` removes it. The store ignores
- * outdated versions.
+ * Saves the user's own profile. Without `avatarRef`, the picture stays. An empty `avatarRef`
+ * removes it. The store ignores outdated versions.
  */
 export async function putProfile(
   { did, nickname = '', avatarRef }: { did: Did; nickname?: string; avatarRef?: string },

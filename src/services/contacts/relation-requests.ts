@@ -12,7 +12,7 @@ import { didFrom, wireDid } from '@/services/store/wire-did';
 import type { ContactState, RelationEdge } from './contact-types';
 import { checkOwner, proofOf, relationSession, timedProofOf } from './request-parts';
 
-// Requests for the contacts of an identity, which its store keeps.
+// This file sends the requests for the contacts of an identity, which its store keeps.
 
 export * from './profile-requests';
 
@@ -30,7 +30,10 @@ interface WireEdge {
   updatedAt?: string;
 }
 
-/** Without a remark, the store deletes the one that it has. */
+/**
+ * Saves a contact in the store. If `remarkEnc` is missing, the store deletes the remark that it
+ * has.
+ */
 export async function putRelationEdge({
   ownerDid,
   peerDid,
@@ -69,7 +72,10 @@ export async function setBlock(peer: Did, blocked: boolean) {
   return putRelationEdge({ ownerDid: did, peerDid: peer, state });
 }
 
-/** Rejects if a page is missing, because contacts missing in the list would be deleted. */
+/**
+ * Loads all contacts. Rejects if a page is missing, because contacts missing in the list would be
+ * deleted.
+ */
 export async function listRelations(
   owner: Did,
 ): Promise<{ edges: RelationEdge[]; cursor: number }> {

@@ -19,7 +19,10 @@ export interface SealedBackup {
 
 export const generateWrapKey = (): Uint8Array => randomBytes(WRAP_KEY_LENGTH);
 
-/** `label` is the two-step password exactly as the user has typed it, or empty if there is none. */
+/**
+ * Derives the key that encrypts the backup. `label` is the two-step password exactly as the user
+ * has typed it, or empty if there is none.
+ */
 export const deriveContentKey = (wrapKey: Uint8Array, label: string): Uint8Array =>
   deriveKey(wrapKey, { salt: utf8ToBytes(label), info: 'content-key:v1', length: WRAP_KEY_LENGTH });
 
@@ -47,7 +50,10 @@ const openPart = (sealed: string, contentKey: Uint8Array): Uint8Array =>
     tooShort: 'backup 密文长度非法。',
   });
 
-/** Doesn't depend on the password, so that users who have forgotten it can still read the hint. */
+/**
+ * Derives the key for the password hint. It doesn't depend on the password, so that users who have
+ * forgotten it can still read the hint.
+ */
 export const deriveHintKey = (wrapKey: Uint8Array): Uint8Array =>
   deriveKey(wrapKey, { info: 'hint-key:v1' });
 

@@ -10,7 +10,10 @@ export const DID_SEED_SKIP_HEX = 2;
 export const DEFAULT_OPK_COUNT = 4;
 /** How many message keys a single ratchet step may skip. */
 export const MAX_SKIP = 1000;
-/** For the user's other devices, which may have sent messages for weeks while this one was off. */
+/**
+ * Like `MAX_SKIP`, for the user's other devices, which may have sent messages for weeks while this
+ * one was off.
+ */
 export const OWN_MAX_SKIP = 10 * MAX_SKIP;
 
 export const PAIR_OFFER_VERSION = '1';

@@ -47,7 +47,10 @@ export function sealEnvelope(
   };
 }
 
-/** Changes `session` as soon as the key can be decrypted, even if the body then can't. */
+/**
+ * Decrypts a message. `session` changes as soon as the message's key can be decrypted, even if the
+ * body then can't.
+ */
 export function openEnvelope(
   envelope: SealedEnvelope,
   session: RatchetSession,

@@ -1,7 +1,7 @@
 import type { Grant } from './account-keys';
 import { utf8Decode } from './utf8';
 
-// Reads JSON records that were created by other devices.
+// This file reads JSON records that were created by other devices.
 
 export const parseJson = (bytes: Uint8Array): unknown => JSON.parse(utf8Decode(bytes));
 

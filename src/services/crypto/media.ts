@@ -38,7 +38,9 @@ interface LargeMediaOptions {
   consume?: boolean;
 }
 
-/** Runs in the background, so that the app keeps responding. For pictures and chunks of files. */
+/**
+ * Encrypts a picture, or a chunk of a file, in the background, so that the app keeps responding.
+ */
 export async function sealLargeMedia(
   plaintext: Uint8Array,
   { consume }: LargeMediaOptions = {},

@@ -4,8 +4,8 @@ import { CryptoError, type CryptoErrorCode } from './errors';
 import { aeadDecrypt, aeadEncrypt, randomBytes } from './primitives';
 import { utf8Decode } from './utf8';
 
-// Encryption for keys that are used more than once. A random nonce is put in front of the encrypted
-// data.
+// This file encrypts with keys that are used more than once. A random nonce is put in front of the
+// encrypted data.
 
 export const NONCE_LENGTH = 24;
 

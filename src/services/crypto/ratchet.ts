@@ -78,7 +78,10 @@ export function ratchetEncrypt(session: RatchetSession, plaintext: Uint8Array): 
   return { header, ct: aeadEncrypt(key, nonce, plaintext, headerBytes(header)) };
 }
 
-/** May change the session even if it throws. Pass a copy if the old state is still needed. */
+/**
+ * Decrypts a message. This may change the session even if it throws, so pass a copy if the old
+ * state is still needed.
+ */
 export function ratchetDecrypt(
   session: RatchetSession,
   header: RatchetHeader,

@@ -5,8 +5,8 @@ import { failingAs } from './checks';
 import { CryptoError } from './errors';
 import { type KeyPair, x25519KeyPair, x25519SharedSecret } from './primitives';
 
-// Sealed boxes as in libsodium: only the recipient can decrypt them, and nobody can tell who has
-// encrypted them.
+// This file creates and opens sealed boxes as libsodium does: only the recipient can decrypt them,
+// and nobody can tell who has encrypted them.
 
 const PUBLIC_KEY_LENGTH = 32;
 const TAG_LENGTH = 16;
@@ -55,7 +55,8 @@ const NO_INPUT = new Uint32Array(4);
 /** The encryption key: HSalsa20 of the shared secret. */
 function boxKey(ownSecret: Uint8Array, peerPub: Uint8Array): Uint8Array {
   const key = new Uint32Array(8);
-  // Copied, because `u32` requires that the bytes begin at a multiple of four.
+  // The secret is copied, because `u32` requires that its bytes begin at a multiple of four in
+  // memory.
   hsalsa(EXPAND, u32(copyBytes(x25519SharedSecret(ownSecret, peerPub))), NO_INPUT, key);
   return u8(key);
 }

@@ -13,7 +13,7 @@ export interface ShamirShare {
   y: Uint8Array;
 }
 
-/** Any `k` of the `n` shares restore the secret. Fewer shares reveal nothing about it. */
+/** Splits a secret into `n` shares. Any `k` of them restore it. Fewer reveal nothing about it. */
 export function shamirSplit(secret: Uint8Array, k: number, n: number): ShamirShare[] {
   const whole = Number.isInteger(k) && Number.isInteger(n);
   if (!whole || k < 1 || k > n || n > MAX_SHARES) {
@@ -31,7 +31,10 @@ export function shamirSplit(secret: Uint8Array, k: number, n: number): ShamirSha
 const valueAt = (x: number, coefficients: number[]): number =>
   coefficients.reduceRight((sum, coefficient) => multiply(sum, x) ^ coefficient, 0);
 
-/** With too few shares, or shares of another secret, the result is wrong without an error. */
+/**
+ * Restores the secret. With too few shares, or shares of another secret, the result is wrong
+ * without an error.
+ */
 export function shamirCombine(shares: ShamirShare[]): Uint8Array {
   const [first] = shares;
   if (!first) throw new CryptoError('INVALID_INPUT', '至少需要一片分片。');

@@ -19,7 +19,7 @@ import { NONCE_LENGTH, sealWithNonce } from './nonce-seal';
 import { deriveRemarkKey, openRemark, sealRemark } from './remark';
 import { openSealedBox, sealToBox } from './sealed-box';
 
-// The encryption of contact remarks and private groups.
+// This file encrypts contact remarks and the keys of private groups.
 
 const IDENTITY_TAG = utf8ToBytes('privacy-gk:v1');
 

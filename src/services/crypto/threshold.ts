@@ -7,14 +7,18 @@ import { ed25519Sign, type KeyPair } from './primitives';
 import { sealedBoxOpen } from './sealed-box';
 import type { ShamirShare } from './shamir';
 
-// Messages to the nodes that each store one share of an identity's encryption key.
+// This file creates and reads the messages of the nodes that each store one share of an identity's
+// encryption key.
 
 /** The byte `x`, followed by the 32 bytes of `y`. */
 const SHARE_LENGTH = 33;
 const SEPARATOR = Uint8Array.of(0);
 const EPHEMERAL_SIGNATURE_TAG = utf8ToBytes('quenda.threshold.v2/sig_eph');
 
-/** Nodes encrypt their answer with the X25519 form of the key that signed the request. */
+/**
+ * Decrypts the answer of a node, which is encrypted with the X25519 form of the key that signed the
+ * request.
+ */
 export function openThresholdShare(
   sealed: Uint8Array,
   { secretKey, publicKey }: KeyPair,
@@ -29,7 +33,7 @@ export function openThresholdShare(
     throw new CryptoError('INVALID_INPUT', `分片明文长度非法：${share.length}（期望 33）。`);
   }
   const x = share[0] as number;
-  // The value at 0 is the secret itself, so a single node could otherwise choose the secret.
+  // A share with this number would be the secret itself, so a single node could choose the secret.
   if (x === 0) throw new CryptoError('INVALID_INPUT', '分片求值点 x 不得为 0。');
   return { x, y: share.slice(1) };
 }

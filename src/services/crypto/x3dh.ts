@@ -41,7 +41,10 @@ export function x3dhInitiate(
   };
 }
 
-/** Doesn't remove the one-time prekey, because the same message may have to be opened again. */
+/**
+ * Calculates the secret that the initiator of a session has chosen. The one-time prekey isn't
+ * removed, because the same message may have to be opened again.
+ */
 export function x3dhRespond(
   { ik, spk, opks }: Pick<DeviceKeys, 'ik' | 'spk' | 'opks'>,
   { ikPub, ekPub, opkPub }: X3dhInitMessage,
@@ -60,7 +63,7 @@ export function x3dhRespond(
   return { sk: sharedKey(secrets) };
 }
 
-/** Both sides must pass the secrets in the same order. */
+/** Derives the session's key. Both sides must pass the secrets in the same order. */
 const sharedKey = (secrets: Uint8Array[]): Uint8Array =>
   deriveKey(concatBytes(...secrets), { info: 'x3dh:v1' });
 

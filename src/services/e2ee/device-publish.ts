@@ -98,7 +98,7 @@ export function createDevicePublish(
         void maybeRotateSpk(session);
         void retryPendingPublish(session);
       } catch {
-        // Ignored, because the next sign-in or start reports it again.
+        // A failure doesn't matter, because the next sign-in or start reports the device again.
       }
     },
   };

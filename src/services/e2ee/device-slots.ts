@@ -48,8 +48,8 @@ export function createDeviceSlots(ports: SlotPorts) {
 
   async function setActive(did: Did | DidHex): Promise<void> {
     const active = await activeBody().catch(() => null);
-    // Written only if it changes, because this runs at each start and must also work when the disk
-    // is full.
+    // The entry is only written if it changes, because this runs at each start and must also work
+    // when the disk is full.
     if (active !== didHex(did)) await ports.kvSet(ACTIVE_KEY, didHex(did));
   }
 
@@ -69,7 +69,7 @@ export function createDeviceSlots(ports: SlotPorts) {
     /** All changes of stored devices must run in this queue. */
     inTurn: createQueue(),
 
-    /** Runs only once. After an error, the next call tries again. */
+    /** Moves the record of an old version of the app. This runs only once, unless it fails. */
     migrate(): Promise<void> {
       migration ??= moveLegacyRecord().catch((error) => {
         migration = undefined;

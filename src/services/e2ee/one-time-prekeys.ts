@@ -86,7 +86,10 @@ export function createOneTimePrekeys(
     }
   }
 
-  /** If an earlier upload may have failed, the same keys are sent again instead of new ones. */
+  /**
+   * Returns the prekeys that replace those on the server. If an earlier upload may have failed,
+   * these are the same keys as then.
+   */
   async function replacementBatch(stored: DeviceSession, key: string): Promise<PublishedPrekey[]> {
     const own = new Set(stored.opks.map(({ pub }) => pub));
     const pending = (await ports.kvGet(key)) as PublishedPrekey[] | null;

@@ -16,7 +16,10 @@ interface Neighbours {
 
 export type PrekeyStore = ReturnType<typeof createPrekeyStore>;
 
-/** Changes the prekeys in the stored record, because callers may have an outdated copy. */
+/**
+ * Changes prekeys directly in the stored record, because the copies that callers hold may be
+ * outdated.
+ */
 export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighbours) {
   return {
     loadDeviceSession,
@@ -31,8 +34,8 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
     },
 
     /**
-     * Takes over the prekeys from the stored record. If it can't be read, the given ones are kept,
-     * because otherwise the identity could never be saved again.
+     * Returns the session with the prekeys of the stored record. If that can't be read, the given
+     * prekeys are kept, because otherwise the identity could never be saved again.
      */
     async withStoredPrekeys(session: DeviceSession): Promise<DeviceSession> {
       const stored = recordIn(await slots.read(session.did).catch(() => null));
@@ -41,7 +44,10 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
       return { ...session, spkPub, spkSk, spkSig, spareSpks, opks, formerOwners };
     },
 
-    /** Also works for an identity that has signed out, because it may use the keys again. */
+    /**
+     * Changes the stored prekeys. This also works for an identity that has signed out, because it
+     * may use the keys again.
+     */
     changePrekeys: (
       { did, deviceId }: DeviceSession,
       change: (stored: DeviceSession) => Partial<DeviceSession>,

@@ -66,8 +66,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // If chains are already being counted, they were counted from their first message, so no cutoff
-  // is needed.
+  // Chains that are already being counted were counted from their first message, so no cutoff is
+  // needed.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);
@@ -76,20 +76,23 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   return sequence;
 }
 
-// Errors are ignored in these functions: if the progress is lost, the receiver only checks some
-// messages again.
+// Errors are ignored in the following functions. If the progress is lost, the receiver only checks
+// some messages again.
 
 export const loadChainProgress = forPeerDevice(
   (place): Promise<ChainProgress> => readChains(place).catch(() => ({})),
 );
 
-/** `sealedAt` is when the newest message that was just opened on this chain was sealed. */
+/**
+ * Saves the number of the next expected message. `sealedAt` is the time at which the newest opened
+ * message of this chain was sealed.
+ */
 export const saveChainProgress = forPeerDevice(
   (place, chainId: string, next: number, sealedAt: number = -1): Promise<void> =>
     writeChain(place, chainId, next, sealedAt).catch(nothing),
 );
 
-/** Messages up to this sequence number were received before chains were counted. */
+/** Returns the sequence number up to which messages were received before the app counted chains. */
 export const migrationCutoff = forPeerDevice((place) => settleCutoff(place).catch(nothing));
 
 export const loadPeerSeq = forPeerDevice((place) => readSequence(place).catch(nothing));

@@ -10,7 +10,10 @@ interface VisibleGroupPorts {
   getMyGroup(groupId: string): object | null | undefined;
   refreshGroupState(groupId: string, did: Did): Promise<unknown>;
   refreshPrivacyGroupState(groupId: string, did: Did): Promise<unknown>;
-  /** Removes messages of members who are muted or were removed. */
+  /**
+   * Removes messages that the group's store has refused, because their authors are muted or were
+   * removed.
+   */
   reviewLiveTexts(groupId: string): Promise<void>;
   hydrateAnnouncementSeen(did: Did, groupId: string): Promise<void>;
 }

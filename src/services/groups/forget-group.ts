@@ -29,7 +29,10 @@ export async function forgetStay(did: Did, groupId: string): Promise<void> {
   ]);
 }
 
-/** Deletes a group with its messages. Only the user may ask for that, never a store's answer. */
+/**
+ * Deletes a group with its messages. Call this only if the user asks for it, because a store that
+ * reports the group as gone may be wrong.
+ */
 export const createGroupRemoval = ({ groups, chats }: GroupRemovalPorts) =>
   async function removeGroup(did: Did, groupId: string): Promise<void> {
     groups.removeMyGroup(groupId);

@@ -20,8 +20,8 @@ function setUp({ keyStep = true } = {}) {
     removeGroupMember: async () => 7,
   };
   const relay = {
-    // The new members ask for a missing key themselves, so the command must not fail with this
-    // call.
+    // New members ask for a missing key themselves. So adding them must succeed even if sending
+    // their keys fails.
     admitMembers: note('admit', true),
     distributeGroupKey: note('give'),
     rotateGroupKeyAfterKick: note('rotate'),

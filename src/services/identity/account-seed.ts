@@ -11,8 +11,8 @@ import {
 import { thresholdIndexOidc as rawIndexOidc } from '@/services/crypto/threshold';
 import { walletHexToBytes } from '@/services/store/bytes';
 
-// These functions calculate which identity belongs to a credential. The login circuits calculate
-// the same numbers, so the results must not change.
+// The functions in this file calculate which identity belongs to a credential. The login circuits
+// calculate the same numbers, so the results must not change.
 
 export type OidcKind = 'google' | 'apple';
 

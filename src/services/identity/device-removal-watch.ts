@@ -38,7 +38,10 @@ export interface DeviceRemovalPorts {
   inCall(): boolean;
   /** The listener is called for every change of a call or meeting. */
   subscribeCall(listener: () => void): () => void;
-  /** Must keep all local data, because the store's answers aren't signed and may be wrong. */
+  /**
+   * Signs out, but keeps all local data, because the store's answers aren't signed and may be
+   * wrong.
+   */
   signOut(binding: IdentityBinding): Promise<RemovalResult>;
   onAccountRevoked(result: RemovalResult, did: Did): void;
   onRemoved(result: RemovalResult): void;

@@ -25,7 +25,7 @@ export interface ProverResult {
 }
 
 export interface WalletProverResult {
-  /** Passed on to the store without being read here. */
+  /** The proof in the form that the store expects. This app only passes it on. */
   proof: string;
   publicSignals: Omit<PublicSignals, 'audHash' | 'issHash' | 'pubkeyHash'>;
 }

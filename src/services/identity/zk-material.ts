@@ -12,7 +12,10 @@ import { computeNonce, type OidcKind } from './account-seed';
 /** Until when the proof of a sign-in is valid, in epochs. */
 const DEFAULT_MAX_EPOCH = 142;
 
-/** Created for one sign-in, whose token only works with this key. Numbers are decimal texts. */
+/**
+ * The key and numbers for one sign-in. The token of that sign-in only works with this key. Numbers
+ * are decimal texts.
+ */
 export interface ZkMaterial {
   /** Also contains the two halves of the public key as numbers. */
   eph: KeyPair & { ephPkHi: string; ephPkLo: string };

@@ -112,7 +112,10 @@ export function cumulativePayment(
   };
 }
 
-/** Throws if sender, receiver or token are missing, as the reply can't be trusted then. */
+/**
+ * Whether a transfer counts as a payment of the fee. Throws if sender, receiver or token are
+ * missing, as the reply can't be trusted then.
+ */
 function isEligible(transfer: ScanTransfer, { payer, to, token, nowSeconds }: PaymentTerms) {
   const { tx_hash, log_index, amount, confirmations, block_time } = transfer;
   const parties = [transfer.from, transfer.to, transfer.token].map((text) => text.toLowerCase());

@@ -76,7 +76,10 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
   }
 
   return {
-    /** Without `did`, messaging stops. The returned function only cancels the start. */
+    /**
+     * Starts messaging and the rest for an identity. Without `did`, messaging stops. The returned
+     * function only cancels the start.
+     */
     startAccountRuntime(did: Did): () => void {
       const life = new AbortController();
       if (did) start(did, life.signal).catch(logFailure('[auth] 核对当前设备会话失败:'));

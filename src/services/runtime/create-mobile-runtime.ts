@@ -124,7 +124,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     ports.refreshAccountPrefs(did).catch(logFailure('[account-prefs] not refreshed in front:'));
   }
 
-  /** Also sends the changes that were made offline. */
+  /** Loads the contacts again, and sends the changes that were made offline. */
   const refreshContacts = (did: Did): void =>
     void ports
       .refreshContactsFromStore(did)

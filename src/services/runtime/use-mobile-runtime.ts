@@ -69,7 +69,7 @@ async function bindPushes(did: Did | null): Promise<void> {
   await (await import('@/services/push/registration/push-account')).bindPushes(did);
 }
 
-/** For an identity whose device is already registered with the push services. */
+/** Directs the pushes to an identity whose device is already registered with the push services. */
 async function rebindPushes(did: Did): Promise<void> {
   if (!hasPushService) return;
   await (await import('@/services/push/registration/push-lifecycle')).bindPushAccount(did);

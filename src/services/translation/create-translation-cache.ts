@@ -22,7 +22,10 @@ interface TranslationCachePorts {
  * database deletes a translation when its message is edited or deleted.
  */
 export const createTranslationCache = ({ getAccountDb, dbWrite }: TranslationCachePorts) =>
-  /** Null if no database is open. */
+  /**
+   * Returns the functions that read and store a message's translations. Null if no database is
+   * open.
+   */
   function translationsOf({ id, text }: Pick<ChatMessage, 'id' | 'text'>) {
     const db = getAccountDb();
     const isStill = 'FROM message WHERE id = ? AND body = ?';

@@ -23,7 +23,10 @@ export function normalizeLang(code: LanguageCode): LanguageCode {
 
 export const mlkitModelCode = (code: LanguageCode): ModelCode => primarySubtag(normalizeLang(code));
 
-/** Null if the device can translate and has both models. */
+/**
+ * Returns why the device can't translate between two languages. Null if it can, and has both
+ * models.
+ */
 export function precheckOffline(
   source: ModelCode,
   target: ModelCode,

@@ -17,7 +17,7 @@ export type PackDownload =
   | {
       startedAt: number;
       models: number;
-      /** The language into which this one will be translated. */
+      /** The language into which the row's language will be translated. */
       tgt: LanguageCode;
       /** Set when the models were found on the device. */
       done?: true;

@@ -15,7 +15,10 @@ export type RemoteService = Exclude<TranslateServiceKind, 'offline'>;
 
 export interface TranslationJob {
   text: string;
-  /** Both languages in the servers' spelling. The proxy also accepts "auto" as a source. */
+  /**
+   * The codes of both languages are spelled as the servers expect. The proxy also accepts "auto" as
+   * `src`.
+   */
   src: LanguageCode;
   tgt: LanguageCode;
 }

@@ -60,8 +60,8 @@ const live = {
  */
 export function createTranslationDispatcher(ports: typeof live = live) {
   /**
-   * Only the proxy can do without the language. For the other services a failure is passed on, or
-   * the text would seem to need no translation.
+   * Identifies the language of a text. If this fails, only the proxy can go on. For the other
+   * services the failure is passed on, or the text would seem to need no translation.
    */
   function identify(kind: TranslateServiceKind, text: string): Promise<LanguageCode> {
     const among = kind === 'pralwen' && text.length < FEW_WORDS ? USUAL_LANGS : undefined;
@@ -73,8 +73,8 @@ export function createTranslationDispatcher(ports: typeof live = live) {
   }
 
   /**
-   * All Chinese is identified as "zh". For users who read traditional Chinese, texts that are
-   * already written so need no translation.
+   * Returns the language of a text. All Chinese is identified as "zh". So for users who read
+   * traditional Chinese, this also checks whether the text is already written so.
    */
   async function sourceOf({ kind, text, target }: TranslationRequest): Promise<LanguageCode> {
     const language = await identify(kind, text);
@@ -83,7 +83,10 @@ export function createTranslationDispatcher(ports: typeof live = live) {
     return isRead ? target : language;
   }
 
-  /** For unknown or unsupported languages the source is "auto", which only the proxy accepts. */
+  /**
+   * Returns the source and target language of a request. If the source is unknown or unsupported,
+   * it is "auto", which only the proxy accepts.
+   */
   async function languagesOf(request: TranslationRequest) {
     const { kind, text, target } = request;
     const check = checkLangs(kind, (await sourceOf(request)) || 'auto', target);
@@ -123,7 +126,7 @@ export function createTranslationDispatcher(ports: typeof live = live) {
     }
   }
 
-  /** Fails with a `TranslationError`. */
+  /** Translates a text. Fails with a `TranslationError`. */
   return async function translateOnce(request: TranslationRequest): Promise<TranslationResult> {
     const { kind, kept } = request;
     const { text, putBack } = setLinksAside(request.text);

@@ -45,7 +45,10 @@ export function createMessageTranslationSession(ports: typeof live = live) {
   const put = (id: MessageRowId, entry: Entry): void =>
     entries.set(new Map(entries.get()).set(id, entry));
 
-  /** If the user has asked for the translation (`isAsked`), the message always shows a result. */
+  /**
+   * Translates a message and shows the result. If no translation is needed, the message only shows
+   * that if the user has asked for one (`isAsked`).
+   */
   async function translate(message: ChatMessage, prefs: TranslatePrefs, isAsked: boolean) {
     const { id } = message;
     const text = ownTextOf(message.text);
@@ -78,7 +81,10 @@ export function createMessageTranslationSession(ports: typeof live = live) {
     }
   }
 
-  /** Only for translations on request. Automatic ones would push everything else out of the log. */
+  /**
+   * Logs the start of a translation that the user has asked for. Automatic ones would push
+   * everything else out of the log.
+   */
   const logStart = (path: 'receive' | 'send', kind: string, tgt: LanguageCode): void =>
     ports.pushLog('translate', 'info', '开始翻译', { ctx: { path, kind, tgt } });
 

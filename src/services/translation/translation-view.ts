@@ -44,7 +44,7 @@ const SHORT_NAMES: ReadonlyMap<LanguageCode, string> = new Map([
 export type TranslationState =
   'translating' | 'failed' | { translation: string; srcLang: LanguageCode };
 
-/** For a received message. */
+/** What the bubble of a received message shows. */
 export function bubbleTranslationView(
   original: string,
   state: TranslationState,
@@ -58,7 +58,7 @@ export function bubbleTranslationView(
   return translated(onlyTranslation ? null : original, translation, srcLang);
 }
 
-/** For an own message that is translated before it is sent. */
+/** What the bubble of an own message shows that was translated before it was sent. */
 export const sentTranslationView = oncePer((message: ChatMessage): TranslationView | null => {
   const { fromMe, status, originalText, editedAt, translatedFrom = '' } = message;
   if (!fromMe) return null;
@@ -70,7 +70,7 @@ export const sentTranslationView = oncePer((message: ChatMessage): TranslationVi
   return isTranslated ? translated(originalText, text, translatedFrom) : null;
 });
 
-/** Whether a person wrote the text. Those of calls, pictures and cards come from the app. */
+/** Whether a person wrote the text. The texts of calls, pictures and cards come from the app. */
 export const isWritten = (message: ChatMessage): boolean =>
   isForwardable(message) && ownTextOf(message.text).trim() !== '';
 

@@ -26,7 +26,7 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
       try {
         return await openUrl(url);
       } catch {
-        // The next link may work.
+        // If a link can't be opened, the next one may work.
       }
     }
     if (links[0]) await openUrl(links[0].url);
@@ -41,7 +41,10 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
       return false;
     },
 
-    /** With `pairingUri` the wallet opens the screen on which the user approves the connection. */
+    /**
+     * Opens a wallet app. With `pairingUri`, it shows the screen on which the user approves the
+     * connection.
+     */
     async openWallet(spec: WalletApp, pairingUri?: string): Promise<void> {
       if (!pairingUri) return openOneOf(spec.schemes.map((url) => ({ scheme: url, url })));
       if (!spec.wcLinks?.length) {

@@ -12,7 +12,7 @@ export interface Decoder {
   good: Uint8Array[];
   /** Whether the decoder may throw this error. Without the function, it may throw none. */
   refuses?(error: unknown): boolean;
-  /** Damages the meaning of the bytes, for formats that contain more than Protocol Buffers. */
+  /** A further way to damage the input, for formats that contain more than Protocol Buffers. */
   change?: Damage;
 }
 

@@ -35,19 +35,20 @@ export interface MessageKind {
    */
   ownCopy: 'later' | 'at once' | 'none';
   /**
-   * Whether this device looks for missing messages at once if such a copy from another own device
-   * arrives too early.
+   * Whether this device looks for missing messages at once if a copy from the user's other device
+   * arrives before an earlier one.
    */
   isOwnGapUrgent: boolean;
   /** Whether muted members of a group may send it. */
   isOpenToMuted: boolean;
-  /** Whether it wakes the app with a push if the app is closed. */
+  /** Whether the message causes a push if the recipient's app is closed. */
   isPushed: boolean;
-  /** The kind of call that it invites to. Only set if it makes phones ring. */
+  /** The kind of call, if the message makes phones ring. */
   invitesTo?: 'audio' | 'video';
 }
 
-// The usual values of each family of types. The rows of the table only name what differs.
+// The following constants are the usual values of each family of types. The rows of the table only
+// name what differs.
 
 const CONTENT: MessageKind = {
   taker: 'chat',
@@ -138,8 +139,8 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
 
   [MSG_TYPE.GROUP_KEY_DIST]: { ...NOTICE, taker: 'group keys' },
   [MSG_TYPE.GROUP_KEY_REQ]: { ...NOTICE, taker: 'group key requests', ownCopy: 'none' },
-  // This type is only sent on the topics of private groups, which have their own code for incoming
-  // messages.
+  // This type is only sent in private groups, which process it by themselves, so its `taker` has no
+  // effect.
   [MSG_TYPE.PRIVACY_KEY_UPDATE]: { ...CONTENT, isMissed: false, isPushed: false },
   [MSG_TYPE.ACCOUNT_SYNC]: { ...NOTICE, isAcknowledged: false },
 
@@ -150,7 +151,8 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
   [REJECT]: CALL,
   [BUSY]: CALL,
   [CANCEL]: CALL,
-  // These two types become lines in the conversation.
+  // These two types become lines in the conversation, which the user's other devices have to show
+  // as well.
   [HANGUP]: { ...CALL, ownCopy: 'at once' },
   [MISSED]: { ...CALL, ownCopy: 'at once' },
   [GROUP_INVITE_AUDIO]: { ...MEETING, ownCopy: 'none', isPushed: true, invitesTo: 'audio' },

@@ -107,9 +107,9 @@ export interface KeyUpdate {
 
 export interface Message {
   messageContent: Uint8Array;
-  /** The body of the sender's DID. Empty in private groups. */
+  /** The sender's DID in 16 bytes. Empty in private groups. */
   sender: Uint8Array;
-  /** The body of the receiver's DID, or a group's address. */
+  /** The receiver's DID in 16 bytes, or a group's address. */
   receiver: Uint8Array;
   /** Server time of sending, in milliseconds. */
   timestamp: number;

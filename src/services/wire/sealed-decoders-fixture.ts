@@ -13,7 +13,10 @@ import { decodeBundle, decodeMessage, encodeBundle, encodeMessage } from './rela
 const id = new Uint8Array(16).fill(7);
 const key = new Uint8Array(32).fill(8);
 
-/** A device that writes to this one, and the keys that this one needs to open its messages. */
+/**
+ * The following constants describe a device that writes to this one, and the keys that this one
+ * needs to open its messages.
+ */
 const DID = `did:zq:${bytesToHex(id)}`;
 const account = crypto.generateAccountIk();
 const accountPub = bytesToHex(account.publicKey);

@@ -19,7 +19,8 @@ export const {
   deleteAccountDb,
 } = createAccountDb({
   driver: { open: openDatabase, remove: removeDatabase },
-  // These modules are part of an import cycle, so they can only be used when called.
+  // `persist` is part of an import cycle and may load after this module, so each call looks its
+  // functions up.
   keyStore: {
     get: (key) => secureStorage.get(key),
     set: (key, text) => secureStorage.set(key, text),

@@ -5,14 +5,16 @@ const SLOW_WAIT_MS = 3000;
 
 interface Entry {
   run(): Promise<void>;
-  /** A peer's DID or a conversation id. */
+  /**
+   * The peer's DID or the conversation id that the task is for. Tasks with a boosted key run first.
+   */
   key: string | undefined;
   queuedAt: number;
 }
 
 /**
- * Runs one task at a time, those of boosted peers first. A task must not wait for another task of
- * the queue, or both wait forever.
+ * Runs the database tasks one at a time, those of boosted peers first. A task must not wait for
+ * another task of the queue, or both wait forever.
  */
 export function createDbQueue() {
   const entries: Entry[] = [];

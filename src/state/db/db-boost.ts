@@ -29,7 +29,10 @@ export function unboostDbKey(key: string): void {
   deadlines.delete(key);
 }
 
-/** Cheap check before looking up single keys. Boosts that have expired may still count. */
+/**
+ * Whether any key may be boosted. This is a cheap check before looking up single keys, so expired
+ * boosts may still count.
+ */
 export const hasBoosts = () => deadlines.size > 0;
 
 export function registerPeerConvResolver(resolver: typeof conversationOf): void {

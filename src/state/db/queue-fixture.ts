@@ -1,7 +1,8 @@
 import { vi } from 'vitest';
 
 /**
- * For tests that count warnings: on a busy machine the queue would add its own about slow tasks.
+ * Stops the queue's warnings about slow tasks. Tests that count warnings would otherwise fail on a
+ * busy machine.
  */
 export function stopQueueClock(): void {
   vi.spyOn(performance, 'now').mockReturnValue(0);

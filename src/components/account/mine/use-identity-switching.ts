@@ -93,7 +93,7 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
       const result = await removeIdentity(did);
       if (result === 'unknown') fail('移除失败，请重试');
       else if (result === 'push-unbind-failed') fail(OFFLINE);
-      // Another device may have removed the identity, so the page can be out of date.
+      // This identity may have become the signed-in one while the user was asked to confirm.
       else if (wasSignedIn) goHome();
     },
   };

@@ -47,7 +47,8 @@ export function usePairConfirm() {
       if (signal.aborted) return;
       setDone(true);
       showAlert(t('已授权'), t('新设备将自动登录并同步会话。'), [
-        // The user may have left the page with the browser's Back button.
+        // If the user has already left the page with the browser's Back button, this must not go
+        // back once more.
         { label: t('完成'), onPress: () => isOpen() && goBack() },
       ]);
     },

@@ -41,5 +41,8 @@ export function useRevoke() {
   };
 }
 
-/** Keyboards encode accented letters in different ways, and some begin with a capital. */
+/**
+ * Makes typed words comparable, because keyboards encode accented letters in different ways, and
+ * some begin with a capital.
+ */
 const comparable = (word: string): string => word.trim().normalize('NFC').toLowerCase();

@@ -14,14 +14,14 @@ export type TwoFactorMode = 'set' | 'manage' | 'change' | 'off';
 
 export const HINT_MAX = 40;
 
-/** Only a log line: if the flag isn't saved, the next sign-in learns it again. */
+/** A flag that couldn't be saved is only logged, because the next sign-in finds it out again. */
 const notKept = logFailure('[two-factor] 保存两步验证标记失败:');
 
 const EMPTY = { current: '', password: '', confirmation: '', hint: '' };
 
 type Entry = typeof EMPTY;
 
-/** Only characters that every keyboard types alike are allowed. */
+/** A password may contain only characters that every keyboard types alike. */
 export const isTwoFactorPassword = (text: string): boolean => /^[A-Za-z0-9]{6,32}$/.test(text);
 
 /** Sets, changes or removes the two-step password of the signed-in identity. */
@@ -54,14 +54,18 @@ export function useTwoFactorChange() {
   function explain(error: unknown): void {
     if (error instanceof ReauthCancelled) return;
     if (!hasCode(error, 'ERR_WRONG_PASSWORD')) {
-      // The user may have signed in with the wrong account, and must be able to choose another one.
+      // Forgets the sign-in. The user may have chosen the wrong account, and must be able to choose
+      // another one.
       forget();
       showFailure('操作失败', error);
     } else if (mode === 'set') askForCurrent();
     else setCurrentWrong(true);
   }
 
-  /** For an identity whose two-step password was set on another device. */
+  /**
+   * Asks for the current password, because another device has set one that this device didn't know
+   * of.
+   */
   function askForCurrent(): void {
     setTwoFactorEnabled(did, true).catch(notKept);
     setEntry({ ...entry, current: '' });
@@ -107,7 +111,7 @@ export function useTwoFactorChange() {
   };
 }
 
-/** Back to the privacy page. Signing in for the change may have left pages on top of it. */
+/** Goes back to the privacy page. Signing in for the change may have left pages on top of it. */
 const leave = (): void => router.dismissTo('/privacy');
 
 /**

@@ -23,7 +23,8 @@ export function useNotificationPermission() {
   useEffect(() => {
     const read = () => void checkNotificationPermission().then(setPermission, tellUnknown);
     read();
-    // The user may have changed the permission in the system's settings.
+    // Asks the system again when the app comes to the front, because the user may have changed the
+    // permission in the system's settings.
     return appState.subscribe((state) => {
       if (state === 'active') read();
     });

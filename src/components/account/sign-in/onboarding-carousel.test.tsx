@@ -15,7 +15,8 @@ test.each([
 });
 
 test('turns its pages by itself, from the last to the first, but not under the keyboard', async () => {
-  // Smooth scrolling needs real time, but this test has a fake clock.
+  // Scrolling is turned off, because smooth scrolling needs real time and this test has a fake
+  // clock.
   const scroll = vi.spyOn(Element.prototype, 'scroll').mockReturnValue();
   const Screen = () => <OnboardingCarousel slides={ONBOARDING_SLIDES} />;
   const { getByRole, getByTestId } = await openRoute(Screen, '/welcome');

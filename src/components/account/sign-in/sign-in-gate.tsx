@@ -10,7 +10,8 @@ import { useAuth } from '@/state/chats';
 export function SignInGate({ children }: { children: ReactNode }) {
   const { add } = useRouteParams<'add'>();
   const { loggedIn } = useAuth();
-  // Read only once: after a sign-in on this screen, the screen itself decides where to go.
+  // This is decided only once: after a sign-in on this screen, the screen itself decides where to
+  // go.
   const [isDone] = useState(loggedIn && add !== '1');
   return isDone ? <Redirect href="/" /> : children;
 }

@@ -24,7 +24,7 @@ export async function connectWalletApp(
     );
     return null;
   }
-  // The system switches to the wallet app, and the app lock must not fall when the user comes back.
+  // The user confirms in the wallet app. `withSystemUI` keeps this app from locking meanwhile.
   const { provider, address, evmChains } = await withSystemUI(() => connect(spec, { fresh }));
   return {
     address,

@@ -19,7 +19,10 @@ const RETURN_MS = 1500;
 interface Options {
   wallet: Wallet | undefined;
   signal: AbortSignal;
-  /** Gets null if the address has no identity yet, so a new one can be created. */
+  /**
+   * Gets the identity that belongs to the address, or null if it has none and a new one can be
+   * created.
+   */
   onResult: (found: FoundSession | null) => Promise<void>;
 }
 

@@ -45,7 +45,8 @@ async function connectOnce({ walletId, signal, connect, ...next }: Options): Pro
     );
     next.onUnrecognized();
   } catch (error) {
-    // After the user has left, the next screen may already be connecting a wallet.
+    // If the user has left, the next screen may already be connecting a wallet, which a reset would
+    // stop.
     if (signal.aborted) return;
     await reset().catch(() => {});
     if (signal.aborted) return;

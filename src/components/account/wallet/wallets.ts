@@ -10,8 +10,8 @@ export interface Wallet {
 }
 
 /**
- * In the order in which the screens list them. The last entry stands for every wallet that can scan
- * a connection code.
+ * The wallets, in the order in which the screens list them. The last entry stands for every wallet
+ * that can scan a connection code.
  */
 export const WALLETS: readonly Wallet[] = [
   { id: 'metamask', name: 'MetaMask', icon: IconMetamask24 },

@@ -75,7 +75,7 @@ export const ConferenceChoiceRow = ({ isJoining, onIgnore, onJoin }: InvitedProp
   </Foot>
 );
 
-/** Covers the end of the list, which fades out behind it. */
+/** The area of the controls. The members' list fades out behind it. */
 function Foot({ children }: { children: ReactNode }) {
   const { bottom } = useSafeAreaInsets();
   return (

@@ -27,7 +27,7 @@ export function ConferenceHeader({ conference, joined, onMinimize, onMore }: Pro
   );
 }
 
-/** A component of its own, because it renders every second. */
+/** A separate component, so that only this line renders every second and not the whole header. */
 function Attendance({ conference: { members, startedAt } }: { conference: ConferenceState }) {
   const elapsedMs = useCallElapsed(startedAt);
   return <HeaderLine>{participantsLine(members.length, elapsedMs)}</HeaderLine>;

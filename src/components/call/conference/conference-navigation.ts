@@ -18,7 +18,7 @@ interface InviteStep<Pending extends Invite> {
   view: LocalCallView;
 }
 
-/** An invitation must not interrupt a running call. */
+/** Whether an invitation has to wait, because it must not interrupt a running call. */
 export const liveCallHoldsOffInvite = ({ calls }: LocalCallView, meetingId: string): boolean =>
   calls.some(({ key, stage }) => key !== meetingId && (stage === 'connecting' || stage === 'live'));
 

@@ -13,7 +13,8 @@ export function onConferenceScreenUnmount(screenMeetingId: string, ports = PORTS
   const isAnother = meetingId !== '' && meetingId !== screenMeetingId;
   if (minimized || isAnother) return;
 
-  // If the user leaves the screen while joining, they will be in the meeting a moment later.
+  // The meeting continues in the small window, even if the user is still joining: they will be in
+  // it a moment later.
   if (meetingId) {
     console.log(`[conference] screen gone -> minimized meeting=${screenMeetingId.slice(0, 8)}`);
     ports.setConferenceMinimized(true);

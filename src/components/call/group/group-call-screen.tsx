@@ -65,7 +65,7 @@ function Header() {
   );
 }
 
-/** A component of its own, because it renders every second. */
+/** A separate component, so that only this line renders every second and not the whole screen. */
 function Attendance() {
   const t = useT();
   const { phase, connectedAt, participants } = useCallState();

@@ -11,7 +11,7 @@ interface Point {
 }
 
 interface Draggable {
-  /** The first offset from the place that the window's style gives it. */
+  /** Where the window starts, as an offset from the place that its style gives it. */
   initial: Point;
   /** The friction of the spring that moves the window to its resting place. */
   friction: number;

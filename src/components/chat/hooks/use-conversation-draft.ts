@@ -35,7 +35,7 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   const draft = written ?? {
     text: stored.text,
     replyTo: answered
-      ? // A message gets another id when it is sent.
+      ? // A message gets another id when it is sent, so the stored id may be the earlier one.
         messages.find(({ id, begunAs }) => id === answered || begunAs === answered)
       : chosenReply,
   };
@@ -58,9 +58,10 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   });
 
   useEffect(() => {
-    // Saved only now, because a phone may correct the last word when its keyboard closes.
+    // The last change is saved only when another page covers this one, because a phone may correct
+    // the last word when its keyboard closes.
     if (!isInFront) return handOver();
-    // Saved after a pause in typing, because each stored draft updates the chat list.
+    // The draft is saved after a pause in typing, because each saved draft updates the chat list.
     const timer = setTimeout(save, PAUSE_MS);
     return () => clearTimeout(timer);
   }, [isInFront, key, written, replyTo?.id]);

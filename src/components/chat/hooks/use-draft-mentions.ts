@@ -16,7 +16,7 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
   /** The mentions together with their text, because the text can also be changed from outside. */
   const [marked, setMarked] = useState<{ text: string; spans: MentionSpan[] }>(UNMARKED);
   const spans = remapMentions(marked.text, text, marked.spans);
-  /** At the end of the text until the field has reported another place. */
+  /** The caret counts as being at the end of the text until the field has reported its place. */
   const [caret = text.length, setCaret] = useState<number>();
   /** Where the field has to put the caret. Undefined once the field has done so. */
   const [selection, setSelection] = useState<{ start: number; end: number }>();
@@ -34,10 +34,13 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
     /** The text that the user has typed after an "@". */
     query: trigger?.query,
 
-    /** Has to be called with the new text before it changes. */
+    /**
+     * Moves the mentions along when the user types. Must be called before the field's text is
+     * changed to `next`.
+     */
     follow(next: string): void {
       setMarked({ text: next, spans: remapMentions(text, next, spans) });
-      // The field reports the caret's new place a little later.
+      // The caret's new place is calculated, because the field reports it only a little later.
       setCaret(Math.max(0, caret + next.length - text.length));
     },
     clear: (): void => setMarked(UNMARKED),

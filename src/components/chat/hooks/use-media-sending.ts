@@ -26,8 +26,8 @@ interface Options {
 export function useMediaSending({ conversationId, showToast, explainPermission }: Options) {
   const t = useT();
   const [isRecording, setRecording] = useState(useHasHeldClip());
-  // A timer rather than a comparison of times, because a busy phone also handles the second tap
-  // late.
+  // Set for a moment after sending. A timer ends it, because a busy phone handles a second tap
+  // late, and a comparison of times would then take it for a separate press.
   const justSent = useRef<ReturnType<typeof setTimeout>>(undefined);
   const noteSent = () => {
     clearTimeout(justSent.current);

@@ -16,8 +16,8 @@ export function useOpenConversation(conversation: Conversation, awaitTyping: () 
     useCallback(() => {
       clearNotifications(id);
       let timer: ReturnType<typeof setTimeout> | undefined;
-      // If the user has to unlock the app first, the lock has removed this screen before the timer
-      // fires, so the notifications stay.
+      // Removes the notifications when the user comes back to the app. If the app is locked, the
+      // lock removes this screen before the timer fires, so the notifications stay.
       const stop = attention.onReturn(() => {
         timer = setTimeout(clearNotifications, 0, id);
       });

@@ -55,7 +55,7 @@ export function ContactChatSearch({ conversation, name, onClose, onPick }: Props
     if (!keyword) {
       return <EmptyHint style={styles.tip}>输入关键词，搜索与 TA 的聊天记录</EmptyHint>;
     }
-    // There are no results for this text yet.
+    // Shows nothing until the results for the present text have arrived.
     if (found?.keyword !== keyword) return null;
     const { hits } = found;
     if (hits.length === 0) {

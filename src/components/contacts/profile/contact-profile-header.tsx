@@ -190,7 +190,8 @@ export function ProfileMiniBar({
   );
 }
 
-// Each shade needs a middle step. An even gradient would begin with a visible edge.
+// The gradients of the shades have a middle step, because an even gradient would begin with a
+// visible edge.
 const TOP_SHADE = {
   colors: ['rgba(0, 0, 0, 0.3)', 'rgba(0, 0, 0, 0.1)', 'rgba(0, 0, 0, 0)'],
   locations: [0, 0.5, 1],
@@ -229,7 +230,9 @@ const styles = StyleSheet.create({
   edit: { paddingHorizontal: S.md },
   untouched: { pointerEvents: 'none' },
   compact: { backgroundColor: C.bgPage, flex: 1 },
-  /** In the middle of the part that is still visible after the page has scrolled. */
+  /**
+   * Centres the person in the part of the header that is still visible after the page has scrolled.
+   */
   compactPerson: {
     alignItems: 'center',
     flex: 1,

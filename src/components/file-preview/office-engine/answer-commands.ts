@@ -83,8 +83,9 @@ function expect(isSound: boolean): void {
 }
 
 /**
- * Small enough for the bytes to be the arguments of one call. It must be a multiple of three, so
- * that the base64 pieces can be joined.
+ * The size of the pieces that are turned into base64. The bytes of one piece have to fit into the
+ * arguments of one call. The size must be a multiple of three, so that the base64 pieces can be
+ * joined.
  */
 const PIECE_BYTES = 3 * 8192;
 

@@ -30,7 +30,7 @@ export const decrypt = (bytes: Uint8Array, password: string): Uint8Array =>
 
 /** The error code of a failure. */
 export function category(error: unknown) {
-  // Thrown if a position or length in the file points outside the file.
+  // A `RangeError` means that a position or length in the file points outside the file.
   if (error instanceof RangeError) return BAD_FORMAT;
   return (error as { code?: string } | undefined)?.code ?? 'ERR_OFFICE_PREVIEW';
 }

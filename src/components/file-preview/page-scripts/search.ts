@@ -64,7 +64,8 @@ function select(wanted: number): void {
     hits.selected = (wanted + marks.length) % marks.length;
     marks[hits.selected]?.classList.add(SELECTED);
     marks[hits.selected]?.scrollIntoView({ block: 'center', inline: 'nearest' });
-    // Needed because nothing scrolls if the selected hit is already visible.
+    // Reports the new hit to the app. Usually scrolling does that, but nothing scrolls if the hit
+    // is already visible.
     tellPlace();
   }
   post({ type: 'search', current: hits.selected + 1, total: marks.length });

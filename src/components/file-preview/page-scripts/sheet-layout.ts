@@ -12,15 +12,15 @@ const MAX_SHARES = 380_000;
 const FONT = '12px sans-serif';
 const ROW_HEIGHT = 24;
 const LEAST_WIDTH = 93;
-/** For the column with the numbers of the rows. */
+/** The smallest width of the column that shows the rows' numbers, in pixels. */
 const LEAST_NUMBER_WIDTH = 45;
-/** Space on both sides of a text, and the border. */
+/** The width that a cell needs besides its text: the space on both sides, and the border. */
 const CELL_PADDING = 17;
 
 /** Whether the sheet would take more than 500 MB of memory. */
 export function isTooLarge(rows: number, columns: number): boolean {
   const cellsAtOnce = Math.min(rows, ROWS_AT_ONCE) * columns;
-  // A row itself takes as much as a cell.
+  // A row itself takes as much memory as a cell.
   const shares = rows * (columns + 1) + cellsAtOnce * LAYOUT_SHARE;
   return rows * columns > MAX_CELLS || shares > MAX_SHARES;
 }

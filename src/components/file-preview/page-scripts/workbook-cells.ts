@@ -1,6 +1,9 @@
 import { type CellObject, type ParsingOptions, read, SSF, utils, type WorkBook } from '@e965/xlsx';
 
-/** Leaves out the cells' texts, which are created only when a cell is drawn. */
+/**
+ * Options for reading a workbook without its cells' texts, which are created only when a cell is
+ * drawn.
+ */
 const READING: ParsingOptions = {
   ...{ type: 'array', dense: true, cellNF: true },
   ...{ cellFormula: false, cellHTML: false, cellText: false },

@@ -23,7 +23,8 @@ export async function neededParts(workbook: Uint8Array): Promise<Uint8Array> {
     // The size check only counts tags in files that start like XML, but the library would parse
     // other files, too.
     if (!beginsAsMarkup(text.charCodeAt(0))) continue;
-    // Replaced by a space, because the text around a removed link could otherwise form a new one.
+    // A space takes the link's place, because the text around a removed link could otherwise form a
+    // new one.
     needed.file(part.name, text.replace(LINKS, ' '), { binary: true });
   }
   return needed.generateAsync({ type: 'uint8array' });

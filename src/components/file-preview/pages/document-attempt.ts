@@ -40,7 +40,7 @@ interface AttemptScreen {
   show(pageUri: string): void;
   run(script: string): void;
   stop(): void;
-  /** Part of the document is visible, but the rest is still loading. */
+  /** Called when the first part of the document is visible, while the rest is still loading. */
   contentShown(): void;
   ready(): void;
   searched(result: SearchResult): void;

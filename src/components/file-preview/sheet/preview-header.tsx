@@ -19,7 +19,10 @@ export const FLOATING = {
 
 interface Props {
   name: string;
-  /** The shown file belongs to an archive, so the back button returns to the archive's list. */
+  /**
+   * Whether the shown file belongs to an archive. The back button then returns to the archive's
+   * list.
+   */
   isEntry: boolean;
   isFloating: boolean;
   canDrag: boolean;

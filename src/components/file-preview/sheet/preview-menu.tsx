@@ -11,7 +11,7 @@ import type { DocumentView } from './use-document-view';
 
 interface Props {
   view: DocumentView;
-  /** The file can be searched and zoomed. */
+  /** Whether the file can be searched and zoomed. */
   isDocument: boolean;
   onShare: () => void;
 }

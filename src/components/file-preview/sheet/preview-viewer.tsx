@@ -16,7 +16,10 @@ import { C, S, T } from '@/theme/tokens';
 interface Props extends SearchableViewerProps {
   kind: FilePreviewKind;
   size: number;
-  /** Uses the web viewer for PDFs, because the system's own viewer has no search and no zoom. */
+  /**
+   * Whether to show a PDF in the web viewer, because the system's own viewer has no search and no
+   * zoom.
+   */
   usesWebPdf: boolean;
   videoPlace: VideoPlace;
 }

@@ -18,7 +18,10 @@ const afresh = () => ({
   ...NOT_SEARCHED,
   /** Zoom in percent. */
   zoom: 100,
-  /** Only the web viewer of PDFs can search and zoom. Once it was needed, it stays. */
+  /**
+   * Whether a PDF is shown in the web viewer, which opens as soon as the user searches or zooms,
+   * because the system's own viewer can do neither.
+   */
   usesWebPdf: !hasPdfView,
   /** The viewer's last error. */
   error: undefined as unknown,
@@ -33,7 +36,9 @@ export function useDocumentView() {
 
   return {
     ...view,
-    /** Starts a new viewer for another file and resets everything. */
+    /**
+     * Shows another file in a new viewer, without the search, zoom and position of the last one.
+     */
     restart: () => setView(({ attempt }) => ({ ...afresh(), attempt: attempt + 1 })),
     /** Starts a new viewer for the same file and keeps search, zoom and position. */
     retry: () => setView((now) => ({ ...now, attempt: now.attempt + 1, error: undefined })),

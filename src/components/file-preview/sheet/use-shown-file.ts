@@ -53,7 +53,7 @@ export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
     setRetrying(true);
     // `file` itself reports a failed download. `run` only throws if the preview closes meanwhile.
     await task.run(file.onRetry).catch(() => {});
-    // Must come before `setRetrying`, so that the viewer can start its own task.
+    // The task must end before `setRetrying`, so that the viewer can start its own.
     task.finish('rendering');
     setRetrying(false);
   }
@@ -71,7 +71,7 @@ export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
     ...{ archive, view, error, hasFailed, isWorking, retry, failed },
     ...{ name: shown.name, kind: shown.kind, size: shown.size, uri: shown.uri },
     isEntry: entry !== undefined,
-    /** The file can be searched and zoomed. */
+    /** Whether the file can be searched and zoomed. */
     isDocument: DOCUMENTS.has(shown.kind) && !hasFailed,
   };
 }

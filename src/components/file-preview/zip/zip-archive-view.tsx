@@ -139,8 +139,8 @@ const BELOW_ROWS = 112;
 
 const styles = StyleSheet.create({
   page: { alignItems: 'center', flex: 1 },
-  // Together, this space and the one below it end where the button starts, unless the page is too
-  // low.
+  // This space shrinks on a low page. Together with the space for the facts, it ends where the
+  // button starts.
   above: { flexShrink: 1, height: '20%' },
   facts: {
     alignItems: 'center',

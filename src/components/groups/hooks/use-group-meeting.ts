@@ -27,8 +27,8 @@ export function useGroupMeeting(groupId: string, showToast: ShowToast) {
 
   async function host(mediaType: 'audio' | 'video'): Promise<void> {
     const meetingId = await conferenceActions.host({ groupId, mediaType, self: { did, name } });
-    // Opened even if the user has gone to another page, because the other members are already being
-    // told of the meeting.
+    // The meeting is opened even if the user has gone to another page, because the other members
+    // are already being told of it.
     router.push({ pathname: '/call/conference', params: { meetingId } });
   }
 

@@ -35,7 +35,7 @@ export function useGroupMentions(
      */
     onPickMention({ did, label }: MentionCandidate): void {
       mentions.pick({ did, label: did === MENTION_ALL ? label : nameForOthers(did) });
-      // The tap on the list has closed the on-screen keyboard.
+      // Opens the on-screen keyboard again, which the tap on the list has closed.
       focus();
     },
   };

@@ -36,7 +36,7 @@ export function useInviteExpiry(
   const tellFailure = useFailureNotice('链接有效期', showToast);
   const isMissing = stored === undefined && !hasFailed;
 
-  // The expiry is unknown after a reload and after a failed save.
+  // Fetches the expiry if it isn't known, as after a reload or after a failed save.
   useEffect(() => {
     if (!isMissing) return;
     let isShown = true;
@@ -53,7 +53,7 @@ export function useInviteExpiry(
   }, [isMissing, selfDid, groupId, ver, isPrivate]);
 
   return {
-    /** The stored invite has another version, so this one is no longer valid. */
+    /** Whether a newer invite has replaced this one, which is then no longer valid. */
     isReplaced: held !== undefined && held.ver !== ver,
     /** Undefined while the expiry is unknown. */
     expiry: chosen ?? (stored === undefined ? undefined : expiryAt(stored, now)),

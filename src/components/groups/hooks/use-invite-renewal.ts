@@ -30,7 +30,8 @@ export function useInviteRenewal(
         logFailure('[group-invite] 重新生成失败:')(error);
         showToast('更新失败', FAILURE);
       });
-      // Reloaded after a failure, too, because another device may have renewed the invite first.
+      // The invite is reloaded even after a failure, because another device may have renewed it
+      // first.
       reload();
       setStep(undefined);
     },

@@ -39,7 +39,8 @@ export function useJoinApplications(groupId: string, showToast: ShowToast) {
       remove(applicant);
     } catch (error) {
       console.warn('[group-approvals] 处理失败:', messageOf(error));
-      // The owner has already answered this application on another device.
+      // The owner has already answered this application on another device, so it disappears here,
+      // too.
       if (hasCode(error, 'ERR_NO_APPLICATION')) remove(applicant);
       else showToast(isGroupFull(error) ? '群成员已满' : '操作失败，请重试', FAILURE);
     }

@@ -12,7 +12,7 @@ import { C, R, S, T } from '@/theme/tokens';
 interface Props {
   member: GroupMember;
   isFirst: boolean;
-  /** A change is being saved, so the button is disabled. */
+  /** Whether a change is being saved. The button is disabled meanwhile. */
   isBusy: boolean;
   onUnmute: () => void;
 }

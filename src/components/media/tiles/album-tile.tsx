@@ -13,7 +13,7 @@ interface Props {
   onLongPress?: () => void;
   transferring: boolean;
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
-  /** A new number makes the tile check again whether the item is on this device. */
+  /** Change this number to make the tile check again whether the item is on this device. */
   look: number;
 }
 

@@ -18,13 +18,13 @@ interface Props {
   localUri?: string;
   onOpen: (uri: string) => void;
   onLongPress?: () => void;
-  /** The message is being sent and shows the progress itself. */
+  /** Whether the message is still being sent. It then shows the progress itself. */
   transferring?: boolean;
   /**
    * The picture's part of an album's download. Given if the album loads all its pictures together.
    */
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
-  /** A new number makes the tile check again whether the picture is on this device. */
+  /** Change this number to make the tile check again whether the picture is on this device. */
   look?: number;
   /** Draws a viewer for the loaded picture, beside the tile. */
   renderViewer?: (uri: string) => ReactNode;
@@ -80,8 +80,8 @@ export function MediaImageTile({
         />
       )}
       {/*
-       * Beside the picture instead of around it: in browsers it becomes another element once it can
-       * be pressed, which would draw the picture anew.
+       * The button lies over the picture instead of around it. In browsers it becomes another
+       * element once it can be pressed, which would draw a picture inside it anew.
        */}
       <Pressable
         role={transferring ? undefined : 'button'}

@@ -16,7 +16,8 @@ export function useVideoPlace(player: VideoPlayer, place?: VideoPlace): void {
     });
   }, [player, place]);
 
-  // A layout effect, because the player no longer exists when normal effects are cleaned up.
+  // This is a layout effect, because the player no longer exists when normal effects are cleaned
+  // up.
   useLayoutEffect(() => {
     if (!place) return;
     return () => {

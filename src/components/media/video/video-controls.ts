@@ -14,7 +14,7 @@ interface Conditions {
   /** False for a gallery page that isn't on the screen. */
   enabled: boolean;
   autoPlay: boolean;
-  /** The first frame has been drawn. */
+  /** Whether the first frame has been drawn. */
   ready: boolean;
 }
 
@@ -194,7 +194,8 @@ export function createVideoControls(player: VideoPlayer) {
       const { scrubbing } = state.get();
       show({ scrubbing: false });
       endInteraction('seek');
-      // Not at the end of the video, where browsers would start again from the beginning.
+      // A video that the user has moved to its end doesn't continue, because browsers would start
+      // it again from the beginning.
       if (scrubbing && resume && !hasEnded && isUsable()) {
         attempt('seek_resume_failed', () => player.play());
       }

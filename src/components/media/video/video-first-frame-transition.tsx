@@ -6,7 +6,7 @@ import { C } from '@/theme/tokens';
 const FADE_MS = 200;
 
 interface Props {
-  /** The first frame has been drawn. */
+  /** Whether the first frame has been drawn. */
   ready: boolean;
   active: boolean;
   children: ReactNode;
@@ -33,6 +33,6 @@ export function VideoFirstFrameTransition({ ready, active, children }: Props) {
 }
 
 const styles = StyleSheet.create({
-  /** Black, because the cover's proportions can differ from the video's. */
+  /** The layer is black, because the cover's proportions can differ from the video's. */
   layer: { ...StyleSheet.absoluteFill, backgroundColor: C.black },
 });

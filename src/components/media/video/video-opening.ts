@@ -9,7 +9,7 @@ import type * as VideoAccess from '@/services/media/access/video-access';
 import { isStorageFullError } from '@/services/media/transfer/transfer-storage';
 
 interface VideoOpeningState {
-  /** The app is still checking whether the video is on this device. */
+  /** Whether the app is still checking if the video is on this device. */
   checking: boolean;
   loading: boolean;
   /** Progress of the download, from 0 to 1. */
@@ -18,11 +18,14 @@ interface VideoOpeningState {
   uri?: string;
   failed: boolean;
   isStorageFull: boolean;
-  /** The player has loaded the video and should be visible. */
+  /** Whether the player has loaded the video and should be visible. */
   shown: boolean;
-  /** The first frame has been drawn. */
+  /** Whether the first frame has been drawn. */
   ready: boolean;
-  /** The user has left the app or got a call, so the video starts again only after a press. */
+  /**
+   * Whether the user has left the app or got a call. The video then starts again only after a
+   * press.
+   */
   interrupted: boolean;
 }
 
@@ -39,7 +42,7 @@ export interface VideoOpeningPorts {
   /** Plays the video. Without a player, the file goes to `onOpen`. */
   player?: VideoPlayer;
   onOpen(uri: string): void;
-  /** The video is a page of a gallery, which loads it into the player without a tap. */
+  /** Whether the video is a page of a gallery, which loads it into the player without a tap. */
   isPage: boolean;
 }
 
@@ -63,7 +66,7 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
 export function createVideoOpening(ports: VideoOpeningPorts) {
   const { access, player, isPage } = ports;
   const state = createSnapshot(UNKNOWN);
-  /** Results of work that started under an earlier generation are ignored. */
+  /** Changes whenever running work becomes out of date, so that its results can be ignored. */
   let generation = 0;
   let opening: number | undefined;
   let isActive = true;

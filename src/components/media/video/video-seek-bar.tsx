@@ -47,7 +47,7 @@ export function VideoSeekBar({ position, duration, onBegin, onSeek, onFinish }: 
   function onKeyDown(event: KeyboardEvent): void {
     const direction = KEYS[event.key];
     if (!direction) return;
-    // Otherwise the arrow keys would also turn the gallery's page.
+    // The arrow keys move the video, and must not turn the gallery's page as well.
     event.stopPropagation();
     event.preventDefault();
     step(direction);
@@ -127,9 +127,9 @@ const styles = StyleSheet.create({
     flex: 1,
     height: VIDEO_SEEK_BAR_HEIGHT,
     justifyContent: 'center',
-    // Drawn inside, because the bar would cut off a focus ring around the track.
+    // The focus ring is drawn inside the track, because the bar would cut it off around the track.
     outlineOffset: -8,
-    // Otherwise a browser would scroll to the next page during a drag.
+    // Keeps a browser from scrolling to the next page during a drag.
     touchAction: 'none',
     userSelect: 'none',
   } as ViewStyle,

@@ -33,7 +33,7 @@ interface Props {
   /** False for a gallery page that isn't on the screen. */
   active?: boolean;
   autoPlay: boolean;
-  /** The first frame has been drawn. Until then the poster is visible. */
+  /** Whether the first frame has been drawn. Until then the poster is visible. */
   ready: boolean;
   poster?: ReactNode;
   transparentBackground?: boolean;

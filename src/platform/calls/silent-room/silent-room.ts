@@ -119,7 +119,8 @@ export function createSilentRoom(): SfuRoom {
     me.trackPublications.clear();
     for (const { track, source, isMuted } of publications) {
       if (!track) continue;
-      // Like the package after a reconnection, this restarts a device unless its track is muted.
+      // The real package also restarts microphones and cameras after a reconnection, except muted
+      // ones.
       track.mediaStreamTrack.enabled = !isMuted;
       await announce(track, source, isMuted).catch(() => track.stop());
     }

@@ -7,15 +7,15 @@ import {
 } from './conv-pref-model';
 import type { ConvPref } from './conv-pref-requests';
 
-// Converts and merges the preferences of this device and those of the store.
+// This file converts and merges the preferences of this device and those of the store.
 
 type Merged =
   | { action: 'apply'; pref: ConversationPref }
   | { action: 'skip'; reason: 'local-newer' | 'same-version' };
 
 /**
- * Fields that aren't shared keep their local values. So do those in `unsent`, which the store
- * doesn't have yet.
+ * Takes over a record from the store if it is newer. Fields that aren't shared keep their local
+ * values. So do those in `unsent`, which the store doesn't have yet.
  */
 export function mergeRemote(
   local: ConversationPref | undefined,
@@ -29,8 +29,8 @@ export function mergeRemote(
 }
 
 /**
- * Fields in `unsent` keep their local values, because the store doesn't have them yet. The read
- * mark never moves back.
+ * Takes over the shared fields from the store's record. Those in `unsent` keep their local values,
+ * because the store doesn't have them yet. The read mark never moves back.
  */
 export function mergeSynced(
   local: ConversationPref,
@@ -59,7 +59,10 @@ export const toRemotePref = (pref: ConvPref): SyncedPref => ({
   updatedAt: pref.updatedAt,
 });
 
-/** Whether a conversation is hidden or deleted on this device isn't shared. */
+/**
+ * Converts the settings for the store. It doesn't learn whether the conversation is hidden or
+ * deleted on this device.
+ */
 export const toConvPref = (pref: SyncedPref): ConvPref => ({
   sessionAddr: pref.sessionId,
   pinned: pref.pinned,

@@ -17,14 +17,15 @@ import {
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 
-// Requests for the conversation settings that the user's devices share through the store.
+// This file sends the requests for the conversation settings that the user's devices share through
+// the store.
 
 const ACCOUNT_CHANGED = 'ERR_CONV_PREF_ACCOUNT_CHANGED';
 
 const PAGE_LIMIT = 100;
 const MOST_PAGES = 50;
 
-/** Missing times are 0. */
+/** A conversation's settings as the store keeps them. Times that aren't set are 0. */
 export interface ConvPref {
   /** 64 hexadecimal digits. */
   sessionAddr: string;
@@ -112,7 +113,10 @@ export const convPrefCanon = {
     concat(utf8('quenda:conv-pref-list:v1'), did16(did), u64BE(sinceOwnerSeq), u64BE(time)),
 };
 
-/** Without a description, the store keeps the one that it has. */
+/**
+ * Sends the settings of a conversation. If they contain no description, the store keeps the one
+ * that it has.
+ */
 export async function putConvPref(pref: ConvPref, owner?: Did): Promise<void> {
   const session = await sessionOf(owner, ACCOUNT_CHANGED);
   const wire = toWire(pref);

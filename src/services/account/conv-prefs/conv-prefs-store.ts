@@ -44,7 +44,10 @@ export function createConvPrefsStore({
   applyGroupNotePrefs,
 }: ConvPrefsPorts) {
   const prefs = createSnapshot<Prefs>(new Map());
-  /** Kept so that repeated reads return the same object, as React requires. */
+  /**
+   * The default settings of conversations. They are kept because React requires that repeated reads
+   * return the same object.
+   */
   const defaults = new Map<string, ConversationPref>();
   let owner: Did | null = null;
   /** Grows with each new owner, so that work for the former one is dropped. */
@@ -114,7 +117,9 @@ export function createConvPrefsStore({
       .catch(logFailure('[conv-prefs] 上行异常:'));
   }
 
-  /** The access to the settings that the synchronisation gets. It ends with `generation`. */
+  /**
+   * Gives the synchronisation access to the settings, until those of another identity are loaded.
+   */
   const prefsOf = (begun: number) => ({
     read: (sessionId: string) => (generation === begun ? prefs.get().get(sessionId) : undefined),
     apply: (pref: ConversationPref) => apply(pref, begun),

@@ -174,7 +174,10 @@ export function createPrefSync(ports: PrefSyncPorts) {
       return { applied, skipped, maxOwnerSeq };
     },
 
-    /** Never rejects. A change that can't be sent now is sent by the next `flushPendingPush`. */
+    /**
+     * Sends a changed setting. Never rejects. If the setting can't be sent now, the next
+     * `flushPendingPush` sends it.
+     */
     pushConvPref(
       sessionId: string,
       changed: readonly SyncedField[],

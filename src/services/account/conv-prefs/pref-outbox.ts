@@ -30,7 +30,7 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
     isRead = true;
   }
 
-  /** Never overwrites stored changes that couldn't be read. */
+  /** Saves the unsent changes. Stored changes that couldn't be read are never overwritten. */
   async function store(): Promise<void> {
     await read();
     const text = JSON.stringify(Object.fromEntries(unsent));

@@ -82,7 +82,7 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
     show({ albums: [{ ...RECENT, count, cover }, ...others] });
   }
 
-  /** Gives null for an album without pictures and videos. */
+  /** Returns null for an album without pictures and videos. */
   async function entryOf(entry: Omit<AlbumListEntry, 'count'>): Promise<AlbumListEntry | null> {
     const { assets, totalCount: count } = await library.queryMedia({ ...queryOf(entry), first: 1 });
     const [newest] = assets;
@@ -129,7 +129,10 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
       listAlbums(isAllowed).catch(logFailure('[album] 读相册目录失败:'));
     },
 
-    /** The results of loads that are still running are dropped. */
+    /**
+     * Call this when the access to the library may have changed. Loads that are still running then
+     * have no effect.
+     */
     suspend(): void {
       isReadable = () => false;
     },

@@ -92,7 +92,7 @@ test('after a change of access, what may be seen stays and what was chosen arriv
     return null;
   });
   ports.takeChosen.mockReturnValueOnce([asset('c'), asset('d')]);
-  // The page was hidden in between, so the first answer comes too late.
+  // The access changes again before the first change is handled, so the first call returns false.
   expect(await Promise.all([change(), change()])).toEqual([false, true]);
   await vi.waitFor(() => expect(picked()).toBe('a c d'));
 

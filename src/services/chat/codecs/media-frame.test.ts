@@ -99,7 +99,7 @@ test('what can be spared falls out of a frame, with a warning', () => {
   };
   expect(parse({ ...frame, ...spare, future: 1 })).toEqual({ ...frame, h: 3, future: 1 });
   expect(warn).toHaveBeenCalledOnce();
-  // This app never sends a longer caption.
+  // A caption this long can only come from another app, and must be cut.
   expect(parse({ ...frame, caption: '🎉'.repeat(9000) })?.caption).toBe('🎉'.repeat(500));
 });
 

@@ -94,7 +94,8 @@ export const validFileChunks = (manifest: unknown): manifest is ChunkManifest =>
   manifest.chunkSize === MEDIA_CHUNK_BYTES;
 
 /**
- * Deletes an unusable thumbnail and unusable details from the item, which stays valid without them.
+ * Checks an item from a message. If only its thumbnail or details are unusable, they are removed
+ * and the item stays valid.
  */
 export function validItem(value: unknown): value is MediaItem {
   const item = Object(value) as Record<string, unknown>;

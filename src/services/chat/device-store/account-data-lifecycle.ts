@@ -89,7 +89,7 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
     resetSyncStatus: (): void => messages.resetSyncStatus(),
     stopOutbox: (): void => messages.stopOutbox(),
 
-    /** To be called after signing out. */
+    /** Removes the identity's data from memory after signing out, and closes its database. */
     clearSessionState(): void {
       clearChats();
       inBackground(groupAvatars.load(''));

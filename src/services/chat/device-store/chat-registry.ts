@@ -19,7 +19,10 @@ interface Lent {
   readReceiptSender: LentTo<Reads['readSender']>;
   groupReadReceiptSender: LentTo<Reads['groupReadSender']>;
   privacyGroupReadReceiptSender: LentTo<Reads['privacyReadSender']>;
-  /** Both broadcasters also write the line or record into the user's own conversation. */
+  /**
+   * Sends a line to a group, and also shows it in the user's own conversation. The next function
+   * does the same with the record of a meeting.
+   */
   groupSystemBroadcaster(groupId: string, text: string): unknown;
   groupMeetingRecordBroadcaster(groupId: string, meeting: MeetingRecord): Promise<boolean>;
   /** Tries again to decrypt the peer's messages. */

@@ -14,8 +14,8 @@ export const createLoadBackTo =
     const find = () => conversationById(state, conversationId);
     const isLoaded = () => messageById(find(), id) !== undefined;
     let reached: MessageRowId | undefined;
-    // A shorter page may already be loading. Without the batch, screens would draw the two one
-    // after another.
+    // A shorter page may already be loading. The batch makes screens draw it together with the next
+    // one.
     state.beginMergeBatch();
     try {
       while (!isLoaded()) {

@@ -30,7 +30,10 @@ interface Row {
 /** Selects bodies that are more than plain text. `encodeBody` gives them this first character. */
 const IS_FRAMED = 'body >= char(1) AND body < char(2)';
 
-/** Compares with all messages, but only if something was deleted. */
+/**
+ * Lists files that can be deleted. This compares with all messages, but only if something was
+ * deleted.
+ */
 export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
   dbWrite(async () => {
     const rows = await db.getAllAsync<Row>('SELECT id, body, payload FROM deleted_media');
@@ -61,7 +64,7 @@ export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
     }));
   });
 
-/** To be called when the files are deleted. */
+/** Removes the records of files that are deleted now, so that nobody looks for them again. */
 export const forgetDeletedMedia = (db: AccountDb, ids: readonly number[]): Promise<void> =>
   dbWrite(async () => {
     const sql = 'DELETE FROM deleted_media WHERE id IN (SELECT value FROM json_each(?))';

@@ -27,8 +27,8 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
 
   return {
     /**
-     * Must finish before groups are read, or deleted messages reappear. For the same reason it
-     * fails if the table can't be read.
+     * Reads which messages were deleted. Groups must not be read before this is done, or deleted
+     * messages reappear. For the same reason this fails if the table can't be read.
      */
     loadDeleted: (db: AccountDb): Promise<void> =>
       dbWrite(async () => {
@@ -40,10 +40,7 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
           .catch(logFailure('[chat] old records of deleted messages stay:'));
       }),
 
-    /**
-     * Stores a name for each version of the text, because an own message may have been edited
-     * before it was sent.
-     */
+    /** Remembers each version of an edited text, because the group's store may have any of them. */
     noteDeleted(messages: readonly ChatMessage[]): void {
       const db = persistable();
       const names = messages.flatMap((message) =>
@@ -65,8 +62,9 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
 type Named = Authored & Pick<ChatMessage, 'order' | 'text'>;
 
 /**
- * The message's row id isn't used because an own message gets its final one late. The author is
- * part of the name, because another member could use the same number and text.
+ * Names a deleted message by its author, number and text. Its row id isn't used, because an own
+ * message gets its final one late. The number alone isn't enough, because another member could use
+ * the same one.
  */
 const nameOf = ({ order, text, ...message }: Named): string =>
   besideTaken({ id: `${authorOf(message)}/${order?.dev}:${order?.seq}`, text });

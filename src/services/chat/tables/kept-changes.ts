@@ -79,7 +79,10 @@ export const keptChanges = {
       }));
     }),
 
-  /** A change that arrives again becomes the newest. */
+  /**
+   * Stores an edit or reaction whose message hasn't arrived. One that arrives again becomes the
+   * newest.
+   */
   putEarly: (owner: Did, { chat, id, change, keptAt }: EarlyChange): Promise<void> =>
     run(
       owner,
@@ -92,7 +95,10 @@ export const keptChanges = {
       ...[chat, id, change],
     ]),
 
-  /** Oldest first. `isDue` says that the message has arrived in the meantime. */
+  /**
+   * The changes that wait for their message, oldest first. `isDue` says that the message has
+   * arrived in the meantime.
+   */
   early: (owner: Did): Promise<(EarlyChange & { isDue: boolean })[]> =>
     read(owner, async (db) => {
       const rows = await db.getAllAsync<EarlyRow>(

@@ -13,7 +13,10 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import { againIfDiskFull, FULL_MS, isDiskFull, tellIfDiskFull } from './disk-full';
 
 const NOT_READY_INTERVAL_MS = 10_000;
-/** Each new message takes time in proportion to the messages in memory. */
+/**
+ * If a conversation has more messages in memory, only the newest stay there, because each new
+ * message takes time in proportion to their number.
+ */
 const MOST_LOADED = 500;
 const LEFT_LOADED = 100;
 
@@ -171,13 +174,16 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   }
 
   /**
-   * Also true if the conversation itself has no row because the disk was full: its messages then
-   * fail with another error.
+   * Whether a write failed because the disk was full. Also true if the conversation itself has no
+   * row for that reason: its messages then fail with another error.
    */
   const hadNoSpace = ({ conversationId }: Write, error: unknown): boolean =>
     isDiskFull(error) || !rows.has(conversationId);
 
-  /** Never fails. If the disk was full, `writes` are repeated later. */
+  /**
+   * Waits until the writes are done, and never fails. Writes that failed because the disk was full
+   * are repeated later.
+   */
   function follow(written: Promise<void>, writes: readonly Write[]): Promise<void> {
     const end = written.catch((error) => {
       tellIfDiskFull(error);
@@ -256,12 +262,12 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   state.bindPersistence(persistConvNow, persistMerged);
 
   return {
-    /** Null while the database can't be written. */
+    /** The identity's database, or null while it can't be written. */
     persistable,
     persistConvNow,
     recountUnread,
     leaveNewest,
-    /** Waits for the end of a merge batch. */
+    /** Writes the conversation, but during a merge batch only at its end. */
     persistConv: (id: string): void => state.persistConversation(id),
 
     /**

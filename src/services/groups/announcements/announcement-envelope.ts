@@ -89,7 +89,7 @@ export function sealAnnouncement(
   return packAnnounceEnc(keyEpoch, sealed.nonce, sealed.ciphertext);
 }
 
-/** Null if the announcement can't be read. The log says why. */
+/** Decrypts an announcement. Returns null if that fails, and logs why. */
 export function openAnnouncement(
   bytes: Uint8Array,
   groupId: string,

@@ -20,7 +20,10 @@ interface AnnouncementReaderPorts {
 /** The fields of a group's record at the store that concern its announcement. */
 export type AnnouncedRecord = Partial<Pick<GroupInfo, 'announcementEnc' | 'metaVersion'>>;
 
-/** How many untested keys are kept besides the one that opened the last announcement. */
+/**
+ * Members may send announcement keys before the record that they open. This many are kept besides
+ * the one that opened the last record.
+ */
 const MOST_WAITING = 7;
 
 /**
@@ -64,7 +67,8 @@ export function createAnnouncementReader({
     const plain = openAnnouncement(envelope, groupId, groupKeyOf, () => given?.key);
     announcements.setAnnouncement(groupId, { hasEnc: true, plain, metaVersion, envelope }, did);
     if (!given) return;
-    // The other keys are false or too old. Keys of later epochs may belong to a newer record.
+    // The key that opened this record stays. Keys of earlier epochs are useless now, but those of
+    // later ones may belong to a newer record.
     const next = (keys: readonly EpochKey[]) => [
       given,
       ...keys.filter(({ epoch }) => epoch > given.epoch),
@@ -75,7 +79,10 @@ export function createAnnouncementReader({
   }
 
   return {
-    /** Never fails. */
+    /**
+     * Reads the announcement in a group's record. Never fails: one that can't be read is kept as
+     * unreadable.
+     */
     async applyAnnouncement(did: Did, groupId: string, record: AnnouncedRecord): Promise<void> {
       const { announcementEnc, metaVersion = 0 } = record;
       if (!announcementEnc) {
@@ -88,7 +95,7 @@ export function createAnnouncementReader({
       });
     },
 
-    /** The key that other members need if their group keys don't open the announcement. */
+    /** The announcement's key, for members whose group keys don't open the announcement. */
     async announcementKeyToShare(did: Did, groupId: string): Promise<EpochKey | null> {
       const { envelope, plain } = announcements.getAnnouncement(groupId);
       if (!envelope || !plain) return null;
@@ -101,7 +108,10 @@ export function createAnnouncementReader({
       return given ?? derived ?? null;
     },
 
-    /** Keeps a member's key until a record proves it. False if the key isn't needed. */
+    /**
+     * Keeps an announcement key that a member has sent until a record proves it. Returns false if
+     * the key isn't needed.
+     */
     async holdAnnouncementKey(did: Did, groupId: string, given: EpochKey): Promise<boolean> {
       const { envelope, plain } = announcements.getAnnouncement(groupId);
       const isRead = plain && envelope && unpackAnnounceEnc(envelope)?.keyEpoch === given.epoch;

@@ -63,7 +63,7 @@ export function createAnnouncementSeen(store: SecretStore) {
 
     bannerIdOf: (key: string): string | null => bannerOf(marks.get(key)?.record),
 
-    /** `shown` is called for the present announcement after the record was read. Never fails. */
+    /** Reads which announcement was seen. Then calls `shown` for the present one. Never fails. */
     async loadSeen(
       key: string,
       shown: () => AnnouncementState | undefined,
@@ -80,7 +80,9 @@ export function createAnnouncementSeen(store: SecretStore) {
       await mark.loading;
     },
 
-    /** Null if the banner isn't shown any more. Otherwise resolves once the change is stored. */
+    /**
+     * Returns null if another banner is shown by now. Otherwise resolves once the change is stored.
+     */
     markSeen(key: string, bannerId: string): Promise<void> | null {
       const mark = marks.get(key);
       const record = mark?.record;

@@ -56,7 +56,10 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     return !!record;
   }
 
-  /** `isGood` tells whether the announcement may stay sealed as it is. */
+  /**
+   * Encrypts the announcement again with the newest group key, unless `isGood` says that it may
+   * stay as it is.
+   */
   async function reseal(
     did: Did,
     groupId: string,
@@ -108,7 +111,10 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       await write(selfDid, groupId, isPrivacy, bytesToB64(envelope));
     },
 
-    /** Call this after the group got a new key. */
+    /**
+     * Call this after the group got a new key, because members who join from then on can't read an
+     * announcement that needs the old one.
+     */
     resealAnnouncementIfNeeded: (did: Did, groupId: string, isPrivacy: boolean): Promise<void> =>
       reseal(
         did,

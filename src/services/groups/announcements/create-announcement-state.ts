@@ -8,7 +8,7 @@ import type { AnnouncementState } from '@/services/groups/requests/group-types';
 import type { SecretStore } from '@/services/groups/secret-store';
 import { createAnnouncementSeen } from './announcement-seen';
 
-/** The state until the store has answered. The group may still have an announcement. */
+/** The state of an announcement until the store has answered. The group may still have one. */
 export const UNKNOWN_ANNOUNCEMENT: AnnouncementState = {
   hasEnc: false,
   plain: null,
@@ -96,7 +96,10 @@ export function createAnnouncementState(store: SecretStore) {
         if (changed !== text) await store.set(keyKey(did, groupId), changed);
       }),
 
-    /** Call this after the identity has left the group. Never fails. */
+    /**
+     * Removes what this device knows of the announcement, because the identity has left the group.
+     * Never fails.
+     */
     async clearAnnouncement(did: Did, groupId: string): Promise<void> {
       if (stateOf(did, groupId)) states.delete(groupId);
       const clearing = seen.clearSeen(seenKey(did, groupId));

@@ -13,7 +13,7 @@ interface Markers {
   owner: DidHex;
   /** Times in server time. The keys are group ids, and `DEVICE`. */
   times: Map<string, number>;
-  /** Whether the storage couldn't be read. It may have more times then. */
+  /** Whether reading the stored times has failed. The storage may then have more than `times`. */
   isPartial: boolean;
 }
 

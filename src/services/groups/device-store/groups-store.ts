@@ -111,7 +111,10 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
       return owner !== null && !isLoading;
     },
 
-    /** Whether the present members were made from this roster and are stored. */
+    /**
+     * Whether the group's members are already up to date with this list from the store, and written
+     * to the database.
+     */
     hasGroupMembersSnapshot: (groupId: string, roster: object): boolean =>
       rosters.isSettled(roster, membersOf(groupId)),
 
@@ -130,7 +133,10 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
       write((db) => table.removeMyGroup(db, groupId, dissolved.has(groupId)));
     },
 
-    /** If `roster` is the object that the present members were made from, this does nothing. */
+    /**
+     * Replaces the group's members. `roster` is the store's list that they were made from. Nothing
+     * happens if it is the same object as the last time.
+     */
     setGroupMembers(groupId: string, members: Members | (() => Members), roster?: object): void {
       const before = groups.get().members.get(groupId);
       if (roster && before && rosters.isSettled(roster, before)) return;

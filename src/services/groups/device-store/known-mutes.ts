@@ -22,7 +22,7 @@ const ALL = 'all';
 type Mutes = Readonly<Record<string, { since: number; until: number }>>;
 
 const inTurn = createKeyedQueue();
-/** The known mutes in memory, because each stored message asks for them. */
+/** The known mutes. They stay in memory because each stored message asks for them. */
 const known = new Map<string, Mutes>();
 
 const keyOf = (did: Did, groupId: string, scope: 'all' | 'members'): string =>
@@ -34,7 +34,10 @@ async function read(key: string): Promise<Mutes> {
   return mutes;
 }
 
-/** Stores the mutes that are active now. Never fails: the store rejects messages, too. */
+/**
+ * Stores the mutes that are active now. A failure is only logged, because the store rejects
+ * messages of muted members, too.
+ */
 const note = (key: string, ends: readonly (readonly [who: string, until: number])[]) => {
   const since = serverTimeNow();
   return inTurn(key, async () => {

@@ -218,7 +218,7 @@ const isOver = (expiry: number): boolean => expiry > 0 && expiry <= serverTimeNo
 
 const cancelled = (): Error => new CodedError('ERR_CANCELLED', 'group-invite: request cancelled');
 
-/** Fails if the request was cancelled during the work. */
+/** Waits for a part of the work. Fails if the request was cancelled meanwhile. */
 async function unless<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
   const result = await work;
   if (signal.aborted) throw cancelled();

@@ -21,7 +21,7 @@ export type GroupKind = 'normal' | 'privacy';
 export const stepGroupKey = (previous: Uint8Array, groupId: string, epoch: number): Uint8Array =>
   derive(previous, groupId, STEP_TAG, epoch);
 
-/** Opens the group's announcement. New members can get this key without the group key. */
+/** The key that opens the group's announcement. New members can get it without the group key. */
 export const announcementKey = (key: Uint8Array, groupId: string, keyEpoch: number): Uint8Array =>
   derive(key, groupId, ANNOUNCEMENT_TAG, keyEpoch);
 
@@ -41,7 +41,10 @@ export function stepChain(key: Uint8Array, from: number, to: number, groupId: st
   return chain;
 }
 
-/** A normal group's first key is stored under epoch 0, but everywhere else that epoch is 1. */
+/**
+ * The position of an epoch's key in the chain. A normal group's first key is stored under epoch 0,
+ * but its position is 1.
+ */
 export const chainPosition = (kind: GroupKind, epoch: number): number =>
   kind === 'normal' && epoch === 0 ? 1 : epoch;
 
@@ -79,7 +82,7 @@ interface Adoption {
   kind: GroupKind;
   groupId: string;
   isJoinEpoch: JoinEpochTest;
-  /** Whether a key opens the message. */
+  /** Tests whether a derived key opens the message, which proves that it is the right one. */
   proof(key: Uint8Array): boolean;
 }
 

@@ -61,7 +61,8 @@ test('a key that takes the place of a false one takes with it what was derived f
     { epoch: 3, key: key(1) },
     stepped,
     { epoch: 5, key: key(5) },
-    // An owner can send a key with any epoch.
+    // An owner can send a key with any epoch. A loop over all epochs up to this one would never
+    // end.
     { epoch: 2 ** 50, key: key(6) },
   ];
   await ring.putGroupKeys(DID, GROUP, held as EpochKey[]);

@@ -15,7 +15,10 @@ async function read(key: string): Promise<DidHex[]> {
   return Array.isArray(stored) ? stored : [];
 }
 
-/** Call this before the store admits the members. Never fails. */
+/**
+ * Notes that new members still need their keys. Call this before the store admits them, so that an
+ * interruption can't lose the note. Never fails.
+ */
 export const noteOwedAdmissions = (
   did: Did,
   groupId: string,

@@ -24,7 +24,10 @@ const keyOf = (did: Did, groupId: string): string => `group-rotation.${didHex(di
 const read = (did: Did, groupId: string): Promise<unknown> =>
   kvGet(keyOf(did, groupId)).catch(() => null);
 
-/** Call this before the store removes the member. Never fails. */
+/**
+ * Notes that the group needs a new key. Call this before the store removes the member, so that an
+ * interruption can't lose the note. Never fails.
+ */
 export const noteOwedRotation = (did: Did, groupId: string): Promise<void> =>
   kvSet(keyOf(did, groupId), UNDRAWN).catch(logFailure('[group-key] 待换钥标记保存失败:'));
 

@@ -41,7 +41,7 @@ interface NewGroup {
   memberDids: readonly Did[];
   name: string;
   avatarRef?: string;
-  /** The id of a failed attempt, which then continues. */
+  /** The group's id from an attempt that failed. With it, this call continues that attempt. */
   groupId?: string;
 }
 

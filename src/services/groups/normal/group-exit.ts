@@ -1,6 +1,9 @@
 import { logFailure } from '@/lib/errors';
 
-/** A write whose answer got lost may have succeeded. Fails only if `confirm` finds no change. */
+/**
+ * Runs a write, which may have succeeded although its answer got lost. So this fails only if
+ * `confirm` finds no change either.
+ */
 export async function confirmGroupWrite(
   write: () => Promise<unknown>,
   confirm: () => Promise<boolean>,
@@ -13,6 +16,8 @@ export async function confirmGroupWrite(
   }
 }
 
-/** Whether the group has the values of the patch. */
+/**
+ * Whether the group already has all values of the patch, which means that the change has succeeded.
+ */
 export const hasTaken = <T extends object>(group: Partial<T> | null, patch: T): boolean =>
   (Object.keys(patch) as (keyof T)[]).every((key) => (group?.[key] || '') === (patch[key] || ''));

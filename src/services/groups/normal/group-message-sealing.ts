@@ -25,7 +25,7 @@ import {
   type GroupBundle,
 } from '@/services/wire/relay-codec';
 
-/** For how long the member list isn't fetched again for the same epoch. */
+/** The store's member list is fetched again for the same epoch only after this time. */
 const ROSTER_HOLDS_MS = 60_000;
 
 export type OpenedGroupMessage =

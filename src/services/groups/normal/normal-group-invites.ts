@@ -34,7 +34,10 @@ export interface NormalGroupInvitesPorts {
   };
   inviteState: {
     setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
-    /** The application is settled once the function that `check` returns has returned true. */
+    /**
+     * Forgets a pending application if the owner has answered it: `check` then returns a function
+     * that returns true.
+     */
     settlePendingInviteApplication(
       did: Did,
       groupId: string,
@@ -138,7 +141,7 @@ export function createNormalGroupInvites({
         if (!isCurrent()) return null;
         const membership = given ?? (await getMembership(groupId, selfDid));
         if (membership?.status !== 'active' || !membership.source) return null;
-        // A member who was added or joined by an invite was told then.
+        // Members who didn't apply were told when they joined, so there is nothing to say now.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
         // Without the key, the group can't be used yet. This function is called again when the key
         // arrives.

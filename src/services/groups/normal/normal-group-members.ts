@@ -55,8 +55,8 @@ export function createNormalGroupMembers({
 
   return {
     /**
-     * If adding one member fails, those before stay members, and they learn of it only when their
-     * keys arrive. So the failure is returned, and the caller throws it after sending the keys.
+     * Adds members one after another. If one fails, those before stay members and learn of it only
+     * by their keys. So the failure is returned, and the caller throws it after sending the keys.
      */
     async addGroupMembers(
       groupId: string,

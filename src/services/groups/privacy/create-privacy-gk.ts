@@ -14,7 +14,7 @@ interface PrivacyGkPorts {
   clearPrivacyInviteLink(did: Did, groupId: string): Promise<void>;
 }
 
-/** All values are in hex. The object is stored as JSON with its fields in this order. */
+/** An identity's keys in one private group, as stored in JSON. All values are in hex. */
 interface StoredIdentity {
   signSk: string;
   signPub: string;
@@ -85,7 +85,10 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
       }
     },
 
-    /** Keeps the id of the last admission for later notices of leaving. Never fails. */
+    /**
+     * Removes the keys, but keeps the id of the last admission, by which later notices of leaving
+     * are recognised. Never fails.
+     */
     async clearGk(did: Did, groupId: string): Promise<void> {
       const removals = [
         store.remove(identityKey(did, groupId)),
@@ -106,7 +109,10 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
       return key && /^[0-9a-f]{64}$/.test(key) ? key : null;
     },
 
-    /** Whether a notice of leaving is about the present membership, or else the last one. */
+    /**
+     * Whether a notice of leaving with this `admissionId` is about the present membership, or about
+     * the last one if there is none now.
+     */
     async matchesPrivacyAdmission(
       did: Did,
       groupId: string,
@@ -136,7 +142,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
   };
 }
 
-/** The name that other members see. */
+/** The name under which other members see the owner of this key. */
 export const pseudonymFromSignPubHex = (groupId: string, signPub: string): string =>
   pseudonymOf(groupId, hexToBytes(signPub));
 

@@ -192,7 +192,10 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
       return { groupId, convId };
     },
 
-    /** A second call for the same group, as by a double tap, gets the result of the first. */
+    /**
+     * Joins a group by its link. A second call during the first, as by a double tap, gets the same
+     * result.
+     */
     async joinPrivacyByInvite(did: Did, link: string): Promise<Entered> {
       const invite = parsePrivacyInvite(link);
       if (!invite || !isSignedByOwner(invite)) {

@@ -6,7 +6,7 @@ import type { SecretStore } from '@/services/groups/secret-store';
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
 import { isSignedByOwner, parsePrivacyInvite } from './privacy-invite-link';
 
-/** Stored as JSON with the fields in this order. */
+/** An owner's invite link with its version and the owner's key, as stored in JSON. */
 interface SavedInvite {
   ver: number;
   ownerAnon: string;

@@ -95,7 +95,10 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
         },
       }),
 
-    /** Another own device has left. Its notice counts only for the membership that it names. */
+    /**
+     * Removes the group because another device of the identity has left it. The notice counts only
+     * for the membership that it names.
+     */
     async applyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<void> {
       if (!isSignedIn(authSnapshot, did)) return;
       const { gen } = authSnapshot();

@@ -38,8 +38,9 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 
   return {
     /**
-     * Returns whether the group was dissolved, and removes it from the list then. Its keys stay,
-     * since the store could be wrong. Without a DID the announcement isn't updated.
+     * Updates the group from its store. If the group was dissolved, it is removed from the list and
+     * the result is true. Its keys stay, since the store could be wrong. Without a DID the
+     * announcement isn't updated.
      */
     async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<boolean> {
       const owner = did ?? authSnapshot().did;

@@ -64,8 +64,8 @@ async function signIn(address: string) {
     notifyPrivacyLeave,
   });
   const session = await phone.devices.loadDeviceSession();
-  // This has to be set now. Otherwise the first use would load it from the modules of the last
-  // phone.
+  // This phone's device session has to be set before its first use, which would otherwise load the
+  // one of the last phone.
   const { configureMessageDeps } = await import('@/core/message-deps');
   configureMessageDeps({ deviceSession: phone.devices });
   return {

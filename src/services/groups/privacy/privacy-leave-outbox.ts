@@ -73,7 +73,9 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
     lastAdmission: (did: Did, groupId: string): Promise<string | null> =>
       inTurn(async () => (await admissionsOf(did))[groupId] ?? null),
 
-    /** Call this when the identity is removed from this device. */
+    /**
+     * Removes all notices and admissions of an identity, because it is removed from this device.
+     */
     clear: (did: Did): Promise<void> =>
       inTurn(async () => {
         await store.remove(admissionsKey(did));

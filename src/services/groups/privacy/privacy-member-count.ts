@@ -30,7 +30,7 @@ export function createPrivacyRoster(ports: PrivacyRosterPorts) {
     for (const listener of listeners) listener();
   }
 
-  /** Without a stored number, only the user is counted. */
+  /** Shows the number that was stored last. If there is none, only the user is counted. */
   async function restore(key: string): Promise<void> {
     if (counts.has(key)) return;
     const stored = await kvGet(key).catch(logFailure('[privacy] Member count not read:'));

@@ -17,7 +17,10 @@ import {
 
 // Requests about invites and applications of normal groups. The versions of invites count from 1.
 
-/** If `owner` is given, this fails if another identity has signed in meanwhile. */
+/**
+ * Creates or replaces the group's invite. Fails if `owner` is given and another identity has signed
+ * in meanwhile.
+ */
 export async function putInviteToken(
   groupId: string,
   ver: number,
@@ -66,7 +69,10 @@ export async function getInviteExpiry(groupId: string, owner: Did): Promise<Invi
   return parseInviteExpiryState(state, operation);
 }
 
-/** Names the version and revision that the owner saw. Not repeated after a failure. */
+/**
+ * Changes when the invite expires. The request names the version and revision that the owner saw,
+ * so that it can't overwrite a newer change. It isn't repeated after a failure.
+ */
 export async function updateInviteExpiry(
   groupId: string,
   expectedVer: number,

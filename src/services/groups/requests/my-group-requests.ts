@@ -85,7 +85,7 @@ interface WireMyGroup {
 
 interface IndexPage {
   normal: WireMyGroup[];
-  /** These entries are read in `my-privacy-group-requests`. */
+  /** The list's entries of private groups, which `my-privacy-group-requests` reads. */
   privacy: object[];
   nextCursor: string;
 }

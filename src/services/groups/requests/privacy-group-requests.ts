@@ -89,7 +89,10 @@ export const removePrivacyMember = (
     ...ownerProof(owner, (time) => privacyCanon.memberUpdate(groupId, member, REMOVE, time)),
   });
 
-/** Begins a new epoch after `keyEpoch`. If the answer isn't higher, none was begun. */
+/**
+ * Begins a new epoch after `keyEpoch`. If the epoch in the answer isn't higher, the store hasn't
+ * begun one.
+ */
 export const rekeyPrivacyGroup = (
   groupId: string,
   keyEpoch: number,
@@ -137,7 +140,10 @@ export async function dissolvePrivacyGroup(groupId: string, owner: GroupIdentity
   );
 }
 
-/** `keyEpoch` is the group's present epoch. If `exists` is false, `status` means nothing. */
+/**
+ * Asks the store whether the key's owner is a member. `keyEpoch` in the answer is the group's
+ * present epoch. If `exists` is false, `status` means nothing.
+ */
 export async function checkPrivacyMember(
   groupId: string,
   signPub: Uint8Array,

@@ -35,7 +35,10 @@ export const cachedPrivacyRoster = (
   identity: GroupIdentity,
 ): readonly PrivacyGroupMember[] => rosters.get(keyOf(groupId, identity))?.members ?? [];
 
-/** While nothing has changed, the result has the same array of members. */
+/**
+ * Returns the group's members. While nothing has changed, the result has the same array object, so
+ * that callers can skip their work.
+ */
 export async function getPrivacyRoster(
   groupId: string,
   identity: GroupIdentity,

@@ -77,7 +77,10 @@ export async function getPrivacyInviteExpiry(
   return { ...current, originalExpiry };
 }
 
-/** Names the version and revision that the owner saw. Not repeated after a failure. */
+/**
+ * Changes when the invite expires. The request names the version and revision that the owner saw,
+ * so that it can't overwrite a newer change. It isn't repeated after a failure.
+ */
 export async function updatePrivacyInviteExpiry(
   groupId: string,
   expectedVer: number,

@@ -64,7 +64,10 @@ const candidatesFrom = ({ kind, groupId, messages, hasMore }: Conversation): Gho
   return [{ groupId, kind: kind === 'group' ? 'normal' : kind }];
 };
 
-/** Null if this device has the identity's keys, so that the store can be asked. */
+/**
+ * Judges a group by the shared list alone. Returns null if this device has the identity's keys,
+ * because then the store can be asked.
+ */
 async function verdictWithoutStore(
   did: Did,
   groupId: string,

@@ -155,7 +155,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       );
     } else if (answer?.verdict === 'gone') await forget(task, entry);
     else return false;
-    // If the task was cancelled, nothing has been changed, so the entry isn't settled.
+    // The entry isn't settled if another identity has signed in, because nothing was changed then.
     return task.isCurrent();
   }
 

@@ -88,7 +88,10 @@ export function itemOf(
 export const isGroupReceiptType = (messageType: number | undefined): boolean =>
   messageKind(messageType).taker === 'receipts';
 
-/** Stores drop the anchors and the mention of all members. Fails if the message is damaged. */
+/**
+ * Reads a message from a store, which drops the anchors and the mention of all members. Fails if
+ * the message is damaged.
+ */
 export function wireToGroupMessage(stored: StoredMessage): Message {
   const { messageId, hlc, ackMarks } = stored;
   return {

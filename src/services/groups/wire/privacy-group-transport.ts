@@ -118,7 +118,10 @@ export async function publishKeyUpdate(
   await publishToGroup(transport, head, encodeKeyUpdate(update));
 }
 
-/** Without a key from `keyOf`, `adopt` may derive one. `proof` tests if a key opens the message. */
+/**
+ * Reads a message of a private group. If `keyOf` has no key for it, `adopt` may derive one, and
+ * tests with `proof` if that key opens the message.
+ */
 export async function parsePrivacyGroupMessage(
   message: Message,
   ownSignPubHex: string,
@@ -276,7 +279,7 @@ function isGenuine(message: Message, content: PrivacyGroupMessage): boolean {
   return anonVerifyCanonical(signPub, signed, anonSig) && !isGroupHeadAltered(message, nonce);
 }
 
-/** Null if `read` fails, because the bytes are something else. */
+/** Returns null if `read` fails, because the bytes are then of another kind. */
 function attempt<T>(read: () => T): T | null {
   try {
     return read();

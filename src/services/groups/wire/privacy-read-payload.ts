@@ -75,7 +75,9 @@ export function decodePrivacyReadPayload(
   return { gid, marks };
 }
 
-/** Fails if the receipt has no references or the key is wrong. */
+/**
+ * Decrypts the references to single messages. Fails if the receipt has none or the key is wrong.
+ */
 export function openPrivacyReadReferences(
   { gid, exact }: PrivacyReadReceipt,
   key: Uint8Array,

@@ -65,8 +65,8 @@ export async function makeRecoverable(
   phase('backup-sign');
   const open = await credential.openGate('write');
   const writer = writerFor(ports, did, credential, open);
-  // Reading the backup requires another signature from a wallet. It is skipped unless the wallet
-  // has already signed during the sign-in.
+  // With a wallet, reading the backup needs a signature of its own. The user isn't asked for it
+  // here, so the backup is only read if the wallet has already signed during the sign-in.
   const reader = open.kind === 'oidc' ? open : ports.readGateOf(credential.index);
   const rival =
     reader && watchForRival(ports, { nodes, credential, reader, writer, shares, blobs });
@@ -83,12 +83,16 @@ export async function makeRecoverable(
   phase('store-backup');
   await rival?.expectNoRival();
   await writer.putBackup(blobs);
-  // Checked before the registration, because registering uses up the fee that a wallet has paid.
+  // Another phone may have replaced the backup. This is checked before the registration, because
+  // registering uses up the fee that a wallet has paid.
   await rival?.holdPlace();
   return async () => rival?.holdPlace().catch(failOnlyIfTaken);
 }
 
-/** The identity exists and is paid for by now, so a network error must not discard its keys. */
+/**
+ * Ignores network errors after the registration, because the identity exists and is paid for by
+ * then, and its keys must not be discarded.
+ */
 function failOnlyIfTaken(error: unknown): void {
   if (hasCode(error, 'ERR_OTHER_ACCOUNT')) throw error;
   logFailure('[zklogin] 注册后核对备份失败:')(error);

@@ -27,7 +27,7 @@ export interface WalletRecoveryInput extends Wallet {
   password?: string;
 }
 
-/** The caller must wipe the account key after use. */
+/** An account key that was restored from its backup. The caller must wipe the key after use. */
 export interface RecoveredKey {
   ik: KeyPair;
   salt: string;
@@ -37,9 +37,9 @@ export interface RecoveredKey {
 }
 
 /**
- * Null means that the credential has no identity yet. "unregistered" means that it has a backup, but
- * that the store doesn't know the identity in it: the user has broken off its creation, or the store
- * is wrong. The caller must save the session.
+ * The result of signing in on a new device. Null means that the credential has no identity yet.
+ * "unregistered" means that it has a backup, but that the store doesn't know the identity in it:
+ * the user has broken off its creation, or the store is wrong. The caller must save the session.
  */
 export type RecoveryOutcome =
   | null
@@ -183,10 +183,16 @@ export function createRecovery(ports: RecoveryPorts) {
     readGateOf: (index: string): OpenGate | undefined =>
       free?.index === index ? free.gate : undefined,
 
-    /** Call this when the credential has an identity, because the proof opens its account key. */
+    /**
+     * Forgets the proof from the last sign-in. Call this when the credential has an identity,
+     * because the proof opens its account key.
+     */
     forgetReadGate,
 
-    /** Call this before an identity is created, and without an argument when it exists. */
+    /**
+     * Remembers which identity this phone is creating, in case its creation fails. Call this
+     * without an argument when the identity exists.
+     */
     noteUnfinished(did?: Did): void {
       unfinished = did;
     },
@@ -219,7 +225,10 @@ export function createRecovery(ports: RecoveryPorts) {
     }: WalletRecoveryInput): Promise<RecoveryOutcome> =>
       recoverSession(walletCredential(wallet, ports), password),
 
-    /** A wallet's signature for reading doesn't allow writing, so the user has to sign again. */
+    /**
+     * Returns the proof for changing the backup. A wallet's signature for reading doesn't allow
+     * writing, so the user has to sign again.
+     */
     async buildStoreWriteGating(
       credential: { kind: 'oidc' } | ({ kind: 'wallet' } & Wallet),
       readGating: BackupGating,
@@ -242,7 +251,7 @@ export function openRecovered(
   return openBackup(sealed, deriveContentKey(wrapKey, password));
 }
 
-/** Creates the `fits` check for `recoverWrapKey`. */
+/** Returns a function that tells whether a key and the password open the backup. */
 export const opensBackup =
   (backup: Store.BackupBlobs, password = '') =>
   (wrapKey: Uint8Array): boolean => {

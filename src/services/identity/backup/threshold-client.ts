@@ -120,7 +120,10 @@ export async function buildWeb3Gate(
   };
 }
 
-/** Some wallets end a signature with 27 or 28, but the nodes accept only 0 and 1. */
+/**
+ * Changes the last byte of a signature. Some wallets use 27 or 28 there, but the nodes accept only
+ * 0 and 1.
+ */
 function normalizeRecoveryV(signature: Uint8Array): Uint8Array {
   const last = signature[64] ?? 0;
   return signature.length === 65 && last >= 27
@@ -209,7 +212,10 @@ async function postShares({ nodes, shares, meta }: Posting, gate: NodeGate): Pro
   }
 }
 
-/** If no secret fits, returns the first one. */
+/**
+ * Restores the secret from the nodes' shares. If no combination gives a secret that `fits`, returns
+ * the first one.
+ */
 async function recoverSecret(
   { nodes, k, eph, fits = () => true }: Recovery & { eph: KeyPair },
   gate: NodeGate,

@@ -4,7 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { limitedText } from '@/lib/limited-text';
 import type { ThresholdNode } from './threshold-client';
 
-/** Two providers. The second one is asked if the first one fails. */
+/** DNS servers of two providers. The second one is asked if the first one fails. */
 const RESOLVERS = ['https://dns.google/resolve', 'https://cloudflare-dns.com/dns-query'];
 const TIMEOUT_MS = 4000;
 const CACHE_MS = 300_000;

@@ -103,7 +103,8 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
       }
 
       // The new password may already be set, if an earlier attempt succeeded but its answer was
-      // lost. Another device may also have turned the password off. So all three are tried.
+      // lost. Another device may also have turned the password off. So the old password, the new
+      // one and none are tried.
       const passwordFor = (key: Uint8Array) =>
         [oldPassword, newPassword ?? '', ''].find((password) => opensBackup(backup, password)(key));
       const fits = (key: Uint8Array) => passwordFor(key) !== undefined;

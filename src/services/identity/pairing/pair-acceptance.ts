@@ -35,7 +35,10 @@ export function createPairAcceptance(ports: AcceptancePorts) {
   }
 
   return {
-    /** `checkCurrent` throws if the code is no longer shown. The caller must save the session. */
+    /**
+     * Joins the identity with the grant that the old device has sent. `checkCurrent` throws if the
+     * code is no longer shown. The caller must save the session.
+     */
     async acceptPairGrant(
       offer: PairQrOffer,
       sealed: SealedPairGrant,

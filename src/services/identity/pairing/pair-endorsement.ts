@@ -53,7 +53,10 @@ export function createPairEndorsement(ports: EndorsementPorts) {
     }
   }
 
-  /** Another device may have stored a newer chain. If it can't be loaded, the known one is used. */
+  /**
+   * Loads the chain on which the identity was created, because another device may have stored a
+   * newer one. If that fails, the known one is used.
+   */
   async function refreshChain(ik: KeyPair, did: Did, known: PairWalletMeta['creationChain']) {
     let chain = known;
     try {

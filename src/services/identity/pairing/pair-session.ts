@@ -94,7 +94,9 @@ export function createPairSessionManager(deviceLabel: () => string) {
   };
 }
 
-/** Throws if the request wasn't signed by the new device. */
+/**
+ * Whether the new device asks for the account data key. Throws if it hasn't signed this request.
+ */
 export function requestsRecoveryKey(offer: PairQrOffer): boolean {
   const request: unknown = offer.recoveryKeyRequest;
   if (request === undefined) return false;

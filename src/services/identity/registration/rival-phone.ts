@@ -163,7 +163,10 @@ const shareAt = (x: number, others: ShamirShare[]): ShamirShare => ({
   y: shamirCombine(others.map((share) => ({ ...share, x: share.x ^ x }))),
 });
 
-/** Undefined if the backup has a password, which its user must have set in the meantime. */
+/**
+ * Returns the identity of a backup. Undefined if the backup has a password, which its user must
+ * have set in the meantime.
+ */
 function didOf(
   wrapKey: Uint8Array,
   backup: Store.BackupBlobs,

@@ -29,7 +29,7 @@ export interface DeviceCert {
 export interface SignedPreKey {
   id: number;
   pub: Uint8Array;
-  /** By the device identity key, over pub. */
+  /** The signature of the device identity key for `pub`. */
   sig: Uint8Array;
 }
 

@@ -11,7 +11,7 @@ export const protobufPackage = "quenda.common.v1";
 
 export const protobufFileName = "common-v1-message.proto";
 
-/** What a relay message is. 16 and 17 are in use without a name here: see message-types.ts. */
+/** The types of relay messages. 16 and 17 are in use too, but only have names in message-types.ts. */
 export enum MessageType {
   MESSAGE_TYPE_UNSPECIFIED = 0,
   MESSAGE_TYPE_HELLO = 1,
@@ -213,7 +213,7 @@ export function messageTypeToJSON(object: MessageType): string {
   }
 }
 
-/** Account data that the own devices are to fetch again. */
+/** The account data that the identity's other devices have to fetch again. */
 export enum AccountSyncScope {
   ACCOUNT_SYNC_SCOPE_UNSPECIFIED = 0,
   ACCOUNT_SYNC_SCOPE_BLOCKS = 1,

@@ -579,7 +579,7 @@ export function callResultToJSON(object: CallResult): string {
   }
 }
 
-/** Who saw the call end: the meeting service or the device. */
+/** Whether the meeting service or the device has seen the call end. */
 export enum TerminalSource {
   TERMINAL_SOURCE_UNSPECIFIED = 0,
   TERMINAL_SOURCE_SIDECAR = 1,
@@ -659,7 +659,7 @@ export function callMediaTypeToJSON(object: CallMediaType): string {
 }
 
 export interface ClientFrame {
-  /** Only when the server didn't take the join from the WebSocket handshake. */
+  /** Only needed if the server didn't get the join with the WebSocket handshake. */
   join: Join | undefined;
   signal: Signal | undefined;
   ctrl: Ctrl | undefined;
@@ -682,7 +682,7 @@ export interface ServerFrame {
 
 export interface DeviceIdentity {
   did: string;
-  /** Empty for the DID as a whole. */
+  /** Empty if all devices of the DID are meant. */
   deviceId: Uint8Array;
 }
 
@@ -693,9 +693,9 @@ export interface Join {
   mode: JoinMode;
   kind: MeetingKind;
   calleeDid: string;
-  /** Random for who creates the meeting, 16 zero bytes for who attends it. */
+  /** A random id if the device creates the meeting, 16 zero bytes if it joins one. */
   createId: Uint8Array;
-  /** New for every attempt. */
+  /** Random bytes that are new for every attempt. */
   nonce: Uint8Array;
   ts: bigint;
   grant: Grant | undefined;
@@ -807,7 +807,7 @@ export interface MediaMember {
 export interface Snapshot {
   meetingId: string;
   instanceId: Uint8Array;
-  /** Rises with every change. */
+  /** A counter that grows with every change of the meeting. */
   stateVersion: bigint;
   kind: MeetingKind;
   creator: DeviceIdentity | undefined;
@@ -822,7 +822,7 @@ export interface Snapshot {
   controlMembers: DeviceIdentity[];
   mediaMembers: MediaMember[];
   invitations: InviteWindow[];
-  /** When sound or pictures first flowed; 0 until then. */
+  /** When the first sound or picture was sent. 0 before that. */
   connectedAtMs: bigint;
   createId: Uint8Array;
 }
@@ -831,7 +831,7 @@ export interface StateEvent {
   snapshot:
     | Snapshot
     | undefined;
-  /** The Sync that this answers, if any. */
+  /** The id of the Sync that this message answers. Empty if nobody asked. */
   requestId: Uint8Array;
 }
 
@@ -855,7 +855,7 @@ export interface Pong {
 export interface CallTerminal {
   meetingId: string;
   instanceId: Uint8Array;
-  /** 0 for an end that only the device saw. */
+  /** 0 if only the device has seen the call end. */
   stateVersion: bigint;
   result: CallResult;
   answeredBy: DeviceIdentity | undefined;

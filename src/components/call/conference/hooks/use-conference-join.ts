@@ -53,7 +53,8 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   const [isFull, setFull] = useState(false);
   const [hasMediaAnswer, setMediaAnswer] = useState(conference.conn !== 'idle');
 
-  // `joined` stays true after the meeting has ended, until the screen is closed.
+  // Whether the user is in the meeting now. `joined` stays true after its end, until the screen is
+  // closed.
   const isInside = meetingId !== '' && !seededFromInvite;
   const [joined, setJoined] = useState(isInside);
   if (isInside && !joined) setJoined(true);

@@ -43,7 +43,8 @@ export function useConferenceMembers({ conference, joined, isHost, showToast }: 
     if (!result.ok) showToast(result.message, FAILURE);
   }
 
-  // Each member is muted only once, because the host may unmute them later.
+  // The people whom this device has muted when they joined. Each is muted only once, because the
+  // host may unmute them later.
   const silenced = useRef(new Set<Did>());
   const silence = useEffectEvent(() => {
     for (const { did, isSelf, micOn, mutedByHost } of members) {
