@@ -61,7 +61,9 @@ export function createCallDiagnostics(ports: DiagnosticsPorts) {
 
     hasKeyProvider: (): boolean => keyProvider !== undefined,
 
-    /** Without keys the others should see only noise, which proves the encryption. */
+    /**
+     * Enters the room. Without keys, the others should only get noise, which proves the encryption.
+     */
     async connect(room: TestRoom, withKeys: boolean, log: Log): Promise<SfuConnection> {
       if (!session) throw new Error('Device session unavailable');
       const { did } = session;

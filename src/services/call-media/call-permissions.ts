@@ -84,7 +84,10 @@ export function createCallPermissions({
 
     cameraPermissionGranted: async (): Promise<boolean> => (await read('camera')).granted,
 
-    /** Never asks again for a device that was refused, even if the system allows it. */
+    /**
+     * Asks for the devices that the call needs. A device that was refused before isn't asked for
+     * again, even if the system would allow that.
+     */
     async ensureCallPermissions(
       mediaType: 'audio' | 'video',
       skipMicrophone = false,
@@ -93,7 +96,7 @@ export function createCallPermissions({
         const microphone = await read('microphone');
         const needsSettings = onlySettingsHelp(microphone);
         const isAllowed = !needsSettings && (await ensureMicrophone());
-        // A microphone that was allowed may have been unplugged since.
+        // The microphone may have been unplugged since it was allowed.
         const isMissing = !needsSettings && !(await hasMicrophone());
         if (!isAllowed || isMissing) {
           return { ok: false, blocked: 'microphone', needsSettings, isMissing };

@@ -29,7 +29,10 @@ export interface MediaStats {
 }
 
 const SIDES = { front: 'user', back: 'environment' } as const;
-/** The resolution of a newly started camera. Without it, browsers lower it when turning. */
+/**
+ * The resolution after a switch between front and back camera. If it isn't given, browsers lower
+ * it.
+ */
 const RESOLUTION = { width: 1280, height: 720, frameRate: 30 };
 
 export function createLocalPublishing(ports: LocalPublishingPorts) {

@@ -168,7 +168,10 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     /** Loads the code that `prepare` needs. Call this early if a call is likely. */
     load: media.loadSfuMedia,
 
-    /** Returns the provider that accepts the room's media keys. Leave a former room first. */
+    /**
+     * Creates a room and returns the provider that accepts its media keys. Leave a former room
+     * first.
+     */
     async prepare({ failureTolerance = 5 } = {}): Promise<SfuKeyProvider> {
       requireMedia();
       making.abort();
@@ -189,7 +192,10 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       return keyProvider;
     },
 
-    /** On standby, the audio session starts later. `isLoud` starts it on the loudspeaker. */
+    /**
+     * Enters the room. On standby, the audio session starts later. `isLoud` starts it on the
+     * loudspeaker.
+     */
     async connect(
       wsUrl: string,
       token: string,

@@ -87,7 +87,10 @@ export function createMediaCrypto() {
 
     senderKeys,
 
-    /** If `identity` is missing, the key is set for the owner's DID without a device. */
+    /**
+     * Sets the media key of one sender in the room. If `identity` is missing, the key is set for
+     * the owner's DID without a device.
+     */
     async inject(
       keyProvider: Pick<SfuKeyProvider, 'setKey'>,
       ownerDid: Did,

@@ -7,7 +7,7 @@ export interface MediaState {
   keyProvider: SfuKeyProvider | null;
   /** While this is set, both sides are silent. `isMuted` is the user's choice for afterwards. */
   audioGate: { meetingId: string; room: SfuRoom; isMuted: boolean } | null;
-  /** Until this is released, no media of the others are received. */
+  /** Until this is released, the sound and video of the others aren't received. */
   remoteHold: { meetingId: string; room: SfuRoom; isReleased: boolean } | null;
   /** The side that the camera was last set to. */
   cameraFacing: CameraFacing | null;

@@ -22,7 +22,10 @@ interface RoomEventPorts {
   hangupTrace: typeof hangupTrace;
 }
 
-/** Call this once for each room. Events of a former room don't change the state. */
+/**
+ * Applies the events of a room to the state of the media client. Call this once for each room.
+ * Events of a former room change nothing.
+ */
 export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
   const { state, events, silence, gate, pushLog, hangupTrace } = ports;
   const isCurrent = () => state.room === room;
@@ -129,7 +132,8 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       hangupTrace(room.name, 'media')('late_local_track_silenced');
       return;
     }
-    // After a lost connection, the room starts the microphone again in an enabled state.
+    // After a lost connection, the room turns the microphone on again. It must be silenced until
+    // both sides are ready.
     if (state.audioGate?.room === room && publication.track) {
       silence.silenceTrack(publication.track, false);
     }

@@ -105,7 +105,7 @@ export function createTransportDiagnostics(ports: TransportDiagnosticsPorts) {
       leaveTransports();
     }
 
-    /** Returns the round-trip time if it is known. */
+    /** Logs the network path of one transport. Returns its round-trip time if it is known. */
     async function writePath(
       direction: string,
       transport: SfuTransport | null,
@@ -244,7 +244,7 @@ const statesOf = (name: string, transport: SfuTransport | null) => {
 const errorType = (error: unknown): string => (error instanceof Error ? error.name : typeof error);
 
 export const observeLiveKitConnect = createTransportDiagnostics({
-  // Looked up when called: that module belongs to a load cycle.
+  // Wrapped in a function, because an import cycle may load that module later.
   pushLog: (...entry) => pushLog(...entry),
   nowMonotonic,
   transports: { sfuTransports, onSfuTransports },

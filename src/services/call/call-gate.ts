@@ -53,8 +53,8 @@ export function mayRing(
 }
 
 /**
- * Relays apply the same rules before they accept an invite. Null if a later version of the app has
- * set a scope that is unknown here.
+ * Whether the callee's settings allow the call. Relays check the same before they accept an invite.
+ * Null if a later version of the app has set a scope that is unknown here.
  */
 export function callGateVerdict(caller: Caller): 'allowed' | 'denied' | null {
   if (caller.isSelf) return 'allowed';

@@ -454,7 +454,7 @@ test('a call is declined', async () => {
 
 test('messages tell of calls that this device missed, once each', async () => {
   const call = setUpManager();
-  // The invite was sent an hour ago, while the app was closed.
+  // The invite was sent an hour ago, while the callee's app was closed.
   const ts = START - 3_600_000;
   const invite = inviteOf(MEETING, { ts });
   const missed = { ...invite, type: 'call.missed', notificationRef: 'ref' } as const;

@@ -171,8 +171,8 @@ export function createCallManager(ports: CallManagerPorts) {
     hangup: localEnd.hangup,
 
     /**
-     * Only checks and logs: there is no signal that could send new media keys to the other
-     * participants.
+     * Doesn't add anybody yet: it only checks and logs, because there is no signal that could send
+     * new media keys to the other participants.
      */
     async addParticipant(meetingId: string, did: Did): Promise<void> {
       const { phase, isCaller, mmsRecipients } = call.get();

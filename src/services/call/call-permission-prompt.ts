@@ -12,7 +12,7 @@ export interface CallPermissionRequest {
 
 const request = createSnapshot<CallPermissionRequest | null>(null);
 
-/** Offers to open the system's settings, where alone a refused permission can be granted. */
+/** Offers to open the system's settings, because a refused permission can only be granted there. */
 export function askCallPermissionSettings(
   scene: CallPermissionRequest['scene'],
 ): Promise<CallPermissionAnswer> {

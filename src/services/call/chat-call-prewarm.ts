@@ -23,7 +23,7 @@ export function createChatCallPrewarm({ loadConnection, loadNetwork }: PrewarmPo
     if (!signal.aborted) connection.prewarmSfu();
   }
 
-  /** Returns the function that stops it. */
+  /** Returns a function that stops keeping the server connected. */
   function startChatCallPrewarm(): () => void {
     const start = new AbortController();
     let latest = new AbortController();

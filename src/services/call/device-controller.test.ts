@@ -67,7 +67,7 @@ test('whoever turns a camera on hears the call out loud, but for headphones', as
   expect(devices.getState().audioOutput).toBe('earpiece');
   await devices.leaveEar();
   expect(devices.getState().audioOutput).toBe('speaker');
-  // iPhones don't report headphones, so the loudspeaker isn't forced.
+  // iPhones don't report whether headphones are in use, so the loudspeaker must not be forced.
   expect(media.setSpeakerphone).toHaveBeenLastCalledWith(true, false);
 });
 

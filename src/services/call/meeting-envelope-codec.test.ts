@@ -4,7 +4,7 @@ import type { Operation, SignalEvent } from '@/services/wire/gen/signal-v1-meeti
 import { SignalEvent as Event, SignalType } from '@/services/wire/gen/signal-v1-meeting';
 import { type ChatPhone, startWorld, type World } from '../../../localnet/chat-phones';
 
-// Ann calls Ben, who has two devices, over a server that would like to know more.
+// Ann calls Ben, who has two devices. The signals pass through a server that must not read them.
 
 const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
 const INSTANCE = new Uint8Array(16).fill(7);

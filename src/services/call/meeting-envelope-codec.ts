@@ -25,7 +25,7 @@ import type {
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { decodeBundle } from '@/services/wire/relay-codec';
 
-/** How many requests of one meeting are remembered, in each direction. */
+/** To recognise repeats, this many requests of a meeting are remembered in each direction. */
 const CAPACITY = 2048;
 
 interface MeetingEnvelopeOptions {
@@ -68,7 +68,10 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
   const isValid = (operation: Operation): boolean =>
     equals(operation.instanceId, instanceId) && isRequestId(operation.requestId);
 
-  /** Returns null for a repeat. Must run within the session lock. */
+  /**
+   * Decrypts a signal that hasn't been received before. Returns null for a repeat. Must run within
+   * the session lock.
+   */
   async function openNew(arrival: Arrival): Promise<CallSignalBody | null> {
     assertInUse();
     const { from, operation, payload, envelope } = arrival;
@@ -84,7 +87,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
     if (!plaintext) throw failure(`not opened, ${batch.failReason(envelope)}`);
     const opened = decodeCallSignal(CALL_MSG_TYPE.RINGING, plaintext)?.signal;
     if (!opened || !isBound(opened, arrival)) throw failure('plaintext binding mismatch');
-    // The session state is saved only now, after all checks have passed.
+    // The session state is saved only now, because a signal that fails a check must not change it.
     await batch.flush();
     await passOpened(envelope, bytesToHex(self.deviceId));
     assertInUse();
@@ -130,7 +133,7 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
       return Uint8Array.from(await request.envelope);
     },
 
-    /** Returns null if the signal is for another device, or a repeat. */
+    /** Decrypts a received signal. Returns null if it is for another device, or a repeat. */
     async open(event: SignalEvent, payload: Uint8Array): Promise<CallSignalBody | null> {
       assertInUse();
       const { from, signal } = event;

@@ -56,7 +56,7 @@ export function createAudioRouteController({ sleep = pause } = {}) {
     const observed = observations;
     const read = ++lastRead;
     const route = await bounded(to.read());
-    // A newer observation or reading must not be overwritten.
+    // Ignores the result if the platform has reported a newer route in the meantime.
     if (own === generation && observed === observations && read === lastRead) showRoute(route);
   }
 

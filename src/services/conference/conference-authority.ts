@@ -93,7 +93,7 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   return {
     conferenceAuthority: (): Session | null => current,
 
-    /** Returns the function that ends the binding. */
+    /** Copies the server's reports into the store until the returned function is called. */
     bindConferenceAuthority(binding: Binding): () => void {
       const { session, resolveName } = binding;
       const { channel, self } = session;

@@ -7,8 +7,8 @@ const LEAVE_ATTEMPTS = 2;
 type Meeting = Pick<ConferenceRuntime, 'leave' | 'inviteDirect'>;
 
 /**
- * Sends this device's invitations and its leaving to the present meeting. The code that starts or
- * joins a meeting binds it here. The host's own actions are in `conference-host`.
+ * Sends invitations to the current meeting, and tells its server when this device leaves. The code
+ * that starts or joins a meeting binds it here. The host's own actions are in `conference-host`.
  */
 export function createConferenceControl() {
   let meeting: Meeting | null = null;
@@ -38,7 +38,7 @@ export function createConferenceControl() {
       return false;
     },
 
-    /** Tries twice, and never fails. */
+    /** Tells the server that this device leaves the meeting. Tries twice, and never fails. */
     async sendConferenceLeave(): Promise<void> {
       if (!meeting) {
         console.warn('[conference-ctrl] 会控端口未装配,LEAVE 未发出');
@@ -51,7 +51,10 @@ export function createConferenceControl() {
       await task;
     },
 
-    /** Resolves once the leaving was sent. The meeting's runtime is needed until then. */
+    /**
+     * Resolves when the server knows that this device has left. The meeting's runtime is needed
+     * until then.
+     */
     conferenceLeaveSettled: (): Promise<void> => leaving ?? Promise.resolve(),
   };
 }

@@ -7,7 +7,10 @@ import type { ConferenceNotice } from './conference-store';
 
 const NOTICE_MS = 3000;
 
-/** After a mute by the host, the camera may end this long before the channel reports it. */
+/**
+ * When the host mutes this user, the room may end the camera this long before the meeting's channel
+ * reports the mute.
+ */
 const CAMERA_TAKEN_MS = 3000;
 
 interface ConferenceParticipantsPorts {
@@ -118,7 +121,10 @@ export function createConferenceParticipants({
       });
     },
 
-    /** Call this when the media are released. A notice that is on the screen isn't removed. */
+    /**
+     * Call this when the sound and video are released. A notice that is already on the screen
+     * stays.
+     */
     stopNotices: (): void => clearTimeout(noticeTimer),
   };
 }

@@ -30,7 +30,7 @@ const NO_FLAGS = {
   mediaLost: false,
 };
 
-/** Flags that are missing keep their present value. */
+/** Flags that are missing in an update keep their current value. */
 export type ConferenceMemberUpdate = Omit<ConferenceMember, keyof typeof NO_FLAGS> &
   Partial<typeof NO_FLAGS>;
 

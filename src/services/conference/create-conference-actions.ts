@@ -28,7 +28,7 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
 
   async function releaseMedia(meetingId: string): Promise<void> {
     const { disconnectEndedConference } = await loadMedia();
-    // If another meeting has begun meanwhile, the media belong to that one.
+    // If another meeting has begun in the meantime, its sound and video must stay connected.
     if (!store.conferenceState().meetingId) await disconnectEndedConference(meetingId);
   }
 
@@ -54,7 +54,10 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
       return meetingId;
     },
 
-    /** Resolves once the media are free for another meeting. Never fails. `source` is logged. */
+    /**
+     * Resolves when microphone and camera are free for another meeting. Never fails. `source` is
+     * logged.
+     */
     async leave(source = 'leave-action'): Promise<void> {
       const { meetingId } = store.conferenceState();
       void control.sendConferenceLeave();

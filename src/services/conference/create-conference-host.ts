@@ -53,7 +53,7 @@ export function createConferenceHost(ports: ConferenceHostPorts) {
       controls = next;
     },
 
-    /** Enables the host's actions for a meeting. Returns false if it isn't the present one. */
+    /** Enables the host's actions for a meeting. Returns false if it isn't the current one. */
     buildConferenceHost(meetingId: string, onNotHost: () => void): boolean {
       const session = ports.conferenceRuntime()?.session;
       if (session?.channel.getSnapshot()?.meetingId !== meetingId) {

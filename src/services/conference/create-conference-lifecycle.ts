@@ -34,11 +34,11 @@ export interface ConferenceLifecyclePorts {
 /**
  * Reacts to changes of the meeting in the store, even while no screen shows it:
  *
- *   joined ───────────► a ringing 1:1 call is told "busy", the own other devices of the meeting
+ *   joined ───────────► a ringing 1:1 call gets "busy"; the user's other devices are told
  *   media connected ──► the foreground service starts, so that the phone doesn't stop the app
  *   device turned on ─► the service may now use the microphone or camera
  *   media gone ───────► the service ends, unless a 1:1 call needs it
- *   meeting over ─────► user and group are told; once the leaving was sent, the runtime is disposed
+ *   meeting over ─────► user and group are told; when the server knows, the runtime is disposed
  */
 export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   const { store, control, runtimes, calls, foreground } = ports;
@@ -72,7 +72,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
 
   async function releaseMedia(meetingId: string): Promise<void> {
     const { disconnectEndedConference } = await ports.loadMedia();
-    // If another meeting has begun meanwhile, the media belong to that one.
+    // If another meeting has begun in the meantime, its sound and video must stay connected.
     if (store.conferenceState().meetingId) return;
     const dropped = await disconnectEndedConference(meetingId);
     const result = `media released, sfu dropped=${dropped} ${meetingId.slice(0, 8)}`;
@@ -110,7 +110,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     }
     if (isJoined(state)) {
       ports.unfinished.note(state);
-      // A 1:1 call may have begun to ring while the meeting was being joined.
+      // If a 1:1 call has begun to ring while the user was joining the meeting, it has to give way.
       if (!isJoined(before)) {
         void calls.callActions.makeWayForMeeting();
         const text = '[conference-lifecycle] own devices not told of the meeting:';
@@ -132,7 +132,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   }
 
   return {
-    /** Starts following the store. Further calls do nothing. */
+    /** Starts reacting to changes of the meeting. Further calls do nothing. */
     installConferenceLifecycle(): void {
       if (stopFollowing) return;
       let before = store.conferenceState();

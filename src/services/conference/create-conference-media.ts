@@ -168,14 +168,14 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       media.onConnectionState(applyState),
       media.onConnectionQuality(participants.applyQuality),
       session.channel.subscribe(({ state, joinAck }) => {
-        // While the channel was down, people may have entered the room whom the channel hadn't
-        // announced yet.
+        // After the channel was reconnected, people may be in the room whom it hadn't announced
+        // before.
         if (joinAck) applyParticipants();
         else if (state) shareKeys(runtime);
       }),
       session.channel.subscribeStatus(lookAtState),
       media.onParticipantChange(applyParticipants),
-      // While a member is reconnecting, the last state of their camera is kept. It has to be
+      // While a member is reconnecting, the last state of their camera is kept, so it has to be
       // checked afterwards.
       watchLinks(applyParticipants),
       media.onActiveSpeakers((identities) => {
@@ -210,7 +210,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     }
     unsubscribe();
     const { announce, onMutedByHost } = participants;
-    // This comes first because the meeting can end before sound and video are connected.
+    // Subscribed before sound and video are connected, because the meeting can already end in the
+    // meantime.
     stops.push(
       authority.bindConferenceAuthority({
         session: runtime.session,
@@ -257,7 +258,10 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       return connected;
     },
 
-    /** Returns whether the media still belonged to this meeting. */
+    /**
+     * Leaves the room of an ended meeting. Returns false if another meeting already uses the
+     * microphone and camera.
+     */
     async disconnectEndedConference(meetingId: string): Promise<boolean> {
       releaseConference();
       return sfu.disconnectFromSfuIfMeeting(meetingId);
@@ -297,7 +301,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       if (subscriptions.setView({ mode, stageDid }) && isBound) subscriptions.updateVideo();
     },
 
-    /** Call this after the user has silenced a member for themselves, or has ended that. */
+    /** Call this after the user has changed which members they have silenced for themselves. */
     applyConferenceLocalMute(): void {
       if (isBound) subscriptions.updateAudio();
     },

@@ -46,7 +46,7 @@ export interface ConferenceRuntimeInput {
   sfu: SfuEndpoint;
   session: GroupMeetingSession;
   mediaType: ConferenceState['mediaType'];
-  /** Whether the meeting is still wanted. If missing, it always is. */
+  /** Whether the user still wants the meeting. If missing, they do. */
   isCurrent?(): boolean;
 }
 
@@ -154,7 +154,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
   return {
     conferenceRuntime: (): ConferenceRuntime | null => current,
 
-    /** Replaces the present runtime. The code that has built the old one has to dispose it. */
+    /** Replaces the current runtime. The old one must be disposed by the code that has built it. */
     buildConferenceRuntime(input: ConferenceRuntimeInput): ConferenceRuntime | null {
       if (input.isCurrent?.() === false) return null;
       current = build(input);
@@ -162,7 +162,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     },
 
     /**
-     * Makes room for the next meeting. Call the returned function to dispose the old runtime once
+     * Makes room for the next meeting. Call the returned function to dispose the old runtime after
      * the meeting was left. If `meetingId` names another meeting, nothing happens.
      */
     detachConferenceRuntime(meetingId?: string): () => void {
@@ -179,7 +179,10 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
       dispose(runtime);
     },
 
-    /** Invitations that were sent to a whole group are ignored. */
+    /**
+     * Passes on invitations to group meetings. Those that were sent to a whole group are ignored,
+     * because only invitations to a single person may ring.
+     */
     installMeetingListener(onInvite: OnGroupInvite): void {
       relay.setMeetingDirectHandler(async (event) => {
         const { type, signal, groupId, peerDid } = event;

@@ -27,7 +27,9 @@ const TELL_PAUSE_MS = 3000;
 
 interface Meeting extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostDid' | 'mediaType'> {
   startedAt: number;
-  /** The most people at the same time. At the end, often only the host is left. */
+  /**
+   * The highest number of people at the same time, because at the end often only the host is left.
+   */
   participants: number;
   /** When this device was last known to be in the meeting. */
   seenAt: number;
@@ -82,7 +84,10 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     return text ? JSON.parse(text) : null;
   }
 
-  /** If a laptop has slept through the end, the time of the server's last answer counts. */
+  /**
+   * When the meeting was last alive: now, or the time of the server's last answer if a laptop has
+   * slept through the end.
+   */
   function lastSeenAt(): number {
     const now = ports.serverTimeNow();
     const heardAt = ports.conferenceRuntime()?.session.channel.lastHeardAt() ?? now;
@@ -102,7 +107,10 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     seenAt: lastSeenAt(),
   });
 
-  /** Returns whether nobody needs to be told any more that the meeting is over. */
+  /**
+   * Tells the group that the meeting is over, if that is necessary. Returns false if it must be
+   * tried again.
+   */
   async function tell(owner: Did, meeting: Meeting): Promise<boolean> {
     const record = recordOf(owner, meeting);
     if (!record) return true;
@@ -115,15 +123,17 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     return false;
   }
 
-  /** If the group can't be told now, the next start of the app tries again. */
+  /**
+   * Tells the group that the meeting is over. If that fails, the next start of the app tries again.
+   */
   async function finish(owner: Did, meeting: Meeting): Promise<void> {
     const isTold = await tell(owner, meeting);
-    // A new meeting may have been saved under the same key meanwhile.
+    // If a new meeting was saved under the same key in the meantime, it must not be removed.
     if (isTold && !noted) await inTurn(() => storage.remove(keyOf(owner)));
   }
 
   return {
-    /** Call this with each change of a meeting that this device has joined. */
+    /** Saves the meeting that this device has joined. Call this with each change of its state. */
     note(state: ConferenceState): void {
       const meeting = meetingOf(state);
       const isKnown =
@@ -138,7 +148,10 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
       save(owner, noted).catch(logFailure('[conference] unfinished meeting not saved:'));
     },
 
-    /** Call this with the last state of the meeting when it is over for this device. */
+    /**
+     * Removes the saved meeting after telling its group. Call this with the last state when the
+     * meeting is over for this device.
+     */
     async end(state: ConferenceState): Promise<void> {
       const owner = ownerOf(state);
       const meeting = meetingOf(state);
@@ -149,12 +162,12 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
       await finish(owner, meeting);
     },
 
-    /** Call this after a sign-in. */
+    /** After a sign-in, returns to the meeting that the app was in when it closed, or ends it. */
     async resumeMeeting(owner: Did, returnTo: ReturnTo): Promise<void> {
       const meeting = await load(owner).catch(nothingIfDamaged);
       if (!meeting) return;
       const invite = readAdmission(meeting);
-      // If the meeting can't be reached now, it counts as left.
+      // If the meeting can't be reached now, it is treated as if the user had left.
       const failed = logFailure('[conference] no way back into the meeting:');
       const isBack = invite && (await returnTo(invite, meeting.groupId).catch(failed));
       if (!isBack) await finish(owner, meeting);

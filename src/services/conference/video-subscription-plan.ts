@@ -47,7 +47,8 @@ export function planVideoSubscriptions({
     ];
   }
   const picked = pick(candidates, VIDEO_TILE_MAX);
-  // The first video has a row to itself, except when there are exactly two.
+  // The first video gets a better quality, because it has a row to itself, except when there are
+  // exactly two.
   return picked.map((did, index) => ({
     did,
     quality: index === 0 && picked.length !== 2 ? 'high' : 'medium',

@@ -59,7 +59,7 @@ export function createFileLoadJobs(identity: CurrentIdentity) {
     ): Promise<string> {
       const options = { signal, onProgress: onProgress && guarded(onProgress) };
       const loaded = jobs.load(key, options, (job) => inTurn(key, () => run(capture, load, job)));
-      // After a change of identity, callers only learn of that, not of the load's result.
+      // If the identity has changed, the load fails for its callers, even if the file has arrived.
       return loaded.finally(() => signal?.aborted || capture.assertCurrent());
     },
   };

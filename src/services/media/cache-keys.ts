@@ -13,9 +13,9 @@ import { FILE_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
 import { utf8 } from '@/services/store/bytes';
 
-// Each key names a decrypted copy. It consists of the identity, "/", and a hash of the encrypted
-// objects and their keys. If the same content is sent again, it has new encryption keys, and so
-// another cache key.
+// The keys in this file name decrypted copies. A key consists of the identity, "/", and a hash of
+// the encrypted objects and their keys. If the same content is sent again, it has new encryption
+// keys, and so another cache key.
 
 /** A file as described in its message, or the single encrypted object that holds it. */
 export type FileReference = FrameMediaRef | MediaItem;

@@ -84,7 +84,10 @@ function isRemoved({ remove }: Copy): boolean {
   }
 }
 
-/** The frame's media type is that of its first item, but an album can mix pictures and videos. */
+/**
+ * The media type of one item. The frame only names that of its first item, but an album can mix
+ * pictures and videos.
+ */
 function kindOf({ mime }: MediaItem, { mediaType }: MediaFrame): MediaFrame['mediaType'] {
   if (mediaType === 'file' || mediaType === 'voice') return mediaType;
   return mime.startsWith('video/') ? 'video' : 'image';

@@ -9,7 +9,8 @@ import { cachedCopy } from './media-folders';
 import { isReadable, placeFile } from './place-file';
 import { assertTransferActive } from './transfer/transfer-cancellation';
 
-// Stores decrypted files, received and sent, and the copies that are shared with other apps.
+// This module stores decrypted files, received and sent, and the copies that are shared with other
+// apps.
 
 const LEGACY_NAME_LENGTH = 80;
 
@@ -51,7 +52,10 @@ export function legacyFile({ sha256, size }: FrameMediaRef, name: string): strin
   }
 }
 
-/** `source` is a file or its content. With `consume`, the file is moved instead of copied. */
+/**
+ * Stores a file in the cache. `source` is a file or its content. With `consume`, the file is moved
+ * instead of copied.
+ */
 export async function storeFile(
   owner: Did,
   file: FileReference,

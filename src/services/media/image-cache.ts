@@ -8,7 +8,8 @@ import { imageCacheKey } from './cache-keys';
 import { cachedCopy } from './media-folders';
 import { isReadable, placeFile } from './place-file';
 
-// Stores decrypted pictures. Received ones are downloaded only once, and sent ones never.
+// This module stores decrypted pictures. Received ones are downloaded only once, and sent ones
+// never.
 
 const saves = createSharedRuns<string>();
 
@@ -90,7 +91,7 @@ export async function saveCachedImage(
   });
 }
 
-/** To be called if the cached picture can't be shown. */
+/** Deletes a cached picture that can't be shown, so that it is downloaded again. */
 export function invalidateImageCache(owner: Did, ref: FrameMediaRef): void {
   const entry = entryOf(owner, ref);
   fileSystem.remove(entry);

@@ -13,7 +13,10 @@ const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
 /** Another app may read a shared file some time after it was shared. */
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
-/** All code that needs files chosen or recorded before this start has made its own copies. */
+/**
+ * Files that were chosen or recorded before this start can be deleted, because all code that needs
+ * them has made its own copies.
+ */
 const startedAt = Date.now();
 
 let isDone = false;
@@ -38,7 +41,7 @@ export function removeLeftovers(): void {
         removeOlder(folder + encodeURIComponent(name), Date.now() - startedAt);
       }
     }
-    // No message refers to an unfinished copy, nor to other files of the same album.
+    // Unfinished copies of videos and albums are useless, because no message refers to them.
     for (const owner of foldersIn(documentFolder + OWN_COPY_FOLDERS.video)) {
       for (const name of namesIn(owner)) {
         if (name.endsWith(UNFINISHED)) fileSystem.remove(owner + encodeURIComponent(name));

@@ -82,7 +82,10 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
   };
 }
 
-/** Older Chinese pages aren't in UTF-8. Their header or their first lines name the encoding. */
+/**
+ * Decodes a web page. Older Chinese pages aren't in UTF-8, but their header or their first lines
+ * name the encoding.
+ */
 function decodePage(start: Uint8Array, type: string): string {
   const page = new TextDecoder().decode(start);
   const [, charset = ''] = /charset\s*=\s*["']?([\w-]+)/i.exec(type + page.slice(0, 1024)) ?? [];

@@ -17,7 +17,7 @@ export const OWN_COPY_FOLDERS = { media: 'pending-media/', video: 'pending-video
 const OWN_COPY = /^pending-(media|video)\//;
 const LEADS_OUT = /(^|\/)(\.|%2e){2}(\/|$)/i;
 
-/** Returns the full address of an own copy, and any other address unchanged. */
+/** Returns the full address of a copy that the app has made. Any other address stays unchanged. */
 export function resolveLocalVideo(uri: string): string {
   if (!OWN_COPY.test(uri)) return uri;
   if (LEADS_OUT.test(uri)) throw new CodedError('ERR_VIDEO_PATH');

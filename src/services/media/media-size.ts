@@ -3,8 +3,8 @@ import { logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import { FILE_MAX_BYTES } from '@/services/chat/codecs/media-limits';
 
-// Checks sizes before anything is copied or sent, so that the user learns at once that a file is
-// too large.
+// This module checks sizes before anything is copied or sent, so that the user learns at once that
+// a file is too large.
 
 export type MediaSizeCheck =
   | { ok: true; size: number }
@@ -36,7 +36,10 @@ export async function checkLocalMediaSize(uri: string, maxBytes?: number): Promi
   return UNAVAILABLE;
 }
 
-/** Both lists keep the order of the items. */
+/**
+ * Separates the items that can be sent from those that are too large or can't be read. Both lists
+ * keep the order.
+ */
 export async function partitionMediaBySize<Item>(
   items: readonly Item[],
   uriOf: (item: Item) => string,

@@ -12,14 +12,14 @@ import { assertTransferActive } from './transfer/transfer-cancellation';
 import { transferIo } from './transfer/transfer-io';
 import { SEAL_BYTES, TRANSFER_STORAGE_RESERVE_BYTES } from './transfer/transfer-storage';
 
-// Media are copied before they are sent, so that they can be sent again after a restart.
+// This module copies media before they are sent, so that they can be sent again after a restart.
 
 const rootOf = (kind: keyof typeof OWN_COPY_FOLDERS): string =>
   fileSystem.documentFolder + OWN_COPY_FOLDERS[kind];
 
 /**
- * Whether the file is one of these copies. Copies of single videos lie in another folder and don't
- * count.
+ * Whether the file is a copy that was made for sending. Copies of single videos lie in another
+ * folder and don't count.
  */
 export const isPendingSource = (uri: string): boolean => uri.startsWith(rootOf('media'));
 
@@ -75,7 +75,7 @@ export async function retainPendingFile(
   throw new CodedError('ERR_MEDIA_SOURCE_CHANGED');
 }
 
-/** Ignores files that aren't such copies. */
+/** Deletes the copies of media that were being sent. All other files are ignored. */
 export function removePendingSources(uris: readonly string[]): void {
   for (const uri of uris.map(resolveLocalVideo)) {
     if (!isPendingSource(uri) && !uri.startsWith(rootOf('video'))) continue;

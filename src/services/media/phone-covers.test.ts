@@ -22,7 +22,10 @@ vi.mock('expo-video', () => ({
   }),
 }));
 
-/** The player decodes the address, while the code that takes the picture uses it unchanged. */
+/**
+ * Whether the address can be decoded. Only the player decodes it, while the code that takes the
+ * picture uses it unchanged.
+ */
 function isEncoded(uri: string): boolean {
   try {
     return !!decodeURIComponent(uri);

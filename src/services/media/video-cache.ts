@@ -8,9 +8,9 @@ import { cachedCopy } from './media-folders';
 import { isComplete, isReadable, placeFile } from './place-file';
 import { transferIo } from './transfer/transfer-io';
 
-// Stores decrypted videos, received and sent.
+// This module stores decrypted videos, received and sent.
 
-/** Players choose the format by the file extension. */
+/** The file extension, by which players choose the format. */
 export const videoExtension = (mime: string): string =>
   ({ 'video/quicktime': 'mov', 'video/webm': 'webm' })[mime] ?? 'mp4';
 

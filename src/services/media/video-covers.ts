@@ -43,8 +43,8 @@ export function createVideoCovers({ extractCover, takeFile }: VideoCoverPorts) {
       running += 1;
       return;
     }
-    // The slot passes directly from one task to the next, so that no other task can take it in
-    // between.
+    // A finished task passes its slot directly to the next one in the queue, so that no other task
+    // can take it in between.
     await new Promise<void>((resolve, reject) => {
       const onAbort = () => {
         queue.delete(take);

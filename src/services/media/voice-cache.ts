@@ -3,7 +3,7 @@ import { fileSystem } from '@/platform/storage/file-system';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { cachedCopy } from './media-folders';
 
-// Stores decrypted voice notes, received and sent.
+// This module stores decrypted voice notes, received and sent.
 
 const EXTENSIONS = new Map([
   ['audio/aac', '.aac'],
@@ -12,7 +12,7 @@ const EXTENSIONS = new Map([
   ['audio/x-wav', '.wav'],
 ]);
 
-/** Players choose the format by the file extension. */
+/** The file extension, by which players choose the format. */
 export const voiceExtFromMime = (mime = ''): string => EXTENSIONS.get(mime.toLowerCase()) ?? '.m4a';
 
 /** Checks a digest from a received message, because the sender could have put any text there. */

@@ -78,9 +78,7 @@ export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
       if (outcome !== 'stale') show({ loading: false });
     },
 
-    /**
-     * To be called when the screen becomes visible. Returns a function to call when it is hidden.
-     */
+    /** Allows playing while the screen is visible. Call the returned function when it is hidden. */
     enter(): () => void {
       isActive = true;
       state.set(SILENT);

@@ -26,7 +26,7 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
   return {
     peekVoicePlaybackUri(owner: Did, sha256 = ''): string | null {
       const file = files.get(voiceNoteFolder(owner) + sha256);
-      // The system may have deleted the file.
+      // The file is checked, because the system may have deleted it.
       return file ? readableImageUri(file) : null;
     },
 

@@ -114,7 +114,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     const roundTrips = createRoundTripTimes(meetingId, pushLog);
 
     let status: MeetingChannelStatus = 'idle';
-    /** The number of the present attempt to connect. Events of older attempts are ignored. */
+    /** The number of the current attempt to connect. Events of older attempts are ignored. */
     let attempt = 0;
     let isClosed = false;
     /** If the server may have received the join, the meeting must not be created again. */
@@ -294,7 +294,10 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       heartbeat = setInterval(beat, CALL_HEARTBEAT_MS);
     }
 
-    /** Returns false if the frame is outdated or belongs to another instance of the meeting. */
+    /**
+     * Applies what the server has sent. Returns false if it is outdated or belongs to another
+     * instance of the meeting.
+     */
     function apply(frame: ServerFrame, held: Snapshot): boolean {
       const { state, result, signal, peer, pong } = frame;
       if (state) {
@@ -309,8 +312,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       } else if (result) {
         const isExpected = requests.has(result.requestId);
         if (!isExpected || !equals(result.instanceId, held.instanceId)) return false;
-        // The ticket was issued before the present snapshot, which may have changed this device's
-        // rights.
+        // The ticket is dropped, because it is older than the current snapshot, which may have
+        // changed this device's rights.
         if (result.stateVersion < held.stateVersion) result.ticket = undefined;
         else if (result.code === ResultCode.RESULT_CODE_OK) ticket = result.ticket ?? ticket;
         requests.answer(result.requestId, frame);
@@ -325,7 +328,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       return true;
     }
 
-    /** Returns false if the snapshot is older than the present one. Fails if it is invalid. */
+    /** Returns false if the snapshot is older than the current one. Fails if it is invalid. */
     function applySnapshot(next: Snapshot): boolean {
       const isMissing = next.state === MeetingState.MEETING_STATE_NOT_FOUND;
       if (next.meetingId !== meetingId) throw new Error('snapshot meeting mismatch');
@@ -388,7 +391,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       const sinceTickMs = Math.round(tickAt - lastTickAt);
       const sincePongMs = now() - lastPongAt;
       lastTickAt = tickAt;
-      // If the app was suspended, the server's answer may still be waiting to be read.
+      // If the app was suspended, the connection isn't given up yet, because the server's answer
+      // may still be waiting to be read.
       const hasPaused = sinceTickMs > 2 * CALL_HEARTBEAT_MS;
       if (sincePongMs > IDLE_MS && !hasPaused) {
         const times = { sincePongMs, sinceTickMs, periodMs: CALL_HEARTBEAT_MS };
@@ -474,7 +478,10 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       setStatus('closed');
     }
 
-    /** Called when the app returns to the foreground. Timers didn't run while it was suspended. */
+    /**
+     * Checks the connection when the app returns to the foreground, because timers didn't run while
+     * it was suspended.
+     */
     function resume(): void {
       if (isExpired()) {
         const text = 'meeting recovery expired during suspension';
@@ -498,9 +505,9 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       },
       /** The time by the clock of the meeting's server. */
       serverNow,
-      /** When the server last answered, by its own clock. */
+      /** When the server last answered, by the server's clock. */
       lastHeardAt: (): number => serverNow() - (now() - lastPongAt),
-      /** Each listener gets its own copy of the frame. */
+      /** Each listener gets its own copy of the frame, so that it may change it. */
       subscribe: (listener: (frame: ServerFrame) => void) =>
         frames.add((frame) => listener(copyServerFrame(frame))),
       /** The listener is also called when the same status is set again. */
@@ -514,7 +521,10 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
         return { instanceId: snapshot.instanceId.slice(), requestId: meetingRequestId() };
       },
 
-      /** After a failure, `isOutcomeUncertain` tells if the server may have done it anyway. */
+      /**
+       * Sends a request to the meeting's server. After a failure, `isOutcomeUncertain` tells
+       * whether the server may have carried it out anyway.
+       */
       request,
       /** Fetches a fresh snapshot. Other requests fail until it has arrived. */
       sync,

@@ -1,6 +1,9 @@
 import { ResultCode } from '@/services/wire/gen/signal-v1-meeting';
 
-/** A reason of the channel itself, or an error code of the server. */
+/**
+ * Either the channel itself gave up, for one of the first four reasons, or the server sent an error
+ * code.
+ */
 export type MeetingErrorCode = 'CLOSED' | 'DISCONNECTED' | 'PROTOCOL' | 'TIMEOUT' | ResultCode;
 
 export class MeetingChannelError extends Error {
@@ -21,6 +24,9 @@ const UNCERTAIN: readonly unknown[] = [
   ResultCode.RESULT_CODE_IN_PROGRESS,
 ] satisfies MeetingErrorCode[];
 
-/** Whether the server may have done the request. If a fresh snapshot denies it, send it again. */
+/**
+ * Whether the server may have carried out the request despite the error. If a fresh snapshot shows
+ * that it hasn't, send the request again.
+ */
 export const isOutcomeUncertain = (error: unknown): error is MeetingChannelError =>
   error instanceof MeetingChannelError && UNCERTAIN.includes(error.code);

@@ -78,7 +78,10 @@ export function createMeetingRequests({ send, lose }: RequestPorts) {
   return {
     has: (requestId: Uint8Array): boolean => pending.has(requestKey(requestId)),
 
-    /** Resolves with the answer. Fails with the server's code if that isn't "OK". */
+    /**
+     * Sends a request and resolves with the answer. Fails with the server's code if that isn't
+     * "OK".
+     */
     async ask(command: Partial<ClientFrame>, instanceId: Uint8Array): Promise<ServerFrame> {
       const { signal, ctrl, leave, startInvite, refreshTicket, sync, ping, join } = command;
       if (join || !hasOneMember(command)) {

@@ -192,8 +192,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     async function waitInRoom(signal: AbortSignal): Promise<SfuConnection | undefined> {
       try {
         const ticket = await steps.measureCallStep(meetingId, 'standby_ticket', newTicket);
-        // This ticket is only good for waiting. After the answer, the device gets one with more
-        // rights.
+        // This ticket only lets the device wait in the room. After the answer, it gets one with
+        // more rights.
         channel.dropTicket();
         if (!ticket || signal.aborted) return undefined;
         const perDevice = isDeviceIdentity(ticket.identity);
@@ -233,7 +233,10 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     // Entering the room with sound and video.
 
-    /** Calls during a running attempt share its result. After a failure, the next one retries. */
+    /**
+     * Enters the room with sound and video. Calls during a running attempt share its result. After
+     * a failure, the next call tries again.
+     */
     async function connectMedia(): Promise<SfuConnection> {
       assertAlive();
       if (!connecting && channel.getStatus() === 'syncing') {
@@ -292,14 +295,14 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       clearInterval(watchdog);
       for (const codec of codecs.splice(0)) codec.dispose();
 
-      // Closing the channel calls `dispose` again, which has to find this run in `disposal`.
+      // `disposal` must be set before the channel closes, because closing it calls `dispose` again.
       const closed = Promise.resolve(farewell).finally(() => channel.close());
       await Promise.all([closed, leaveRoom()]);
     }
 
     async function leaveRoom(): Promise<void> {
-      // This comes first because it also cancels a running attempt to connect, which could wait
-      // long for its server.
+      // The room is left first, because this also cancels a running attempt to connect, which could
+      // wait long for its server.
       await sfu.disconnectFromSfuIfMeeting(meetingId);
       await connecting?.catch(logFailure('[meeting] canceled media preparation'));
       await standby?.task;

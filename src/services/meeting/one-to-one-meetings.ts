@@ -50,7 +50,7 @@ interface Session {
   /** Missing until the meeting is ringing or running. */
   codec?: MeetingEnvelopeCodec;
   keys?: OnKeyProvider;
-  /** A refusal that was sent without an answer, so that the server may not have received it. */
+  /** A refusal that the server hasn't confirmed, so that it may have to be sent again. */
   refusal?: Signal;
 }
 
@@ -78,7 +78,7 @@ export function createOneToOneMeetings({
     return found;
   }
 
-  /** Resolves with the first snapshot. Listeners have got it before. */
+  /** Connects to a meeting. Resolves with its first snapshot, which listeners have got before. */
   async function open(
     meetingId: string,
     peerDid: Did,
@@ -234,7 +234,7 @@ export function createOneToOneMeetings({
     await channel.request({ signal: accept });
   }
 
-  /** Leaves the meeting. Listeners aren't called any more. */
+  /** Leaves the meeting. Its listeners aren't called any more. */
   async function close(meetingId: string): Promise<void> {
     const closing = sessions.get(meetingId);
     if (!closing) return;
@@ -308,7 +308,10 @@ async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> 
   return channel.getStatus() === 'ready' ? channel.sync() : channel.open();
 }
 
-/** A stranger may call with the id of a group meeting, which hanging up must not end. */
+/**
+ * Whether this is a 1:1 call that hasn't ended. Group meetings don't count: a stranger may call
+ * with the id of one, and hanging up must not end it.
+ */
 const isRunning = ({ kind, state }: Snapshot): boolean =>
   kind !== MeetingKind.MEETING_KIND_GROUP &&
   (state === MeetingState.MEETING_STATE_RINGING || state === MeetingState.MEETING_STATE_ACTIVE);

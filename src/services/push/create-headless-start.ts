@@ -35,7 +35,7 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     const { loggedIn } = await ports.accountFacts();
     await accounts.hydrateAccounts(loggedIn ? await chats.getLocalIdentity() : null);
     console.log(`[push] headless 载入账户清单：${accounts.listAccounts().length} 个`);
-    // The database has the names that the user gave to contacts.
+    // The notification needs the names that the user gave to contacts. They are in the database.
     const did = accounts.currentIdentity();
     if (did) await ports.openAccountDb(did);
   }
@@ -65,7 +65,7 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
       .catch(logFailure('[push] headless 启动 relay 失败，来电将拉不到邀请:'));
   }
 
-  // Neither function fails. If a part can't be started, the others work without it.
+  // Neither function fails. If a part of the app can't be started, the others work without it.
   return {
     /** Loads the data needed to find out which identity a push is for and who sent it. */
     readAccountsForPush: (): Promise<void> =>

@@ -82,7 +82,7 @@ test('two quick changes both arrive, and the first answer takes nothing back', a
   const release = hold();
   const first = updateNotifyPrefs({ soundOn: false });
   const second = updateNotifyPrefs({ categories: { dm: false } });
-  // A change from another device must survive.
+  // Another device changes the settings. This change must survive.
   account.blob = { ...account.blob, notify: { ringtone: 'bells', categories: { group: false } } };
   account.wire.notifyGroup = false;
   release();

@@ -168,11 +168,12 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     hydrateNotifyPrefs,
 
     /**
-     * Loads the settings again because another device may have changed them. The present ones stay
+     * Loads the settings again because another device may have changed them. The current ones stay
      * valid until the answer arrives.
      */
     async refreshNotifyPrefs(did: Did): Promise<void> {
-      // A load that is already running may have begun before the change.
+      // A load that is already running may have begun before the other device's change, so another
+      // one follows.
       await hydration;
       if (bodyOf(did) !== bodyOf(identity.currentIdentity() ?? '')) return;
       // If several notices arrive at once, they share one request.

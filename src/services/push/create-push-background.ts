@@ -108,7 +108,10 @@ export function createPushBackground(ports: PushBackgroundPorts) {
   }
 
   return {
-    /** To be called before any message can arrive. Further calls do nothing. */
+    /**
+     * Connects pushes and new messages with notifications. Call this before any message can arrive,
+     * because earlier ones aren't notified. Further calls do nothing.
+     */
     startPushes(): void {
       if (isStarted) return;
       isStarted = true;
@@ -133,8 +136,8 @@ export function createPushBackground(ports: PushBackgroundPorts) {
       });
       ports.attention.onReturn(() => void bridge.dismissOwnBannersOnForeground());
       ports.appState.subscribe((state) => {
-        // While the app was open, messages have arrived or were read, and the identity may have
-        // changed.
+        // When the user leaves the app, the icon's number must be updated, because messages have
+        // arrived or were read, and the identity may have changed.
         if (state !== 'active') void bridge.syncBadge();
       });
       followReading();

@@ -91,7 +91,7 @@ export function createPushBridge(ports: PushBridgePorts) {
     },
 
     /**
-     * Without a push service, the connection must stay open in the background, because nothing else
+     * Keeps the connection open in the background if there is no push service, because nothing else
      * would announce new messages.
      */
     bindRealtimePolicy(): void {

@@ -71,7 +71,8 @@ export function createInviteRing(ports: InviteRingPorts) {
     ports
       .ring(meetingId)
       .then(() => {
-        // The ring was stopped before it had really begun.
+        // If the ring was stopped while it was still starting, it plays by now and has to be
+        // stopped again.
         if (stoppedLast === meetingId && ringing !== meetingId) return ports.stopRing();
       })
       .catch(logFailure('[invite-ring] ring failed:', { mid: meetingId }));

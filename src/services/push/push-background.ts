@@ -37,7 +37,8 @@ function hearUser(answerCall: typeof pushBridge.handleCallNotificationAction): v
 }
 
 /**
- * Whether the phone's own call screen may be used depends on the settings and on the registration.
+ * Reports changes of the settings and of the registration, because both decide whether the phone's
+ * own call screen may be used.
  */
 function subscribeCallChoices(listener: () => void): () => void {
   const ends = [subscribeNotifyPrefs(listener), tokenRegistry.subscribeRegistration(listener)];

@@ -34,7 +34,7 @@ export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
   return {
     invalidate: warmUps.invalidate,
 
-    /** Never fails. */
+    /** Never fails, because calls also work without this preparation. */
     async warm(wsUrl: string, meetingId = ''): Promise<void> {
       try {
         const address = httpAddressOf(wsUrl);

@@ -8,7 +8,7 @@ export const PROBE_TTL_MS = 600_000;
 export const DEPRIORITIZE_MS = 300_000;
 const PROBE_TIMEOUT_MS = 1500;
 const MAX_SAMPLE_AGE_MS = 30_000;
-/** Relays whose score is within this factor of the best share the clients. */
+/** Clients are spread over all relays whose score is within this factor of the best one. */
 const NEAR_BEST = 1.2;
 
 export interface RelayProbe {
@@ -23,7 +23,7 @@ interface RelaySelectionPorts {
   getRelays(): Promise<readonly RelayEntry[]>;
   httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
   now?(): number;
-  /** A clock that never jumps. The server time does when an answer corrects it. */
+  /** A clock that never jumps, unlike the server time, which each answer can correct. */
   stopwatch?(): number;
 }
 
@@ -38,7 +38,7 @@ function createRelaySelector({
   let probed: readonly RelayProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<readonly RelayProbe[]> | undefined;
-  /** Until when a failed relay is used last. The keys are peer ids. */
+  /** For each failed relay, by peer id: until when the others are preferred. */
   const pushedBack = new Map<string, number>();
 
   const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;
@@ -46,7 +46,7 @@ function createRelaySelector({
   const isUsable = ({ stat, record }: RelayProbe, at: number): boolean =>
     stat.accepting && (pushedBack.get(record.peerId) ?? 0) <= at;
 
-  /** Null if the relay gives no usable answer. The log says why. */
+  /** Measures one relay. Null if it gives no usable answer. The log says why. */
   async function probeOne(
     record: RelayEntry,
     preferRegion?: string,
@@ -71,7 +71,7 @@ function createRelaySelector({
     }
   }
 
-  /** Calls during a running measurement share its result. */
+  /** Measures all relays. Calls during a running measurement share its result. */
   function probeAll(
     relays: readonly RelayEntry[],
     { preferRegion }: { preferRegion?: string } = {},
@@ -116,7 +116,9 @@ function createRelaySelector({
       return [...relays].sort((a, b) => scoreOf(a) - scoreOf(b));
     },
 
-    /** Keeps the current relay while it is good or no other is known. May return "". */
+    /**
+     * Keeps the current relay while it is good or no other is known. Returns "" if there is none.
+     */
     preferredPeerId(
       relays: readonly RelayEntry[],
       { currentPeerId = '', rng = Math.random }: { currentPeerId?: string; rng?(): number } = {},

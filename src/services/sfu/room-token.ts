@@ -118,7 +118,9 @@ export function createTokenSigner(keys: {
   };
 }
 
-/** Asks one server after another, until an error that all would return. */
+/**
+ * Asks one server after another for a token, but stops at an error that all servers would return.
+ */
 export async function exchangeToken(
   candidates: readonly TokenSource[],
   meetingId: string,
@@ -187,7 +189,9 @@ async function requestToken(
   };
 }
 
-/** The control channel has sent this ticket, and has checked the device before. */
+/**
+ * Turns the ticket that the meeting's server has sent over the control channel into a room token.
+ */
 export function roomTokenFromMeetingTicket(
   { jwt, wsUrl, identity, expiresAtMs }: MediaTicket,
   expected: { now: number; identity: string; meetingId: string; peerId: string },
@@ -292,7 +296,9 @@ export function createRoomTokenCache() {
     token !== undefined && token.expiresAt - now > RENEW_BEFORE_MS;
 
   return {
-    /** Calls for the same meeting share one request. */
+    /**
+     * Returns the kept token, or requests a new one. Calls for the same meeting share one request.
+     */
     async get(...asked: Parameters<typeof exchangeToken>): Promise<RoomToken> {
       const [, meetingId, did] = asked;
       const key = keyOf(meetingId, did);
@@ -305,7 +311,10 @@ export function createRoomTokenCache() {
       });
     },
 
-    /** Call this if a connection with the token has failed. */
+    /**
+     * Call this if a connection with the token has failed, so that the next attempt requests a new
+     * one.
+     */
     invalidate: (meetingId: string, did: Did): void => void tokens.delete(keyOf(meetingId, did)),
   };
 }

@@ -75,7 +75,9 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
   let connection: SfuConnection | undefined;
   let isFollowing = false;
 
-  /** Lets the state follow the events of the room. Further calls do nothing. */
+  /**
+   * Keeps the connection's state up to date with the events of the room. Further calls do nothing.
+   */
   function followRoom(): void {
     if (isFollowing) return;
     isFollowing = true;
@@ -116,7 +118,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
   async function leaveRoom(): Promise<void> {
     const leaving = owner;
     await closeRoom();
-    // If another meeting has begun meanwhile, the state belongs to that one.
+    // If another meeting has begun in the meantime, the connection's state belongs to that one.
     if (owner === leaving) conn.reset();
   }
 

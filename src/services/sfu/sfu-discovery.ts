@@ -115,7 +115,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
   return {
     isFresh,
 
-    /** Calls during a running lookup share its result. */
+    /** Returns the media servers. Calls during a running lookup share its result. */
     get(options: LookupOptions = {}): Promise<SfuLookupResult> {
       const at = options.now ?? clock();
       if (cached && isFresh(at)) return Promise.resolve(cached.result);

@@ -75,7 +75,10 @@ export function createSfuLocator(ports: LocatorPorts) {
     discoverCandidates,
     locateSfu,
 
-    /** Never fails. */
+    /**
+     * Finds a media server and prepares the connection to it. Never fails, because calls also work
+     * without this.
+     */
     async prewarmSfu(options?: LocateOptions): Promise<void> {
       try {
         const { wsUrl, apiUrl } = await locateSfu(options);

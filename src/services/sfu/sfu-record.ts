@@ -146,7 +146,7 @@ export function verifySfuRecord({ peerId, record }: ReportedSfu, now = serverTim
   return known;
 }
 
-/** Bad records are returned in `rejected` and don't affect the others. */
+/** Checks several records. Bad ones are returned in `rejected` and don't affect the others. */
 export function verifySfuRecords(reported: readonly ReportedSfu[], now?: number) {
   const candidates: SfuCandidate[] = [];
   const rejected: RejectedSfu[] = [];

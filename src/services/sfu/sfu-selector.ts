@@ -43,7 +43,7 @@ interface SelectorPorts {
   httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
   measureCallStep: typeof measureCallStep;
   now(): number;
-  /** A clock that never jumps. The server time does when an answer corrects it. */
+  /** A clock that never jumps, unlike the server time, which each answer can correct. */
   stopwatch(): number;
 }
 
@@ -53,12 +53,12 @@ export function createSfuSelector(ports: SelectorPorts) {
   let probed: readonly SfuProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<void> | undefined;
-  /** Until when a failed server isn't selected. The keys are peer ids. */
+  /** For each failed server, by peer id: until when it isn't selected. */
   const pushedBack = new Map<string, number>();
 
   const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;
 
-  /** Null if the server doesn't answer. The log says why. */
+  /** Measures one server. Null if it doesn't answer. The log says why. */
   async function probe(
     candidate: SfuCandidate,
     { preferRegion, diagnosticMeetingId = '' }: SelectOptions,
@@ -80,7 +80,7 @@ export function createSfuSelector(ports: SelectorPorts) {
     }
   }
 
-  /** Calls during a running measurement share its result. */
+  /** Measures all media servers. Calls during a running measurement share its result. */
   function measure(candidates: readonly SfuCandidate[], options: SelectOptions): Promise<void> {
     if (measuring) return measuring;
     const measurement: Promise<void> = Promise.all(
@@ -108,7 +108,10 @@ export function createSfuSelector(ports: SelectorPorts) {
     isFresh,
     prewarm,
 
-    /** Undefined if no server is usable. New candidates count only after the next measurement. */
+    /**
+     * Selects the best media server. Undefined if none is usable. New candidates count only after
+     * the next measurement.
+     */
     async select(
       candidates: readonly SfuCandidate[],
       options: SelectOptions = {},

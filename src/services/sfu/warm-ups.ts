@@ -4,7 +4,7 @@ const MAX_WARM_UPS = 8;
 const FRESH_MS = 30_000;
 
 interface WarmUp {
-  /** Until when a successful warm-up counts. */
+  /** Until when the successful warm-up needn't be repeated. */
   until: number;
   task: Promise<void>;
   stop: AbortController;
@@ -20,7 +20,7 @@ export function createWarmUps(now = nowMonotonic) {
   }
 
   return {
-    /** Never fails. `attempt` has to stop when its controller aborts. */
+    /** Runs `attempt`, which has to stop when its controller aborts. Never fails. */
     run(
       key: string,
       attempt: (stop: AbortController) => Promise<unknown>,
@@ -47,7 +47,7 @@ export function createWarmUps(now = nowMonotonic) {
       return task;
     },
 
-    /** Call this after the network has changed. */
+    /** Call this after the network has changed, because all warm-ups have to be repeated then. */
     invalidate(): void {
       for (const key of [...warmUps.keys()]) stop(key);
     },

@@ -141,7 +141,10 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       probes.start(room, meetingId);
     },
 
-    /** Platforms whose own call audio starts first don't receive the others before that. */
+    /**
+     * Keeps the others' sound away until `releaseRemoteAudio`, on platforms whose own call audio
+     * has to start first.
+     */
     holdRemoteAudio(meetingId: string): void {
       const { room } = state;
       if (room) state.remoteHold = { meetingId, room, isReleased: false };

@@ -21,7 +21,7 @@ export function createCallAudioSession({
   return {
     isOn: (): boolean => starting !== null,
 
-    /** Calls during a running start share its result. */
+    /** Starts the phone's audio mode for calls. Calls during a running start share its result. */
     start(meetingId: string, isLoud = false): Promise<boolean> {
       if (starting) return starting;
       const start = inTurn(() =>

@@ -21,7 +21,10 @@ interface StandbyAudioPorts {
 export function createStandbyAudio(ports: StandbyAudioPorts) {
   const { state, events, audioSession, warmAudio, pushLog } = ports;
   return {
-    /** Runs in the background. If it fails, the devices start later, when they are published. */
+    /**
+     * Starts the audio session and the microphone in the background, while the call is still
+     * ringing. If this fails, they start when the microphone is published.
+     */
     warmCallAudio(meetingId: string): void {
       const { room, audioGate } = state;
       if (room?.name !== meetingId || audioGate?.meetingId !== meetingId) return;
@@ -31,7 +34,10 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
         .catch(logFailure('[livekit] audio warm-up skipped:'));
     },
 
-    /** Returns whether the room allows this device to send and receive before the time is over. */
+    /**
+     * Waits until the room allows this device to send and receive. Returns false if that takes too
+     * long.
+     */
     async promoteStandby(meetingId: string, timeoutMs: number): Promise<boolean> {
       const { room } = state;
       const refuse = (reason: string): false => {
@@ -57,8 +63,8 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
         const outcome = await untilRights(room, timeoutMs);
         if (outcome !== 'granted') return refuse(outcome);
       }
-      // Listeners that were added after the answer have to set the media keys before the others are
-      // heard.
+      // Tells the listeners again who is in the room, because some were only added after the answer
+      // and have to set the media keys.
       events.emitParticipants();
       return true;
     },

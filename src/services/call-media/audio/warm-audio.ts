@@ -46,7 +46,7 @@ export function createWarmAudio(ports: WarmAudioPorts) {
       warm = { room, track };
     },
 
-    /** The caller has to publish or stop the track. */
+    /** Hands over the started microphone. The caller has to publish or stop it. */
     take,
 
     drop(room: SfuRoom): void {

@@ -150,7 +150,10 @@ export function createCallActions(ports: CallActionsPorts) {
         : camera.enable(state.get().call.meetingId);
       turned.catch(logFailure('[call] camera toggle failed:'));
     },
-    /** Call this whenever the user returns to the app. */
+    /**
+     * Turns on the camera if the user has just allowed it in the system's settings. Call this
+     * whenever they return to the app.
+     */
     resumeCameraFromSettings(): void {
       camera.resumeFromSettings().catch(logFailure('[call] camera settings return failed:'));
     },

@@ -95,7 +95,7 @@ export function createCallAnswering(ports: CallAnsweringPorts) {
   }
 
   return {
-    /** Does nothing if the call no longer rings. */
+    /** Answers the call, unless it no longer rings. */
     accept(manager: CallManager, meetingId: string, source: AnswerSource): void {
       if (underWay.has(meetingId)) return;
       underWay.add(meetingId);

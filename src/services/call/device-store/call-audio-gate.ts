@@ -1,6 +1,9 @@
 /** Access to the system's call screen. Missing on systems without one. */
 export interface CallKitAudioGate {
-  /** Resolves when the system has registered the outgoing call. It cuts off sound before that. */
+  /**
+   * Resolves when the system has registered the outgoing call. The system cuts off sound that
+   * starts earlier.
+   */
   outgoingReady(meetingId: string): Promise<unknown>;
 }
 

@@ -33,7 +33,10 @@ export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
       chosenOutput = output;
     },
 
-    /** Call this when no call is left. */
+    /**
+     * Resets the user's choices when a call has ended, so that the next call starts with the
+     * defaults.
+     */
     reset(): void {
       chosenOutput = undefined;
       state.machines()?.devices.resetState();

@@ -41,7 +41,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     const machines = state.machines();
     if (!machines) return;
     prompt.cancelCallPermissionSettings();
-    // The listeners must still be there, because they turn off sounds and devices when the call
+    // Done before the listeners are removed, because they turn off sounds and devices when the call
     // ends.
     machines.manager.reset();
     stopListening();
@@ -98,12 +98,15 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     if (failed) bindCallAccount(failed.did).catch(logFailure('[call] runtime failed again:'));
   }
 
-  /** Pass null after signing out. After an error, it rejects and tries again later. */
+  /**
+   * Creates the call runtime of this user, or none if `did` is null. After an error, rejects and
+   * tries again later.
+   */
   function bindCallAccount(did: Did | null): Promise<void> {
     const host: CallRuntimeHost = {
       getState: () => state.get().call,
       async onSignal(signal) {
-        // The runtime may deliver buffered signals before the manager exists.
+        // Waits for the manager, because the runtime may deliver buffered signals before it exists.
         await bound;
         const manager = boundTo === bodyOf(did ?? '') && state.machines()?.manager;
         if (!manager) throw new Error('[call] no call runtime for this signal');

@@ -28,7 +28,7 @@ export type CallStateEffects = ReturnType<typeof createCallStateEffects>;
  */
 export function createCallStateEffects(ports: CallEffectsPorts) {
   const { state, ringer, devices, camera, foreground, prompt, nameOf } = ports;
-  /** How the call ended that is about to close. */
+  /** The result of the call that is closing. The manager reports it before the phase "ended". */
   let result: CallEndResult | null = null;
   /** Replaced when a call becomes live or ends, so that late steps of older calls are ignored. */
   let liveRun = {};
@@ -97,7 +97,10 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
       state.patch({ lastResult: next });
     },
 
-    /** Call this for every state change of the call manager. */
+    /**
+     * Adjusts sounds, devices and screens to the new state of the call. Must get every state change
+     * of the call manager.
+     */
     follow(next: CallState): void {
       const { call: before } = state.get();
       const isOther = next.meetingId !== before.meetingId || next.phase === 'idle';

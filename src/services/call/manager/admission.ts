@@ -100,8 +100,8 @@ export function createAdmission(ports: AdmissionPorts) {
 
   async function enterMeeting(invite: Invite): Promise<void> {
     const { meetingId, caller, apiUrl, peerId } = invite;
-    // Checked before the server is asked: a phone that was busy when the invite came stays busy for
-    // it.
+    // Checked before the server is asked, so that the invite still gets a busy signal if the other
+    // call ends in the meantime.
     const wasBusy = isBusyFor(caller);
     await meetings.open(meetingId, caller, apiUrl, peerId, false);
     const answer = await queue('invite', async () => decide(invite, wasBusy));
@@ -143,7 +143,7 @@ export function createAdmission(ports: AdmissionPorts) {
     return isLate ? { result: 'missed' } : undefined;
   }
 
-  /** What differs between an invite and its meeting. Undefined if the meeting confirms it. */
+  /** Which field of the invite contradicts its meeting on the server. Undefined if none does. */
   function differenceOf(
     { caller, instanceId, window }: Invite,
     snapshot: Snapshot,

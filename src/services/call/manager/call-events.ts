@@ -43,8 +43,8 @@ const TERMINAL_RESULTS: Partial<Record<CallResult, CallEndResult>> = {
 };
 
 /**
- * Applies what other devices do to the call. The meeting decides how the call stands; messages only
- * report missed calls.
+ * Applies what other devices do to the call. Its meeting on the media server decides the state of
+ * the call; messages only report missed calls.
  */
 export function createCallEvents(ports: CallEventsPorts) {
   const { deviceId, call, queue, timers, callMedia, records, finish } = ports;
@@ -120,8 +120,8 @@ export function createCallEvents(ports: CallEventsPorts) {
       peerDid: canonicalDid(peerDid),
       mediaType: mediaType ?? 'audio',
       direction: ownInvites.has(meetingId) ? 'outgoing' : 'incoming',
-      // The message may have waited for hours, so its own time counts, but never a time in the
-      // future.
+      // Uses the time of the message, which may have waited for hours. A time in the future isn't
+      // accepted.
       ts: Math.min(signal.ts || Number.POSITIVE_INFINITY, serverTimeNow()),
       ...(wasAnswered ? { result: 'answered', durationMs } : { result: 'missed' }),
       ...(type === 'call.missed' && notificationRef && { notificationRef }),

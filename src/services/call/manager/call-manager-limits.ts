@@ -9,7 +9,9 @@ export const DEFAULT_RING_TIMEOUT_MS = 60_000;
 /** How long it may take from the answer until sound flows in both directions. */
 export const CALL_CONNECT_TIMEOUT_MS = 60_000;
 
-/** How many signals, call records and own invites are remembered. */
+/**
+ * How many signals, call records and own invites are remembered, so that repeats are recognised.
+ */
 export const SEEN_EVENTS_CAPACITY = 512;
 
 /** The `lastError` of calls that couldn't be connected in time. */

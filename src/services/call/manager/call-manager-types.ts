@@ -58,7 +58,7 @@ export interface CallState {
   };
   /** The user has hung up, so events of the meeting no longer change the call. */
   readonly localHangup?: true;
-  /** Set with `localHangup` if the call failed and the user hasn't been told yet. */
+  /** Set with `localHangup` if the call failed for a reason that the user must still be told. */
   readonly inVain?: true;
   /** Set while an answer is being sent, in the phases "ringing" and "connecting". */
   readonly accepting?: AnswerSource;

@@ -119,8 +119,8 @@ export function createCallMedia(ports: CallMediaPorts) {
     });
 
     const entered = Promise.race([room, present]);
-    // Prevents an unhandled rejection: the callee never awaits this promise, and `done` reports the
-    // same error.
+    // Prevents an error about an unhandled rejection: the callee never awaits this promise, and
+    // `done` reports the same failure.
     entered.catch(() => {});
 
     preparation = {
@@ -140,7 +140,8 @@ export function createCallMedia(ports: CallMediaPorts) {
 
     return async (provider, ownIdentity) => {
       checkLive();
-      // Each new attempt to enter the room has a new key provider without any keys.
+      // Each new attempt to enter the room has a new key provider, which needs the keys of all
+      // devices again.
       if (provider !== keyProvider) served.clear();
       keyProvider = provider;
       if (!mms) {

@@ -11,7 +11,7 @@ interface CallRecordsPorts {
 
 export type CallRecords = ReturnType<typeof createCallRecords>;
 
-/** Passes on one record for each meeting, and drops repeats. */
+/** Passes on only one record for each meeting, because several events can report the same end. */
 export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
   const recorded = createBoundedSet();
   let isClosed = false;

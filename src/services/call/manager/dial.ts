@@ -203,8 +203,8 @@ export function createDial(ports: DialPorts) {
     const invited = new Promise<void>((resolve) => {
       tellInvited = resolve;
     });
-    // A relay that is down blocks for up to a minute. After hanging up, the user must be able to
-    // call again at once.
+    // Stops waiting when the user hangs up, because a relay that is down blocks for up to a minute
+    // and the user must be able to call again at once.
     const noLongerCalling = whileCalling(dialed.meetingId).then(tellInvited);
     const placed = reach(dialed, invited)
       .catch((error) => giveUp(dialed.meetingId, error))

@@ -125,10 +125,16 @@ export function createCallForeground(ports: CallForegroundPorts) {
   return {
     getStatus: (): CallForegroundStatus => status,
 
-    /** Called when the phone starts ringing, and again when the call is connected. */
+    /**
+     * Starts the foreground service. Call this when the phone starts ringing, and again when the
+     * call is connected.
+     */
     begin,
 
-    /** Android lets only an app in the foreground start using the camera. */
+    /**
+     * Lets the service use the camera, too. Android allows that only while the app is in the
+     * foreground.
+     */
     async updateCamera(cameraOn: boolean, call: CallText): Promise<void> {
       if (!status.running || !cameraOn || uses === 'camera' || uses === 'loudspeaker') return;
       if (!ports.isInFront()) {

@@ -60,7 +60,7 @@ vi.mock('react-native-incall-manager', () => {
 vi.mock('@livekit/react-native', () => ({
   AudioSession: {
     configureAudio: async () => {},
-    /** Runs before all queued work. */
+    /** Takes effect at once, before other native work that is still queued. */
     async startAudioSession() {
       phone.sound = 'call';
     },

@@ -54,8 +54,8 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   });
 
   /**
-   * People who may not call the user can't create call records either. They can't report the end of
-   * a call from this device.
+   * Records of incoming calls, and ends that the peer reports, are written only for people who may
+   * call the user. Otherwise blocked people could fill the chat history.
    */
   async function writeObserved(
     record: CallEndRecord,
@@ -112,7 +112,9 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
       });
     },
 
-    /** Notes a signal from another device of this user. */
+    /**
+     * Remembers that another device of this user has mentioned the call, so the call isn't made up.
+     */
     noteOwnSignal: ({ signal }: CallSignalEvent): void => ownMeetings.add(signal.meetingId),
 
     /** Takes the peer's report of how a call ended, and passes it on if it is credible. */

@@ -41,7 +41,7 @@ export const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = create
   secrets: { get: secureGet, set: secureSet, remove: secureRemove },
   ingress: callEventIngress,
   writeCallRecord: createCallRecordWriter({ appendCallRecord }),
-  // A meeting that only rings doesn't make this device busy.
+  // Whether this device is busy with a meeting. A meeting that only rings doesn't count.
   isInMeeting() {
     const { meetingId, seededFromInvite } = conferenceState();
     return meetingId !== '' && !seededFromInvite;

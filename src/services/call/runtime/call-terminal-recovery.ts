@@ -68,7 +68,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
         await snapshot(meetingId, seen).catch(() => {});
       } else if (seen && seen.state !== MeetingState.MEETING_STATE_NOT_FOUND && !isLongAgo) return;
     }
-    // The call may have become active again while the server was asked.
+    // If the call has become active again while the server was asked, or its end is known by now,
+    // nothing is left to do.
     if (!recovering.has(meetingId) || entries.get(meetingId)?.observation) return;
     const { connectedAtMs, lastObservedMs } = entry.context;
     const unanswered = callerDid === selfDid ? 'canceled' : 'missed';
@@ -79,7 +80,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     });
   }
 
-  /** A step may run twice after an error, because every receiver ignores repeats. */
+  /** A step may safely run twice after an error, because every receiver ignores repeats. */
   async function settle(entry: CallRecoveryEntry): Promise<void> {
     const { meetingId } = entry.context;
     if (!entry.observation && recovering.has(meetingId)) await findEnd(entry);
@@ -177,7 +178,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     local,
     receive,
 
-    /** Processes all entries that can be settled. The others stay in the journal. */
+    /** Records and reports the ends that are known by now. The other calls stay in the journal. */
     flush: (): Promise<void> => flushes.run('', settleAll),
 
     /** Stops the recovery for good. */

@@ -105,7 +105,10 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
     return { peerWatch, peerLinkWatch };
   }
 
-  /** Many people hang up by closing the tab, which leaves time for a single message only. */
+  /**
+   * Hangs up when the page closes, because many people end a call by closing the tab. That leaves
+   * time for a single message only.
+   */
   function hangUpWithPage(
     { getState }: CallRuntimeHost,
     { signal }: ReturnType<typeof createOneToOneMeetings>,

@@ -38,7 +38,7 @@ export interface CallRecoveryEntry {
   notificationRef?: string;
 }
 
-/** Turns an entry into plain JSON, with the terminal in the JSON form of its schema. */
+/** Turns a journal entry into plain JSON, because Protobuf messages can't be stored as they are. */
 export const storedEntry = ({ observation, ...entry }: CallRecoveryEntry): object => ({
   ...entry,
   ...(observation && {

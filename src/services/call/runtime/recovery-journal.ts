@@ -42,7 +42,9 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
     save,
     isStopped: () => isStopped,
 
-    /** Does nothing if the call isn't in the journal, or after `stop`. */
+    /**
+     * Changes the entry of a call. Does nothing if the call isn't in the journal, or after `stop`.
+     */
     change: (
       meetingId: string,
       change: (entry: CallRecoveryEntry) => Promise<void>,

@@ -93,7 +93,7 @@ export function createRecoveryWitnesses(
   }
 
   return {
-    /** Takes a report from the control channel of the meeting. */
+    /** Notes what the media server reports about the call, such as its end. */
     snapshot: (meetingId: string, seen: Snapshot): Promise<void> =>
       journal.change(meetingId, async (entry) => {
         if (isOtherInstance(entry.context, seen.instanceId)) return;
@@ -114,7 +114,7 @@ export function createRecoveryWitnesses(
         await observe(entry, { origin: 'sidecar', terminal }, isOwed);
       }),
 
-    /** Takes this device's own report of how the call ended. */
+    /** Notes how the call ended on this device. */
     local: (
       record: Pick<CallEndRecord, 'meetingId' | 'result' | 'ts' | 'handled'>,
     ): Promise<void> =>
@@ -128,7 +128,9 @@ export function createRecoveryWitnesses(
         await observe(entry, { origin: 'local', terminal }, entry.context.participant);
       }),
 
-    /** Takes the peer's report of how the call ended. Resolves to whether it is credible. */
+    /**
+     * Notes how the call ended according to the peer. Resolves to whether the report is credible.
+     */
     receive: (
       peer: Did,
       terminal: CallTerminal,

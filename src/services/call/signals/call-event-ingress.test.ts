@@ -94,7 +94,8 @@ test.each([
   expect(await ingress.accept(anEvent('1'))).toBe('suppressed');
   expect([suppressed, ingress.hasTerminated('m')]).toEqual([['m'], true]);
 
-  // The end of the call is still known after a restart of the app.
+  // A new instance over the same storage stands for a restart of the app. It must still know that
+  // the call has ended.
   const next = createIngress();
   await next.activateAccount(ME);
   expect(await next.accept(anEvent('1'))).toBe('suppressed');

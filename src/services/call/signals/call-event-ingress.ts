@@ -12,7 +12,7 @@ import type { InboundCallSignal } from './signaling-client';
 
 export const CALL_EVENT_BUFFER_CAPACITY = 512;
 
-/** How long an event waits for a consumer, and how long repeats of an event are recognised. */
+/** How long an event waits until it can be handled, and how long repeats of it are recognised. */
 export const CALL_EVENT_RETENTION_MS = 120_000;
 
 /** A call signal, together with data about the message that contained it. */
@@ -31,7 +31,7 @@ export type CallIngressResult =
   /** The event is dropped because the call is over, or because it is damaged. */
   | 'suppressed'
   | 'duplicate'
-  /** The event waits, because there is no consumer yet. */
+  /** The event waits, because the code that handles it isn't ready yet. */
   | 'buffered';
 
 const ENDS: readonly CallKind[] = [
@@ -69,7 +69,7 @@ export function createCallEventIngress({
   let activation = Promise.resolve();
   let consumer: CallEventConsumer | undefined;
   let buffer: CallEvent[] = [];
-  /** Events that have left the buffer but haven't reached the consumer yet. */
+  /** Events that have left the buffer but haven't been handled yet. */
   const leaving = new Set<CallEvent>();
   /** Events that `accept` is still processing. */
   const arriving = new Set<CallEvent>();
@@ -104,7 +104,10 @@ export function createCallEventIngress({
     while (buffer[0] && buffer[0].receivedAt < oldest) drop(buffer.shift() as CallEvent, 'expired');
   }
 
-  /** If another user has signed in by the time it is the event's turn, the event is dropped. */
+  /**
+   * Passes on the event when it is its turn. If another user has signed in by then, the event is
+   * dropped.
+   */
   function deliver(event: CallEvent): Promise<void> {
     const current = epoch;
     return inTurn(async () => {
@@ -116,8 +119,8 @@ export function createCallEventIngress({
     const key = keyOf(event);
     if (!event.ref) return 'duplicate';
     if (seen.has(key)) {
-      // "duplicate" would let the journal delete the message, but the consumer doesn't have the
-      // event yet.
+      // "duplicate" would let the journal delete the message, although its event hasn't been
+      // handled yet.
       if (waiting().some((held) => keyOf(held) === key)) return 'buffered';
       seen.set(key, now());
       return 'duplicate';
@@ -147,7 +150,7 @@ export function createCallEventIngress({
     }
   }
 
-  /** Rejects if the consumer couldn't handle the event. */
+  /** Rejects if the event couldn't be handled, so that its message stays in the journal. */
   async function accept(event: CallEvent): Promise<CallIngressResult> {
     await activation;
     if (!isCurrent(event.accountDid)) return 'foreign';

@@ -86,7 +86,10 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
   }
 
   return {
-    /** Keeps presses from before the first sign-in, because one may have started the app. */
+    /**
+     * Forgets the former user's hints. Button presses from before the first sign-in stay, because
+     * one may have started the app.
+     */
     activateAccount(did: Did | null): void {
       if (did === account) return;
       const isFirst = account === null;
@@ -124,7 +127,9 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
       return true;
     },
 
-    /** A "reject" can't be replaced by a later press. */
+    /**
+     * Remembers which button the user has pressed. A "reject" can't be replaced by a later press.
+     */
     recordAction(ref: string, kind: BannerPress['kind'], at = now()): boolean {
       prune(at);
       const former = pressOf(ref)?.kind;

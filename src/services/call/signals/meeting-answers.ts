@@ -79,7 +79,7 @@ export function createMeetingAnswers() {
   }
 
   return {
-    /** Both arguments are empty while nobody is signed in. */
+    /** Forgets the former user's answers. Both arguments are empty while nobody is signed in. */
     bindMeetingAnswers(did: Did, deviceId: string): void {
       if (did === owner.did && deviceId === owner.deviceId) return;
       owner = { did, deviceId };
@@ -155,7 +155,7 @@ const isRecent = ({ ts }: MeetingAnswer, now: number): boolean => now - ts <= MA
 const isKept = ({ ts, apiUrl }: MeetingAnswer, now: number): boolean =>
   now - ts <= (apiUrl ? SERVER_KEPT_MS : MAX_AGE_MS);
 
-/** Checks the shape as well, because answers are also read from storage. */
+/** Checks the value's whole shape, because answers are also read from storage. */
 function isMeetingAnswer(value: unknown): value is MeetingAnswer {
   const { meetingId, deviceId, ts, apiUrl = '' } = Object(value);
   return (

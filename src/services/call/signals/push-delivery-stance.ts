@@ -21,8 +21,8 @@ export const mayPresentPush = (stance: PushDeliveryStance): boolean =>
   stance === 'deliver' || stance === 'unknown';
 
 /**
- * If storage can't be read, somebody counts as signed in: a call that rings needlessly is better
- * than a missed one.
+ * Reads who is signed in. If storage can't be read, somebody counts as signed in, because a call
+ * that rings needlessly is better than a missed one.
  */
 export async function readAccountFacts(kv: {
   get(key: string): Promise<unknown>;

@@ -2,7 +2,7 @@ import { callEventIngress } from './call-event-ingress';
 import { callRefLink, subscribeCallRefLinks } from './call-ref-links';
 import { incomingCallHints } from './incoming-call-hints';
 
-/** How long after its push a call may take until it rings. */
+/** How long a call that a push has announced may take until it rings. */
 export const RINGING_WAIT_MS = 12_000;
 
 export const hasArrived = (ref: string): boolean =>

@@ -166,13 +166,16 @@ export function createSignalingClient(ports: SignalingPorts) {
       try {
         await onSignal(signal, call.context);
       } catch (error) {
-        // The message will be delivered again. Its invite must not count as a repeat then.
+        // The relay will deliver the message again, and its invite must not count as a repeat then.
         if (callTypeOf(call.messageType) === 'call.invite') seen.delete(signal.signal.meetingId);
         throw error;
       }
     },
 
-    /** Call this shortly before sending an invite. Never throws. */
+    /**
+     * Loads what an invite to the peer will need, so that the peer's phone rings sooner. Never
+     * throws.
+     */
     warmInvite(peer: Did, options?: { includeSelf?: boolean }): void {
       try {
         warmInviteTargets(peer, options);
@@ -215,7 +218,10 @@ export function createSignalingClient(ports: SignalingPorts) {
     missed: (peer: Did, meetingId: string): Promise<number> =>
       say(peer, CALL_MSG_TYPE.MISSED, { meetingId }),
 
-    /** Sends the peer how a call ended, without repeating it after an error. */
+    /**
+     * Tells the peer how a call ended. Not repeated after an error, because the call journal does
+     * that.
+     */
     terminal(peer: Did, record: CallTerminal): Promise<number> {
       const isMissed = record.result === CallResult.CALL_RESULT_MISSED;
       const type = isMissed ? CALL_MSG_TYPE.MISSED : CALL_MSG_TYPE.HANGUP;

@@ -19,7 +19,7 @@ export interface IncomingOwnershipPorts {
 export function createIncomingOwnership(ports: IncomingOwnershipPorts) {
   let allowsCalls = true;
 
-  /** A second call has to appear on the same screen as the first one. */
+  /** Whether a second call is ringing, which has to appear on the same screen as the first one. */
   function isSecondRinging(): boolean {
     const { calls } = deriveLocalCallView(ports.readViewSources(), serverTimeNow());
     return calls.some(

@@ -104,7 +104,8 @@ function planEnd(
   if (kind === '1v1') {
     if (role === 'waiting') return [over, { do: 'rejectSecond' }];
     if (stage === 'ringing' || (isAnswering && !answered)) return [over, { do: 'reject', key }];
-    // Answering the second call already ends this one.
+    // If the user is answering a second call, the first one is already being ended, so it needs no
+    // hang-up.
     return acceptingSecond && !isAnswering ? [over] : [over, { do: 'hangup', key }];
   }
   if (stage === 'ringing' || isAnswering) return [over, { do: 'clearInvite' }];

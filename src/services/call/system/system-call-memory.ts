@@ -4,7 +4,9 @@ const MAX_ROWS = 64;
 
 export type SystemCallMemory = ReturnType<typeof createSystemCallMemory>;
 
-/** What the runner remembers about the system's call screen between two passes. */
+/**
+ * What must be remembered between two comparisons of the app's calls with the system's call screen.
+ */
 export function createSystemCallMemory() {
   const memo: ReconcileMemo = {
     inFlight: new Set(),

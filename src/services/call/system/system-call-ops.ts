@@ -8,7 +8,7 @@ import type { SystemCallOp } from './system-call-types';
 interface SystemCallOpsPorts {
   native: SystemCallUi;
   memory: SystemCallMemory;
-  /** Starts another comparison soon. */
+  /** Soon compares the app's calls with the system's call screen again. */
   schedule(): void;
 }
 

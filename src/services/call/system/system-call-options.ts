@@ -4,7 +4,7 @@ import type { IncomingCallHint } from '@/services/call/signals/incoming-call-hin
 import type { CallViewSources } from '@/services/call/view/local-call-view';
 import type { PresentedCall } from './system-call-types';
 
-/** What the runner reads and calls. `system-call-wiring` provides the real functions. */
+/** What `system-call-runner` reads and calls. `system-call-wiring` provides the real functions. */
 export interface SystemCallOptions {
   native: SystemCallUi;
   /** If true, the system's screen shows only the primary call. */
@@ -17,7 +17,7 @@ export interface SystemCallOptions {
   subscribe(listener: () => void): () => void;
   /** Whether the system should show incoming calls now. */
   owns(): boolean;
-  /** Whether the event with this reference still waits for a consumer. */
+  /** Whether the event with this reference still waits to be handled. */
   held(ref: string): boolean;
   /** Whether this call has ended and can't come back. */
   terminated(key: string): boolean;

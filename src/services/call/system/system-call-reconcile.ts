@@ -36,7 +36,9 @@ interface ReconcileInput {
   /** Whether this call has ended and can't come back. */
   terminated?(key: string): boolean;
   conferenceAnsweredElsewhere?(key: string): boolean;
-  /** Keys of calls that must not be changed now. */
+  /**
+   * Keys of second calls that the user is answering. They must not be changed until that is done.
+   */
   hold?: ReadonlySet<string>;
 }
 

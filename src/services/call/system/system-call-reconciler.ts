@@ -8,7 +8,10 @@ interface SystemCallReconcilerPorts {
   resolveSystemCallUi(): SystemCallUi | null;
 }
 
-/** Holds the current runner and its status. Systems without a call screen never have a runner. */
+/**
+ * Holds the runner that keeps the system's call screen in step with the app's calls. Systems
+ * without a call screen never have one.
+ */
 export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallReconcilerPorts) {
   const status = createSystemCallStatus(resolveSystemCallUi() !== null);
   const hostDeclines = createListeners('[callkit] host decline listener failed:');

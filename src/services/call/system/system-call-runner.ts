@@ -74,7 +74,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
       .catch(logFailure('[callkit] pass failed:'));
   }
 
-  /** Starts a pass when the next invite expires, because no event reports that. */
+  /** Compares the calls again when the next invite expires, because no event reports that. */
   function awaitDeadline(): void {
     clearTimeout(deadline);
     const now = serverTimeNow();
@@ -116,7 +116,10 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
     schedule();
   }
 
-  /** Carries out the effects. The system waits until it is told that the call has ended. */
+  /**
+   * Does in the app what the user's button press asks for. The system's screen keeps waiting until
+   * it is told that a call has ended.
+   */
   async function finish(
     { action, requestId }: SystemCallAction,
     effects: readonly SystemActionEffect[],
@@ -162,7 +165,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
   const stops = [native.onAction(act), options.subscribe(schedule)];
 
   return {
-    /** Runs a pass at once. */
+    /** Compares the app's calls with the system's call screen at once. */
     sync,
 
     /** Resolves to whether the system has accepted an outgoing call. */

@@ -40,7 +40,7 @@ export type SystemCallOp =
 
 export type SeenCall = Pick<PresentedCall, 'kind' | 'dir' | 'stage'>;
 
-/** What is remembered between two comparisons. */
+/** What is remembered between two comparisons of the app's calls with the system's call screen. */
 export interface ReconcileMemo {
   /** Keys of calls that were reported to the system, which hasn't answered yet. */
   inFlight: Set<string>;

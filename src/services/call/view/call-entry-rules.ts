@@ -58,7 +58,10 @@ export function shouldEnterCallOnMount(now: CallNow): boolean {
   return !(systemOwnsIncoming && phase === 'ringing');
 }
 
-/** Call this after each change, until it returns "done" or "push". */
+/**
+ * Decides whether the screen of a call opens that was already running at the start of the app. Call
+ * this after each change, until it returns "done" or "push".
+ */
 export function mountNavStep({
   appVisible,
   elapsedMs,

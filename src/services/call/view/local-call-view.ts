@@ -159,7 +159,10 @@ function otherMeeting({ conference, invite }: CallViewSources, now: number): Ent
   return isOther ? invitedMeeting(invite, now, false) : null;
 }
 
-/** An accepted invite that is already on the screen doesn't expire. */
+/**
+ * The meeting of the invite, or null if the invite has expired. An accepted one that is already on
+ * the screen doesn't expire.
+ */
 function invitedMeeting(invite: Invite, now: number, isShown: boolean): Entry | null {
   const { meetingId: key, mediaType, ts, autoJoin } = invite;
   const isFresh = now - ts <= INVITE_FRESH_MS;

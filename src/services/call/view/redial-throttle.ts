@@ -24,5 +24,5 @@ export function createRedialThrottle({ refillMs = REDIAL_REFILL_MS, burst = REDI
   };
 }
 
-/** Its keys are canonical DIDs. */
+/** Always pass canonical DIDs, because a person's DID can be written in several ways. */
 export const redialThrottle = createRedialThrottle();

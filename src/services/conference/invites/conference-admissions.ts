@@ -41,7 +41,7 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
     conferenceAdmissionConsumed: (meetingId: string, inviteId?: Uint8Array): boolean =>
       consumed.has(keyOf(meetingId, inviteId)),
 
-    /** The invite counts as used at once. Resolves when that is stored. */
+    /** Marks an invite as used, so that it doesn't ring again. Resolves when that is saved. */
     async consumeConferenceAdmission(meetingId: string, inviteId?: Uint8Array): Promise<void> {
       if (!account) throw new Error('conference admission account unavailable');
       consumed.add(keyOf(meetingId, inviteId));

@@ -46,7 +46,10 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
   const returnTo = createMeetingReturn(state, intake, ports);
   let bindings = 0;
 
-  /** Leaves the former identity's meeting, without a reason: the user has switched themselves. */
+  /**
+   * Leaves the former identity's meeting. The user is told no reason, because they have switched
+   * the identity themselves.
+   */
   async function leaveMeeting(): Promise<void> {
     const { meetingId, seededFromInvite } = conference.conferenceState();
     if (!meetingId) return;

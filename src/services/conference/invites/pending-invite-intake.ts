@@ -45,7 +45,7 @@ export interface InviteIntakePorts {
   /** Whether another person has added the identity to this group. */
   isUnaskedGroup(account: Did, groupId: string): Promise<boolean>;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
-  /** Fetches the group's present members from its store. */
+  /** Fetches the group's current members from its store. */
   refreshGroup(groupId: string, account: Did): Promise<unknown>;
   loadCall(): Promise<{ currentCallState: typeof currentCallState }>;
   loadIngress(): Promise<{
@@ -56,7 +56,7 @@ export interface InviteIntakePorts {
 
 export type PendingInviteIntake = ReturnType<typeof createPendingInviteIntake>;
 
-/** An invite that is being checked. The identity must still be signed in after each wait. */
+/** An invite that is being checked. After each wait, check that its identity is still signed in. */
 interface Arrival {
   invite: GroupMeetingInvite;
   originGroupId: string;
@@ -91,8 +91,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     state.pendingInvite()?.invite.meetingId === meetingId;
 
   /**
-   * Members of a group may always invite each other to its meetings. If another person has added
-   * the identity to the group, that holds only if the group's owner may call.
+   * Whether the invite may ring in the group's name. Members may always invite each other, but if
+   * another person has added the identity to the group, the group's owner must be allowed to call.
    */
   async function mayCallHere({ originGroupId, account }: Arrival): Promise<boolean> {
     if (!ports.isMyGroup(originGroupId)) return false;
@@ -156,12 +156,16 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return members.length === 0 || memberIn(members, inviterDid)?.status === 'active';
   }
 
-  /** Empty for strangers, whose invites must not ring in the group's name. */
+  /**
+   * The group in whose name an invite rings. Empty for strangers, who must not use the group's
+   * name.
+   */
   async function originOf(groupId: string, inviterDid: Did, account: Did): Promise<string> {
     // Private groups have no meetings. If their invites counted as the group's, they would ring
     // even where only contacts may call, and so tell the inviter who belongs to the group.
     if (groupId && (await ports.isPrivateGroup(groupId, account))) return '';
-    // The inviter may have joined the group while this phone was asleep.
+    // The inviter may have joined the group while this phone was asleep, so the list of members is
+    // fetched again.
     if (!speaksFor(groupId, inviterDid) && ports.isMyGroup(groupId)) {
       await ports
         .refreshGroup(groupId, account)
@@ -219,7 +223,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     const { meetingId, inviteWindow } = invite;
     if (!(await passes(arrival)) || !(await isFreeOfCalls(arrival))) return;
 
-    // Otherwise invites to a server that never answers would use up all connections.
+    // Limits the running checks for each inviter, because invites to a server that never answers
+    // would otherwise use up all connections.
     const endCheck = checks.take(inviterDid);
     if (!endCheck) return skip(invite, 'too-many-at-once');
     sequence += 1;
@@ -228,7 +233,10 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     const conference = await attend(arrival).finally(endCheck);
     const { session } = conference;
 
-    /** Drops this invite. If a newer one is for the same meeting, their session stays open. */
+    /**
+     * Drops this invite. If a newer invite is for the same meeting, the session that both share
+     * stays open.
+     */
     async function giveWay(reason: string, details?: object): Promise<void> {
       skip(invite, reason, details);
       const isShared = latestMeeting === meetingId && state.account() === account;

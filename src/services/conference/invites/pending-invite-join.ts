@@ -89,7 +89,7 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
   return {
     /**
      * Returns false if this device couldn't join. The invite then stays for another attempt, unless
-     * its time is over. Calls during a running attempt share its result.
+     * it has expired. Calls during a running attempt share its result.
      */
     async joinPendingInvite(): Promise<boolean> {
       const record = state.pendingInvite();

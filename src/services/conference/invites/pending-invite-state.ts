@@ -70,7 +70,9 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     observed?.channel.serverNow() ?? otherwise;
   const short = (meetingId: string): string => meetingId.slice(0, 8);
 
-  /** The button that the user pressed in the notification. `takePress` also clears it. */
+  /**
+   * The button that the user pressed in the meeting's notification. `takePress` also forgets it.
+   */
   const peekPress = (meetingId: string) => hints.peekMatchingAction(meetingId, sameCallRef);
   const takePress = (meetingId: string) => hints.takeMatchingAction(meetingId, sameCallRef);
 
@@ -151,11 +153,11 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     answerPendingConference,
 
     account: (): Did | null => account,
-    /** Changes the identity. The pending invite of the old one is removed. */
+    /** Switches to another identity. The pending invite of the old one is removed. */
     bindAccount(did: Did | null): void {
       elsewhere = null;
-      // This has to come before the change. Otherwise the end of the meeting would be noted for the
-      // new identity.
+      // Must come before the change. Otherwise the end of the old identity's meeting would be saved
+      // for the new one.
       clearPendingInvite();
       account = did;
     },
@@ -212,11 +214,17 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       if (autoJoin) answerPendingConference();
     },
 
-    /** Adds an invite back into the meeting in which the app ended. It joins by itself. */
+    /**
+     * Adds an invite to the meeting that this device was in when the app closed. The screen then
+     * joins without asking the user.
+     */
     noteReturn: (record: Omit<PendingConferenceInvite, 'autoJoin'>): void =>
       pending.set({ ...record, autoJoin: true }),
 
-    /** Call this if the user has accepted outside the app. */
+    /**
+     * Call this if the user has accepted the invite outside the app, so that the screen joins by
+     * itself.
+     */
     markPendingInviteAutoJoin(): void {
       const record = pending.get();
       if (!record || record.autoJoin || answeredAt.has(record)) return;
@@ -259,7 +267,9 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     },
 
     conferenceAnsweredElsewhere: (): AnsweredElsewhere | null => elsewhere,
-    /** Subscribers are told when the invite is removed, which has to follow. */
+    /**
+     * Subscribers aren't told here, because the caller removes the invite next, which tells them.
+     */
     noteAnsweredElsewhere(record: PendingConferenceInvite): void {
       elsewhere = { pending: record, conference: conference.conferenceState() };
     },

@@ -44,7 +44,7 @@ export interface MmsDistributorPorts {
   /** Undefined while the host isn't known. */
   hostDid(): Did | undefined;
   originGroupId?: string | undefined;
-  /** Whether a rekey creates a new secret. Otherwise it sends the present one again. */
+  /** Whether a rekey creates a new secret. Otherwise it sends the current one again. */
   rotationEnabled?: boolean;
   crypto: Pick<MediaCrypto, 'activeGenerations' | 'mmsOf' | 'newMms' | 'rekey' | 'remember'>;
   /** The key provider of the media room. Missing until this device has entered the room. */
@@ -218,7 +218,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     return undefined;
   }
 
-  /** Has to be called after entering the room. Returns false if there is no secret. */
+  /** Sets the media keys in a room that was just entered. Returns false if there is no secret. */
   async function reinjectCurrent(): Promise<boolean> {
     if (!ports.keyProvider()) {
       console.log('[mms] 补注入:尚无 KeyProvider(未入 room),跳过');
@@ -276,7 +276,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       tell({ kind: 'keyreq-denied', peerDid: did });
     },
 
-    /** Replaces the list without sending the secret to anybody. */
+    /** Replaces the list of members who may get the secret. Doesn't send it to anybody. */
     setRoster(recipients: readonly KeyRecipient[]): void {
       roster.clear();
       for (const { did, channel } of recipients) roster.set(canonicalDid(did), channel);
@@ -307,7 +307,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       await applyLocally(mms, first, localRecipients());
     },
 
-    /** Sets who else is in the room. */
+    /** Sets who else is in the room, because this device needs a media key for each of them. */
     setParticipants(dids: readonly Did[]): void {
       const present = new Set(dids.map(canonicalDid));
       present.delete(selfDid);

@@ -1,6 +1,6 @@
 import { logFailure } from '@/lib/errors';
 
-/** How long triggers are gathered after the first one. */
+/** How long triggers are gathered after the first one, so that one rekey serves them all. */
 export const REKEY_COALESCE_MS = 3000;
 
 export interface RekeyCoalescerOptions {
@@ -40,7 +40,7 @@ export function createRekeyCoalescer({
   async function runBatch(batch: string[]): Promise<void> {
     await run(batch).catch(logFailure(`[rekey-coalesce] 本批执行失败(${batch.length} 个触发):`));
     running = undefined;
-    // The time of these triggers was over while the last batch ran.
+    // These triggers became due while the last batch was still running.
     if (pending.size > 0 && !timer) flush();
   }
 

@@ -44,7 +44,10 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
   }
 
   return {
-    /** Returns the open session of the meeting if there is one, whatever the other fields say. */
+    /**
+     * If the meeting already has an open session, returns that one and ignores the request's other
+     * fields.
+     */
     openConferenceSession(request: ConferenceSessionRequest): Promise<ConferenceSession> {
       const { meetingId } = request;
       const known = sessions.get(meetingId);

@@ -35,7 +35,10 @@ interface ConferenceJoinPorts {
   runtimes: Pick<typeof ConferenceRuntimes, 'buildConferenceRuntime' | 'discardConferenceRuntime'>;
 }
 
-/** If joining fails, the session stays open, except after a runtime was built with it. */
+/**
+ * Joins a group meeting. If that fails, the session stays open for another attempt, except after a
+ * runtime was built with it.
+ */
 export const createConferenceJoin =
   ({ runtimes }: ConferenceJoinPorts) =>
   async (request: JoinRequest): Promise<JoinedMeeting> => {

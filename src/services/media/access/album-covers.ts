@@ -5,8 +5,8 @@ import { type FileInfo, fileSystem } from '@/platform/storage/file-system';
 import { type CoverOptions, extractWithRetry, shareCoverTask } from '@/services/media/video-covers';
 import { utf8 } from '@/services/store/bytes';
 
-// Covers for the videos in the phone's library. They are kept on disk, and the oldest are deleted
-// once there are many.
+// This module makes covers for the videos in the phone's library. They are kept on disk, and the
+// oldest are deleted once there are many.
 
 export const ALBUM_COVER_MAX_FILES = 500;
 export const ALBUM_COVER_MAX_BYTES = 30 * 1024 * 1024;

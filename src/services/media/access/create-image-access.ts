@@ -28,7 +28,7 @@ export function createImageAccess({ identity, resolveImage }: ImageAccessPorts):
         if (signal?.aborted) throw imageCancelled();
         return uri;
       }
-      // The user's own picture, which isn't uploaded yet.
+      // A picture without a reference is the user's own and isn't uploaded yet.
       if (!localUri) return null;
       const uri = readableLocalVideo(localUri);
       if (!uri) throw new Error('ERR_IMAGE_LOCAL_MISSING');

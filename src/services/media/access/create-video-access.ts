@@ -40,8 +40,8 @@ export function createVideoAccess(
     },
 
     resolveAlbumVideoCover: async (uri, modificationTime, options) =>
-      // A video that was chosen in a browser is only available until the page closes, and its cover
-      // must not be kept any longer.
+      // A video that was chosen in a browser is only available until the page closes. Its cover
+      // isn't stored, because it must not be kept any longer.
       isPicked(uri)
         ? asAddress(await videoCover(uri, options))
         : resolveAlbumVideoCover(uri, modificationTime, options),

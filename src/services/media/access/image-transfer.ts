@@ -54,8 +54,8 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
       const url = await step(presignMedia(mediaKey(sha256), 'get'));
       return downloadImageCiphertext(url, size + SEAL_BYTES, report, signal);
     };
-    // The download is repeated after a failure. Otherwise a failed preview would stay grey until
-    // the chat is opened again.
+    // The download is repeated after network errors. Otherwise a failed preview would stay grey
+    // until the chat is opened again.
     const ciphertext = await step(startTransferNetwork('download_object', download, signal).result);
     const keys = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
     const bytes = await step(openLargeMedia(ciphertext, keys, { consume: true }));

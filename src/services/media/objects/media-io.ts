@@ -6,8 +6,8 @@ import { assertTransferActive } from '@/services/media/transfer/transfer-cancell
 import { transferRequests } from '@/services/media/transfer/transfer-requests';
 import { withTemporaryFile } from './temporary-file';
 
-// Uploads and downloads whole objects at presigned addresses. The functions here never repeat a
-// failed request.
+// This module uploads and downloads whole objects at presigned addresses. It never repeats a failed
+// request.
 
 let files = 0;
 

@@ -55,7 +55,8 @@ export interface MediaOutgoingPorts {
   persistMsg(conversationId: string, message: ChatMessage): Promise<void>;
   persistDelMsg(conversationId: string, id: MessageRowId): void;
   /**
-   * Remembers deleted group messages, because groups return the messages that were sent to them.
+   * Remembers deleted group messages, because groups also deliver own messages back to their
+   * sender.
    */
   noteDeleted(messages: readonly ChatMessage[]): void;
   /** Deletes the files that deleted messages have left on this device. */

@@ -342,7 +342,7 @@ test('nothing goes on for an identity that has left, whose copies stay', async (
   );
   expect(messages()).toEqual([former]);
 
-  // The identity signs in again, and out again while the copy is checked.
+  // The user tries again, but signs out while the copy is being checked.
   state.replace('c1', (entry) => ({
     ...entry,
     messages: entry.messages.map((each) => ({ ...each, status: 'failed' })),

@@ -34,7 +34,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
     const copies = messages.flatMap(({ pendingMediaUris = [], mediaUris = [], mediaUri }) => [
       ...pendingMediaUris,
       ...mediaUris,
-      // A sent video still has its copy at the address that it was sent from.
+      // For a sent video, `mediaUri` still names the copy from which it was sent.
       ...(mediaUri ? [mediaUri] : []),
     ]);
     if (copies.length === 0) return;

@@ -35,7 +35,10 @@ export function createMessageResend(
   ports: Ports,
   { start, rows }: Sending,
 ): MessageCommands['resend'] {
-  /** For messages whose media are uploaded, so that only the relay must still accept them. */
+  /**
+   * Prepares a message whose media are already uploaded, so that only the relay must still accept
+   * it.
+   */
   const prepareUploaded =
     ({ id, text, mediaSendSeq }: ChatMessage, reuseSeq?: number): Prepare =>
     async (send) => {

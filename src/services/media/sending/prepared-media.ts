@@ -41,8 +41,8 @@ export async function keepSources(send: MediaSend): Promise<void> {
 }
 
 /**
- * Browsers forget chosen files when the page closes, and phones may empty their cache folder, where
- * recordings are.
+ * Whether the file may vanish before it is sent. Browsers forget chosen files when the page closes,
+ * and phones may empty their cache folder, where recordings are.
  */
 const mayVanish = (uri: string): boolean => isPicked(uri) || uri.startsWith(fileSystem.cacheFolder);
 

@@ -116,7 +116,8 @@ test('an upload that failed goes on where it stopped, and keeps nobody from a do
   const { refs, size } = await transfer.uploadMediaChunks(uri, options);
   expect([size, refs.map((ref) => ref.size)]).toEqual([bytes.length, [MEDIA_CHUNK_BYTES, 1]]);
   expect(store.asked.map((request) => request.slice(0, 3))).toEqual(['PUT', 'GET', 'PUT', 'PUT']);
-  // The next upload of the same file belongs to another message.
+  // After a success nothing is continued: the next upload of the same file starts from the
+  // beginning, because it belongs to another message.
   await transfer.uploadMediaChunks(uri, options);
   expect(store.asked).toHaveLength(6);
   expect(leftovers()).toEqual([]);

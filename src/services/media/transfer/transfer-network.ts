@@ -8,7 +8,10 @@ import { isRetryableTransferNetworkError } from './transfer-storage';
 
 const MOST_ATTEMPTS = 3;
 const RETRY_MS = 500;
-/** Leaving a WiFi or an elevator interrupts a phone's connection for some seconds. */
+/**
+ * A phone may be offline this long before a request fails, because leaving a WiFi or an elevator
+ * interrupts its connection for some seconds.
+ */
 const MOST_OFFLINE_MS = 15_000;
 
 export interface NetworkStage<T> {

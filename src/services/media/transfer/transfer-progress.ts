@@ -1,5 +1,5 @@
 /**
- * A repeated request starts at 0 again, but the reported progress never decreases. Nothing is
+ * Reports progress that never decreases, although a repeated request starts at 0 again. Nothing is
  * reported after an abort.
  */
 export function risingProgress(

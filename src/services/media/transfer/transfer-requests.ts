@@ -7,7 +7,10 @@ import { assertTransferActive, transferCancelled } from './transfer-cancellation
 import { transferIo } from './transfer-io';
 import type { TransferWorkspace } from './transfer-workspace';
 
-/** A refused download can deliver an error text that is longer than the expected chunk. */
+/**
+ * A download may exceed its expected size by this much, because the error text of a refused one can
+ * be longer than the chunk.
+ */
 const MOST_SURPLUS_BYTES = 1024 * 1024;
 
 /** Called with a number from 0 to 1. */

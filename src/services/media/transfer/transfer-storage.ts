@@ -1,8 +1,8 @@
 import { hasCode, messageOf } from '@/lib/errors';
 import { ServiceError } from '@/services/http/service-error';
 
-// Finds the cause of a failed transfer: a full disk, a missing file, or a network error that may
-// pass.
+// This module finds the cause of a failed transfer: a full disk, a missing file, or a network error
+// that may pass.
 
 /** The space that must stay free after a transfer. */
 export const TRANSFER_STORAGE_RESERVE_BYTES = 8 * 1024 * 1024;

@@ -71,7 +71,7 @@ export function createTransferUpload(ports: UploadPorts) {
       assertTransferActive(signal);
       stage = 'seal_stage_chunk';
       const begunAt = performance.now();
-      // The chunk that is being uploaded and the next one.
+      // Space is needed for two encrypted chunks: the one that is being uploaded and the next one.
       const sealedBytes = 2 * (Math.min(MEDIA_CHUNK_BYTES, size) + SEAL_BYTES);
       io.assertTransferSpace(sealedBytes + TRANSFER_STORAGE_RESERVE_BYTES, stage);
       const length = Math.min(MEDIA_CHUNK_BYTES, size - offset);

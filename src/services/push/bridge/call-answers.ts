@@ -12,7 +12,9 @@ type Answer = BannerPress['kind'];
  * How long the system is asked to keep the app running, so that the answer can reach the caller.
  */
 const CARRY_OUT_MS = 20_000;
-/** The highest age of an answer that was given before its call arrived. */
+/**
+ * If the user answers a call whose invite hasn't arrived yet, the answer expires after this time.
+ */
 const ANSWER_FRESH_MS = 60_000;
 
 export type CallAnswers = ReturnType<typeof createCallAnswers>;
@@ -35,7 +37,7 @@ export function createCallAnswers({
   const callHere = () => calls.currentCallState().meetingId;
   const inviteHere = () => meetings.meetingInviteForAction()?.invite.meetingId;
 
-  /** Does nothing if the call or invite has ended in the meantime. */
+  /** Accepts or declines the call or invite, unless it has ended in the meantime. */
   function carryOut(answer: Answer, meetingId: string): void {
     if (callHere() === meetingId) {
       const { accept, reject } = calls.callActions;
@@ -68,9 +70,9 @@ export function createCallAnswers({
         await foreground.stopRing();
         const goesOn = answer === 'accept' && callHere() === here;
         carryOut(answer, here);
-        // An accepted call keeps its hint, because it still counts as ringing until the microphone
-        // is allowed, and would be shown again. It also keeps the foreground service. Meetings
-        // start a service of their own.
+        // The push's hint about an accepted call is kept, because the call still counts as ringing
+        // until the microphone is allowed, and would be shown again. The foreground service is also
+        // kept. Meetings start a service of their own.
         if (goesOn) return;
         incomingCallHints.withdrawMatching(here, sameCallRef);
         await foreground.end();

@@ -136,8 +136,8 @@ export function createCallBanners(
         stopRinging: async () => void (isOver && (await foreground.stopRing())),
         stopForeground: async () => void (isOver && !view.live && (await foreground.end())),
       },
-      // These calls haven't started to ring yet, because that takes a moment after their invite
-      // arrives.
+      // The pushes of `awaitedRefs` stay, because a call only starts to ring a moment after its
+      // invite has arrived.
       [...pushRingHolderKeys(view), ...awaitedRefs()],
     );
   }

@@ -125,7 +125,10 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     pushLog('call', 'info', 'push task released', { ctx });
   }
 
-  /** Returns whether the push's call rings now. */
+  /**
+   * Shows the push's call and rings, if the settings allow that. Returns whether the call itself
+   * rings now.
+   */
   async function takeIn(envelope: PushEnvelope, target: Did): Promise<boolean> {
     const { ref, ts: eventAt, kind, sender } = envelope;
     const endNative = (ended: string) => resolveSystemCallUi()?.end(ended, 'remote', true);
@@ -134,7 +137,8 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     // inviter chooses the group that the push names, so it must be one of the user's own.
     const groupName = sender?.groupName;
     const isOfOwnGroup = () => !!groupName && ports.sessions.hasGroupNamed(groupName);
-    // If the push has just started the app, the chats are only loaded during the second check.
+    // The groups are checked twice: if the push has just started the app, the chats are only loaded
+    // in between.
     const isAllowed =
       !sender || isOfOwnGroup() || (await ports.mayCall(target, sender.did)) || isOfOwnGroup();
     const isWanted = isAllowed && (await choices.wants('call', target));
@@ -164,7 +168,7 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
   return {
     async onCall(envelope: PushEnvelope, target: Did): Promise<void> {
       const { ref } = envelope;
-      // The same push has arrived twice.
+      // The push may arrive twice, but must ring only once.
       if (awaited.has(ref)) return;
       awaited.add(ref);
       const rings = await takeIn(envelope, target).finally(() => awaited.delete(ref));

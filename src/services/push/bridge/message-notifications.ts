@@ -73,7 +73,8 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       const isUnread = sessions.isUnread(messageIdFromRef(ref) ?? '');
       return isUnread === false || (isUnread === true && sessions.isRead(id));
     });
-    // These notifications stand for a whole conversation, and their ids are session ids.
+    // The notifications in `own` stand for a whole conversation each, and their ids are session
+    // ids.
     for (const id of own) {
       if (sessions.isRead(id) && own.delete(id)) await presenter.dismiss(id).catch(() => {});
     }
@@ -158,7 +159,10 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   return {
     syncBadge,
 
-    /** To be called when a message has arrived in a 1:1 chat. */
+    /**
+     * Notifies the user of a message in a 1:1 chat, unless they are looking at the app or a push
+     * has already done so.
+     */
     notifyIncomingWhenBackground: ({
       peerDid,
       ref,
@@ -168,9 +172,9 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     }): Promise<void> => notify(ref, peerDid, { kind: 'msg' }, messageIdFromRef(ref) ?? ''),
 
     /**
-     * To be called when a message has arrived in a group. Does nothing if there is a push service,
-     * which notifies by itself. Otherwise each group gets one notification, because many messages
-     * can arrive at once.
+     * Notifies the user of new messages in a group. Does nothing if there is a push service, which
+     * notifies by itself. Otherwise each group gets one notification, because many messages can
+     * arrive at once.
      */
     async notifyGroupWhenBackground(conversationId: string): Promise<void> {
       const sessionId = sessions.idOf(conversationId);
@@ -178,7 +182,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       await groupRuns.run(sessionId, () => notifyGroup(sessionId));
     },
 
-    /** To be called when a call has ended and its record is in the chat. */
+    /** Notifies the user of a call that has ended, if its record in the chat is unread. */
     async notifyCallRecord({
       ref,
       notificationRef = ref,

@@ -24,7 +24,10 @@ export function registerNativeNotificationEvents(
     await answer(action, id).catch(logFailure('[push/voip] 处理来电通知按键失败:'));
   }
 
-  /** Some systems report the same press again whenever the app is opened. */
+  /**
+   * Handles the press that has opened the app. Repeats are ignored, because some systems report the
+   * same press whenever the app is opened.
+   */
   async function hearLaunch(): Promise<void> {
     const press = await notifications.takeLaunchPress();
     if (!press) return;

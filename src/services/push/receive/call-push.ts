@@ -97,8 +97,8 @@ export async function handleCallPush(
     return { ok: false, reason: 'expired' };
   }
 
-  // This must happen before the first wait. Otherwise an invite that arrives in the meantime would
-  // be shown a second time.
+  // Must be called before the first wait. Otherwise an invite that arrives in the meantime would be
+  // shown a second time.
   incomingCallHints.markPresented(ref);
   noteWindow('open');
   await ports

@@ -137,7 +137,8 @@ async function notify(
     return done('muted');
   }
   if (!session) return done('presented');
-  // With the conversation in the record, opening it removes the notification.
+  // The conversation is added to the notification's record, so that opening the conversation
+  // removes the notification.
   await ledger.attachSession(ref, session).catch(logFailure('[push] 回填会话失败:'));
   if (await ports.isMuted(target, session).catch(() => false)) {
     console.warn('[push] 该会话已静音但仍收到推送（服务端未挡），撤回通知');

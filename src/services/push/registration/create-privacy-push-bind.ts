@@ -121,7 +121,7 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     registerPrivacyBind: register,
 
     /**
-     * Registers the identity's present private groups and those that it joins later. Returns a
+     * Registers the identity's current private groups and those that it joins later. Returns a
      * function that ends this.
      */
     followPrivateGroups(did: Did): () => void {

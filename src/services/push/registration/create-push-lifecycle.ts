@@ -8,7 +8,10 @@ import type { RegistrationResult } from './registration-result';
 
 const PENDING_UNBINDS_KEY = 'push.token.unbind.pending.v1';
 
-/** Gives the connections enough time to come back. */
+/**
+ * A failed registration is repeated this long after the app was opened, so that the connections
+ * have come back.
+ */
 const FOREGROUND_RETRY_DELAY_MS = 15_000;
 const FOREGROUND_RETRY_MIN_INTERVAL_MS = 5 * 60_000;
 
@@ -53,8 +56,8 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
   }
 
   /**
-   * The subscription lasts until the app ends. Without a push service, the next sign-in tries
-   * again.
+   * Registers again whenever the push service changes the token, until the app ends. Without a push
+   * service, the next sign-in tries again.
    */
   async function followTokenRefreshes(): Promise<void> {
     refreshes ??= ports
@@ -119,8 +122,8 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
 
   return {
     /**
-     * To be called when an identity signs in, or with null after signing out. Never fails, because
-     * the app also works without pushes.
+     * Registers the identity that has just signed in for pushes. Pass null after signing out. Never
+     * fails, because the app also works without pushes.
      */
     async bindPushAccount(did: Did | null): Promise<void> {
       tellPhone(did);

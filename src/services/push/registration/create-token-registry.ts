@@ -132,7 +132,9 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
 
   const register = (did: Did): Promise<RegistrationResult> => resultOf(write(did), logRefusal);
 
-  /** Identities that fail temporarily become the new list of pending ones. */
+  /**
+   * Registers these identities. Those that fail temporarily become the new list of pending ones.
+   */
   async function registerEach(dids: readonly Did[]): Promise<Map<Did, RegistrationResult>> {
     const results = new Map<Did, RegistrationResult>();
     for (const did of dids) results.set(did, await register(did));

@@ -15,8 +15,7 @@ import { acquirePushToken, tokenRegistry } from './token-registry';
 
 export const { followPrivateGroups } = createPrivacyPushBind({
   groups: {
-    // Only the conversation knows whether a group is private. It is created right after the group
-    // appears in the list of groups.
+    // Asks the conversations, because the list of groups doesn't tell which groups are private.
     privateGroupIds: () =>
       getConversations().flatMap(({ kind, groupId }) =>
         kind === 'privacy' && groupId && getMyGroup(groupId) ? [groupId] : [],

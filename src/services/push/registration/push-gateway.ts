@@ -65,8 +65,8 @@ export async function getPushKey(did: Did): Promise<PushKey> {
 }
 
 /**
- * If the store refuses the signature because of its time, the request isn't repeated with a new
- * one: an earlier copy of it may already have been accepted.
+ * Registers a device's push token. If the store refuses the signature because of its time, the
+ * request isn't repeated with a new one: an earlier copy of it may already have been accepted.
  */
 export async function putPushToken(session: DeviceSession, entry: PushTokenEntry): Promise<void> {
   const { did } = session;

@@ -14,7 +14,8 @@ export const tryLater = (reason: string) => new CodedError(LATER, reason);
 export const giveUp = (reason: string) => new CodedError(NEVER, reason);
 
 /**
- * Turns an error of one step into one of these two: `await load().catch(failing(tryLater, '…'))`.
+ * Turns any error of one step into `tryLater` or `giveUp`, for example `await
+ * load().catch(failing(tryLater, '…'))`.
  */
 export const failing =
   (end: typeof tryLater, text: string) =>
@@ -23,7 +24,8 @@ export const failing =
   };
 
 /**
- * Turns these two errors into results. Unexpected ones, such as a broken storage, are still thrown.
+ * Turns the errors `tryLater` and `giveUp` into results. Unexpected ones, such as a broken storage,
+ * are still thrown.
  */
 export async function resultOf(
   registration: Promise<{ skipped: boolean; ver: number }>,
