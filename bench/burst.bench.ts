@@ -88,8 +88,9 @@ async function play(folder: string): Promise<Played> {
   await screen.press(friend.did.slice(-3));
   const field = page.getByRole('textbox', { name: '输入消息' });
   await field.click();
-  // The app is still busy for a while after its start.
+  // After its start, the app is busy for a while, and asks the stores about each conversation.
   await pause(sized(5000, 0));
+  await page.waitForLoadState('networkidle');
   await browser.send('Emulation.setCPUThrottlingRate', { rate: SLOWED });
   let quietKeys = 0;
   const quietKeyMs = await typeUntil(() => ++quietKeys > QUIET_KEYS);

@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { hlcEncode10 } from '@/services/relay/addresses';
-import { bytesToB64 } from '@/services/store/bytes';
+import { bytesToB64, hexToB64 } from '@/services/store/bytes';
 import { test } from '../kit.ts';
 import { SLOW } from './callers.ts';
 import { join, textsOf } from './person.ts';
@@ -95,3 +95,45 @@ test.for([
     await expect.poll(() => textsOf(cat, dan), SLOW).toEqual(['one', 'two']);
   },
 );
+
+test('a store that calls a member removed hides their texts only while it lies', async ({
+  network,
+  startPhone,
+}) => {
+  const [eva, fox] = await join(startPhone, 'eva', 'fox');
+  const group = await fox.phone.makeGroup('Walks', [eva.did]);
+  const texts = ['one', 'two', 'three'];
+  for (const text of texts) {
+    await fox.phone.write(group, text);
+    await eva.phone.received(group, text);
+  }
+  /** Starts the phone again, and returns what the group shows whenever it is looked at. */
+  async function restart() {
+    await eva.phone.stop();
+    await eva.phone.start();
+    await eva.phone.sync();
+    return async () => {
+      await eva.phone.glanceAtGroup(group);
+      return (await eva.phone.talk(group)).map(({ text }) => text).slice(1);
+    };
+  }
+
+  const self = hexToB64(eva.did.slice('did:zq:'.length));
+  const ends = [
+    network.lie('/v1/groups/members/list', ({ members, ...reply }) => ({
+      ...{ ...reply, membersRevision: '99' },
+      members: (members as { memberDid: string }[]).map((member) =>
+        member.memberDid === self ? member : { ...member, status: 'MEMBER_STATUS_REMOVED' },
+      ),
+    })),
+    // The first message of each page stays, because a store that has none seems to have forgotten
+    // the group. The phone asks twice, so it finds the first two texts.
+    network.lie('/v1/messages', ({ messages, ...reply }) => ({
+      ...reply,
+      messages: (messages as object[]).slice(0, 1),
+    })),
+  ];
+  await expect.poll(await restart(), SLOW).toEqual(['one', 'two']);
+  for (const end of ends) end();
+  await expect.poll(await restart(), SLOW).toEqual(texts);
+});

@@ -1,9 +1,9 @@
 import { logFailure } from '@/lib/errors';
 import { refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
-import { refreshAccountPrefs } from '@/state/account-prefs';
 import { authSnapshot, refreshAccountConvPrefs, refreshWalletCreationChain } from '@/state/chats';
 import { hydrateMyProfileFromServer } from '@/state/my-profile';
+import { refreshAccountPrefs } from '@/state/refresh-account-prefs';
 
 /**
  * Does what the account runtime does when the app comes to the front, but waits for the end: then

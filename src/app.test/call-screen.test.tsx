@@ -109,8 +109,7 @@ test('whoever calls in vain learns why, and can call again', async () => {
   const { screen, button, isAt } = await open();
   call({ phase: 'calling', isCaller: true });
   await isAt(`/call/${MEETING}`);
-  // `inVain` means that the phone has ended the call, not the user.
-  call({ phase: 'ending', isCaller: true, localHangup: true, inVain: true });
+  call({ phase: 'ending', isCaller: true, localHangup: true, endedByApp: true });
   const outcome = { result: 'busy', peerDid: BEN, mediaType: 'audio' } as const;
   showCall({ outcome, call: noCall() });
   await expect.element(screen.getByText('线路繁忙')).toBeVisible();

@@ -1,5 +1,6 @@
 import { router } from 'expo-router';
 import { AccountIcon } from '@/components/account/account-icon';
+import { QUESTIONS } from '@/components/account/sign-in/confirm-new-identity';
 import { IdentityExists } from '@/components/account/sign-in/identity-exists';
 import { WalletIcon } from '@/components/account/wallet/wallet-icon';
 import { AuthScreen, Screen } from '@/components/ui/screen';
@@ -13,11 +14,18 @@ const MESSAGES = {
   google: { none: '该 Google 账号尚未创建身份', cooldown: '该 Google 账号已注销' },
 };
 
+const SUBTITLES = {
+  none: undefined,
+  cooldown: '等待 24 小时才能再次创建',
+  unregistered: QUESTIONS.unregistered.text,
+};
+
 /** Shown after a sign-in for which there is no identity to recover. */
 export default function AccountStatusScreen() {
   const { kind, method: from, wallet = '' } = useRouteParams<'kind' | 'method' | 'wallet'>();
   const method = from === 'wallet' || from === 'apple' ? from : 'google';
-  const isRevoked = kind === 'cooldown';
+  const status = kind === 'cooldown' || kind === 'unregistered' ? kind : 'none';
+  const isRevoked = status === 'cooldown';
 
   function create() {
     if (method === 'wallet') router.replace({ pathname: '/register-wallet', params: { wallet } });
@@ -36,8 +44,10 @@ export default function AccountStatusScreen() {
               <AccountIcon method={method} size={64} color={C.textSlate} />
             )
           }
-          message={MESSAGES[method][isRevoked ? 'cooldown' : 'none']}
-          subtitle={isRevoked ? '等待 24 小时才能再次创建' : undefined}
+          message={
+            status === 'unregistered' ? QUESTIONS.unregistered.title : MESSAGES[method][status]
+          }
+          subtitle={SUBTITLES[status]}
           cta={isRevoked ? '返回' : '创建身份'}
           onLogin={isRevoked ? goBack : create}
         />

@@ -38,7 +38,7 @@ function Expiry({ target }: { target: InviteExpiryTarget }) {
   const t = useT();
   const [toast, showToast] = useToast();
   const invite = useInviteExpiry(target, showToast);
-  const { isReplaced, expiry, hasFailed, retry, consider, choose } = invite;
+  const { isReplaced, expiry, hasFailed, retry, preview, choose } = invite;
   if (isReplaced) return <NotAvailable />;
   return (
     <View style={styles.page}>
@@ -46,7 +46,7 @@ function Expiry({ target }: { target: InviteExpiryTarget }) {
         {expiry !== undefined && (
           <View style={styles.content}>
             <SettingsCard>
-              <ExpirySlider days={expiry.days} onTry={consider} onPick={choose} />
+              <ExpirySlider days={expiry.days} onTry={preview} onPick={choose} />
               <SettingsRow label="到期时间" value={dueText(expiry.until, t)} last />
             </SettingsCard>
           </View>

@@ -8,7 +8,7 @@ import { useRouteParams } from '@/hooks/use-route-params';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { goHome } from '@/navigation/go-root';
-import { keepSignedInSession } from '@/services/auth/local-identity';
+import { reactivateSignedInDevice } from '@/services/auth/local-identity';
 import { activateDeviceSession, refreshDeviceActive } from '@/services/e2ee/device-session';
 import { registerWithZkProof, takePendingZkRegister } from '@/services/identity';
 import { login } from '@/state/chats';
@@ -26,7 +26,7 @@ export default function ZkLoginScreen() {
     let isLeft = false;
     async function create({ material, jwt, kind, iss }: typeof pending & object) {
       const created = await registerWithZkProof(material, jwt, kind, iss);
-      await keepSignedInSession(created.did);
+      await reactivateSignedInDevice(created.did);
       if (!isLeft) setDid(created.did);
     }
     create(pending).catch((error) => {

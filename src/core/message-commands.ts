@@ -179,8 +179,14 @@ interface IncomingCommands {
       },
     groupName?: string,
   ): void;
-  /** Removes a message that the group's server has refused. If it is sent again, it reappears. */
-  dropRefusedMessage(conversationId: string, id: MessageRowId): void;
+  /**
+   * Takes a text that the group's server seems to have refused out of the chat. It reappears if it
+   * is sent again, or with `returnTexts`.
+   */
+  setTextAside(conversationId: string, id: MessageRowId): void;
+  textsSetAside(conversationId: string): Promise<ChatMessage[]>;
+  /** Shows texts again that were set aside. They don't count as new. */
+  returnTexts(conversationId: string, ids: readonly MessageRowId[]): Promise<void>;
   markSentDelivered(
     peer: Did,
     marks: readonly ReceiptMark[],

@@ -5,8 +5,7 @@ interface Shown {
   kind: 'ok' | 'err';
   /** In milliseconds, from the start of the fade-in to the start of the fade-out. */
   duration: number;
-  /** A new number makes the toast appear again, even with the same message. */
-  count: number;
+  timesShown: number;
 }
 
 type Look = Partial<Pick<Shown, 'kind' | 'duration'>>;
@@ -23,7 +22,7 @@ export function useToast(usualMs = 1200) {
   function show(message: string, { kind = 'ok', duration = usualMs }: Look = {}): void {
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setToast(undefined), duration + FADE_MS);
-    setToast((before) => ({ message, kind, duration, count: (before?.count ?? 0) + 1 }));
+    setToast((before) => ({ message, kind, duration, timesShown: (before?.timesShown ?? 0) + 1 }));
   }
 
   return [toast, show] as const;

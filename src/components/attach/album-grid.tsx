@@ -26,11 +26,7 @@ interface Props {
   assets: readonly MediaAsset[];
   picked: readonly MediaAsset[];
   isLoading: boolean;
-  /**
-   * The height to keep free below the last row, because a half-open sheet ends below the screen's
-   * edge.
-   */
-  freeBottom: number;
+  bottomPadding: number;
   onCamera: () => void;
   onChoose: () => void;
   onToggle: (asset: MediaAsset) => void;
@@ -65,7 +61,7 @@ export function AlbumGrid({ assets, picked, isLoading, ...props }: Props) {
       renderItem={({ item }) => cellOf(item)}
       numColumns={COLUMNS}
       getItemLayout={(_, index) => ({ index, length: row, offset: index * row })}
-      contentContainerStyle={{ paddingBottom: props.freeBottom }}
+      contentContainerStyle={{ paddingBottom: props.bottomPadding }}
       showsVerticalScrollIndicator={false}
       initialNumToRender={6}
       maxToRenderPerBatch={4}

@@ -74,6 +74,10 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
   const [caption = '', setCaption] = useLockProofState(captions);
   const captionField = useRef<TextInput>(null);
   const [card, setCard] = useState<Contact>();
+  /**
+   * How far the half-open sheet reaches below the screen's edge. The lists keep this height free at
+   * their end, so that their last rows can be seen.
+   */
   const [drop] = useState(Math.round(height * DROP_SHARE));
   const sheet = useSheetDrag({ drop, onClose });
   useBackPress(true, onClose);
@@ -104,7 +108,7 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
         assets={album.assets}
         picked={album.picked}
         isLoading={album.isLoading}
-        freeBottom={drop}
+        bottomPadding={drop}
         onCamera={props.onCamera}
         onChoose={() =>
           reselectMediaLibraryPermission('chat').catch(logFailure('[album] 选择照片失败:'))
@@ -120,7 +124,7 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
     ),
     file: (
       <FilePickerView
-        freeBottom={drop}
+        bottomPadding={drop}
         onBackToAlbum={() => changeTab('photo')}
         onSystemFile={props.onSystemFile}
         onSendRecentFile={props.onSendRecentFile}
@@ -128,7 +132,7 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
     ),
     contact: (
       <ContactPickerView
-        freeBottom={drop}
+        bottomPadding={drop}
         indexBarShift={sheet.offset.interpolate({
           inputRange: [0, drop],
           outputRange: [0, -drop / 2],

@@ -17,11 +17,7 @@ interface Props {
   /** Moves the index letters, so that they stay in the middle of the visible part of the list. */
   indexBarShift?: number | Animated.AnimatedInterpolation<number>;
   onSearchFocus?: () => void;
-  /**
-   * The height to keep free below the last contact, because a half-open sheet ends below the
-   * screen's edge.
-   */
-  freeBottom?: number;
+  bottomPadding?: number;
 }
 
 /** The list of all contacts, with a search field, for picking one. */

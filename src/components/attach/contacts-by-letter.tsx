@@ -25,11 +25,7 @@ interface Props {
   hasIndexBar?: boolean;
   /** Moves the index letters, so that they stay in the middle of the visible part of the list. */
   indexBarShift?: number | Animated.AnimatedInterpolation<number>;
-  /**
-   * The height to keep free below the last contact, because a half-open sheet ends below the
-   * screen's edge.
-   */
-  freeBottom?: number;
+  bottomPadding?: number;
 }
 
 /** Contacts to pick from, with index letters at the side. */
@@ -39,7 +35,7 @@ export function ContactsByLetter({
   headerHeight,
   hasIndexBar = true,
   indexBarShift = 0,
-  freeBottom,
+  bottomPadding,
 }: Props) {
   const counts = sections.map(({ data }) => data.length);
   const slotAt = layoutFromLengths(
@@ -64,7 +60,7 @@ export function ContactsByLetter({
           </View>
         )}
         getItemLayout={(_, index) => slotAt(index)}
-        contentContainerStyle={{ paddingBottom: freeBottom }}
+        contentContainerStyle={{ paddingBottom: bottomPadding }}
         initialNumToRender={16}
         keyboardShouldPersistTaps="always"
         onScroll={onScroll}

@@ -20,11 +20,7 @@ import { identityContext } from '@/state/identity-context';
 import { C, R, S } from '@/theme/tokens';
 
 interface Props {
-  /**
-   * The height to keep free below the last row, because a half-open sheet ends below the screen's
-   * edge.
-   */
-  freeBottom?: number;
+  bottomPadding?: number;
   onBackToAlbum: () => void;
   onSystemFile: () => void;
   /**
@@ -43,7 +39,7 @@ export function FilePickerView(props: Props) {
   return <FilePickerContent key={generation} {...props} />;
 }
 
-function FilePickerContent({ freeBottom, onSendRecentFile, ...props }: Props) {
+function FilePickerContent({ bottomPadding, onSendRecentFile, ...props }: Props) {
   const files = useRecentSentFiles();
   return (
     <View style={styles.page}>
@@ -65,7 +61,7 @@ function FilePickerContent({ freeBottom, onSendRecentFile, ...props }: Props) {
         ListEmptyComponent={
           files ? <AppText style={styles.empty}>还没有发送过文件</AppText> : <Spinner />
         }
-        contentContainerStyle={{ paddingBottom: freeBottom }}
+        contentContainerStyle={{ paddingBottom: bottomPadding }}
         keyboardShouldPersistTaps="always"
       />
     </View>

@@ -15,14 +15,12 @@ interface Props {
   /** The video to show. Without it the window is empty. */
   children?: ReactNode;
   onPress?: () => void;
-  /**
-   * The height of the controls at the bottom of the screen, which the small picture must not cover.
-   */
-  foot?: number;
+  /** The small picture must not cover the controls at the bottom of the screen. */
+  controlsHeight?: number;
 }
 
 /** The small picture of a video call, which the user can drag out of the way. */
-export function CallPip({ children, onPress, foot = 0 }: Props) {
+export function CallPip({ children, onPress, controlsHeight = 0 }: Props) {
   const t = useT();
   const width = usePageWidth();
   const { height } = useWindowDimensions();
@@ -30,12 +28,15 @@ export function CallPip({ children, onPress, foot = 0 }: Props) {
     ...{ initial: { x: 0, y: 0 }, friction: 8 },
     rest: ({ x, y }) => ({
       x: clamp(x, right + w - width, right),
-      y: clamp(y, foot + bottom + h + ROOM_ABOVE - height, bottom - ROOM_BELOW),
+      y: clamp(y, controlsHeight + bottom + h + ROOM_ABOVE - height, bottom - ROOM_BELOW),
     }),
   });
 
   return (
-    <Animated.View {...handlers} style={[styles.window, { bottom: foot + bottom }, style]}>
+    <Animated.View
+      {...handlers}
+      style={[styles.window, { bottom: controlsHeight + bottom }, style]}
+    >
       <Pressable
         role="button"
         aria-label={t('切换画面')}

@@ -80,7 +80,7 @@ export function CallScreen() {
       {isShown && (
         <CallVideoBlock
           {...pictures}
-          foot={bottom + CallMetrics.ctlRowBottom + CallMetrics.ctlSize}
+          controlsHeight={bottom + CallMetrics.ctlRowBottom + CallMetrics.ctlSize}
         />
       )}
       {connected && networkText && !hasNotice && (

@@ -102,7 +102,7 @@ export function MediaAlbum(props: Props) {
                   }
                   onLongPress={onLongPress}
                   transferring={isUploading || isMissing}
-                  look={galleriesClosed}
+                  recheckKey={galleriesClosed}
                   sharedDownload={
                     isShared
                       ? { uri: uris[index] ?? null, onError: () => onError(index) }

@@ -32,8 +32,8 @@ interface Props {
   contentFit?: 'contain' | 'cover';
   /** Receives the file's address. If this is given, the video isn't played here. */
   onOpen?: (uri: string) => void;
-  /** Change this number to make the component check again whether the video is on this device. */
-  look?: number;
+  /** With each new number, this checks again whether the video is on this device. */
+  recheckKey?: number;
   /** Plays the video inside its parent, as a page of a gallery. */
   asPage?: boolean;
   /** Whether this gallery page is the one on the screen. */
@@ -61,7 +61,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   const t = useT();
   const video = useMediaVideo({
     ...{ video: frame, localUri, player },
-    ...{ onOpen, active, isPage: asPage, look: props.look },
+    ...{ onOpen, active, isPage: asPage, recheckKey: props.recheckKey },
   });
   const { uri, checking, loading, failed, shown, interrupt } = video;
   useKeptRow(shown && !asPage);

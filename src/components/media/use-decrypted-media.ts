@@ -30,8 +30,8 @@ interface Options {
   autoDownload?: boolean;
   /** Whether the picture is a small preview, which may load without being asked for. */
   isSmall?: boolean;
-  /** Change this number to make the hook check again whether the picture is on this device. */
-  look?: number;
+  /** With each new number, the hook checks again whether the picture is on this device. */
+  recheckKey?: number;
 }
 
 /** One attempt to load one picture. Results of earlier attempts are ignored. */
@@ -50,7 +50,7 @@ const NOTHING: Outcome = { uri: null, failed: false };
 export function useDecryptedMedia(
   ref?: FrameMediaRef,
   localUri?: string,
-  { autoDownload = true, isSmall = false, look = 0 }: Options = {},
+  { autoDownload = true, isSmall = false, recheckKey = 0 }: Options = {},
 ): DecryptedMediaState {
   const generation = useIdentityGeneration();
   const { sha256 = '', ck = '', nonce = '', size = 0 } = ref ?? {};
@@ -62,9 +62,13 @@ export function useDecryptedMedia(
 
   // This search runs during rendering, because a picture on this device would otherwise flicker
   // when its row comes into view or when it is sent.
-  const find = () => ({ key, look, uri: imageOnDevice({ sha256, ck, nonce, size }, localUri) });
+  const find = () => ({
+    key,
+    recheckKey,
+    uri: imageOnDevice({ sha256, ck, nonce, size }, localUri),
+  });
   const [found, setFound] = useState(find);
-  if (found.key !== key || found.look !== look) setFound(find());
+  if (found.key !== key || found.recheckKey !== recheckKey) setFound(find());
   const isHere = attempt === 0 && found.uri !== null;
   const here = isHere ? { ...NOTHING, uri: found.uri } : undefined;
   const told = known?.key === key && known.attempt === attempt ? known : undefined;

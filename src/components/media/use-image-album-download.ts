@@ -35,12 +35,12 @@ export function useImageAlbumDownload(refs: readonly FrameMediaRef[], enabled: b
   const key = `${generation}:${enabled}:${album}`;
 
   // Pictures that are on this device are shown at once, before anybody has asked for the others.
-  const look = (): Attempt & Outcome => ({
+  const findOnDevice = (): Attempt & Outcome => ({
     ...{ key, attempt: 0, failed: false },
     uris: refs.map((ref) => (enabled ? imageOnDevice(ref) : null)),
   });
-  const [known, setKnown] = useState(look);
-  if (known.key !== key) setKnown(look());
+  const [known, setKnown] = useState(findOnDevice);
+  if (known.key !== key) setKnown(findOnDevice());
   const [asked, setAsked] = useState<Attempt & { download: boolean }>();
   const { attempt, download } = asked?.key === key ? asked : { attempt: 0, download: false };
   const outcome = known.attempt === attempt ? known : undefined;

@@ -105,6 +105,25 @@ test('what is read stays where it is, whatever comes before and after it', async
   await expect.poll(() => placeOf(read)).toBe(place);
 });
 
+test.each([100, 1500])(
+  'many new rows at once leave what is read %i pixels up as it is',
+  async (up) => {
+    const { show, placeOf, rowOf, scrollTo, seenIds } = await setUp(rows(100, 1));
+    await scrollTo(up);
+    await expect.poll(() => seenIds()?.[0]).toBeLessThan(100);
+    const read = seenIds()?.[2] as number;
+    const [place, row] = [placeOf(read), rowOf(read)];
+    show(rows(150, 1));
+    await nextFrame();
+    await nextFrame();
+    expect(placeOf(read)).toBe(place);
+    // If the row were drawn anew, its picture would flicker and its voice note would stop.
+    expect(rowOf(read)).toBe(row);
+    await scrollTo(0);
+    await expect.poll(() => bottomOf(150, placeOf(150))).toBe(550);
+  },
+);
+
 test('who is at the end sees what comes, but keeps the beginning of an unfolded text', async () => {
   const { show, placeOf, scroller } = await setUp(rows(20, 1));
   show(rows(21, 1));

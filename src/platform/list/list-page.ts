@@ -60,6 +60,8 @@ export function createListPage() {
 
   const offset = (): number => -(box?.scrollTop ?? 0);
   const height = (): number => box?.clientHeight ?? 0;
+  /** The row in the middle of the page, which is taken for the one that is being read. */
+  const middleRow = (): number => places.rowAt(offset() + height() / 2 - space);
   const content = () => box?.firstElementChild as HTMLElement;
   const rows = () => content().firstElementChild as HTMLElement;
 
@@ -73,8 +75,7 @@ export function createListPage() {
   function drawAround(): void {
     const low = offset() - space;
     const next = places.between(low - MARGIN, low + height() + MARGIN);
-    const { first, end } = wanted.get();
-    if (next.first !== first || next.end !== end) wanted.set(next);
+    if (next.first !== drawn.first || next.end !== drawn.end) wanted.set(next);
   }
 
   /**
@@ -225,13 +226,19 @@ export function createListPage() {
     },
 
     /**
-     * The rows to render for a new list of items. If the list must not move, new rows are added to
-     * the range instead of pushing others out.
+     * The rows to render for a new list of items. Many new rows must not push out those that are
+     * being read, because these would lose their state. So the range moves along with them, or
+     * includes the new rows if the list must not move.
      */
     rowsOf(next: readonly { id: string }[], { first, end }: Rows, isStill: boolean): Rows {
-      const isKept = isStill || isCovered;
-      const added = isKept ? next.findIndex(({ id }) => id === items[0]?.id) : 0;
-      return { first, end: end + Math.max(0, added) };
+      if (isStill || isCovered) {
+        const added = next.findIndex(({ id }) => id === items[0]?.id);
+        return { first, end: end + Math.max(0, added) };
+      }
+      if (next === items || offset() <= 1) return { first, end };
+      const row = middleRow();
+      const moved = placeOf(next, row).index - row;
+      return { first: Math.max(0, first + moved), end: end + moved };
     },
 
     /** Measures and places the rows. Call this after React has rendered them. */
@@ -253,7 +260,7 @@ export function createListPage() {
   ): void {
     unsettled = undefined;
     const low = offset();
-    const read = placeOf(next, places.rowAt(low + height() / 2 - space));
+    const read = placeOf(next, middleRow());
     if (next.length !== items.length) hasReachedEnd = false;
     if (next !== items) places.setRows(next.map(({ id }) => id));
     [items, drawn, space] = [next, rows, bottomSpace];

@@ -34,11 +34,10 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
     },
 
     /**
-     * Restores the device of the signed-in identity after another identity was created, which makes
-     * its own device the active one. Does nothing if the user has signed in with the new one. Never
-     * rejects.
+     * Creating an identity makes its device the active one, so this is called afterwards. Does
+     * nothing if the user has signed in with the new identity. Never rejects.
      */
-    async keepSignedInSession(created: Did): Promise<void> {
+    async reactivateSignedInDevice(created: Did): Promise<void> {
       const did = ports.signedInDid();
       if (!did || didHex(did) === didHex(created)) return;
       const session = await ports.deviceSessionForDid(did);

@@ -40,10 +40,10 @@ test('a revoked identity is none, and one nobody knows about stops the sign-in',
 });
 
 test('the signed-in identity keeps its keys while another one is made', async () => {
-  const { keepSignedInSession, saveDeviceSession } = setUp({ signedIn: ANN.did });
-  await keepSignedInSession(ANN.did);
+  const { reactivateSignedInDevice, saveDeviceSession } = setUp({ signedIn: ANN.did });
+  await reactivateSignedInDevice(ANN.did);
   expect(saveDeviceSession).not.toHaveBeenCalled();
-  await keepSignedInSession('did:zq:dd');
+  await reactivateSignedInDevice('did:zq:dd');
   expect(saveDeviceSession).toHaveBeenCalledExactlyOnceWith(sessionOf(ANN), { strict: true });
 });
 

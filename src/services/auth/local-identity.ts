@@ -4,7 +4,7 @@ import { listAccounts } from '@/state/accounts';
 import { authSnapshot } from '@/state/chats';
 import { createLocalIdentity } from './create-local-identity';
 
-export const { liveLocalIdentity, keepSignedInSession } = createLocalIdentity({
+export const { liveLocalIdentity, reactivateSignedInDevice } = createLocalIdentity({
   listAccounts,
   signedInDid() {
     const { loggedIn, did } = authSnapshot();

@@ -7,7 +7,7 @@ import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './ch
 import { MENTION } from './codecs/mentions';
 import { storedReadMark } from './display-time';
 import { cmpMessage, orderOf } from './message-order';
-import { besideTaken, freeRowId } from './messages/message-ids';
+import { freeRowId, idWithTextHash } from './messages/message-ids';
 import {
   changingColumnsOf,
   MESSAGE_COLUMNS,
@@ -201,14 +201,15 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
       }),
 
     /**
-     * Also deletes the conversation's messages, even where foreign keys are turned off. With
-     * `since`, the conversation and its messages from that time on stay.
+     * Also deletes the conversation's messages, even where foreign keys are turned off, and its
+     * texts that were set aside. With `since`, the conversation and its messages from that time on
+     * stay.
      */
     deleteConversation: (db: AccountDb, id: string, since?: number): Promise<void> =>
       dbWrite(async () => {
-        await db.runAsync('DELETE FROM message WHERE conv_id = ? AND ts < ?', [
-          ...[id, since ?? Number.MAX_SAFE_INTEGER],
-        ]);
+        const older = [id, since ?? Number.MAX_SAFE_INTEGER];
+        await db.runAsync('DELETE FROM message WHERE conv_id = ? AND ts < ?', older);
+        await db.runAsync('DELETE FROM set_aside_text WHERE conv_id = ? AND ts < ?', older);
         if (since === undefined) await db.runAsync('DELETE FROM conversation WHERE id = ?', [id]);
       }, id),
   };
@@ -302,10 +303,12 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         return id;
       }, conversationId),
 
+    /** Texts that were set aside count too, because they may return. */
     conversationHasMessages: (db: AccountDb, conversationId: string): Promise<boolean> =>
       dbWrite(async () => {
-        const sql = 'SELECT 1 FROM message WHERE conv_id = ? LIMIT 1';
-        return (await db.getFirstAsync(sql, [conversationId])) !== null;
+        const sql = `SELECT 1 FROM message WHERE conv_id = ?
+                     UNION ALL SELECT 1 FROM set_aside_text WHERE conv_id = ? LIMIT 1`;
+        return (await db.getFirstAsync(sql, [conversationId, conversationId])) !== null;
       }),
 
     hasMessage: (db: AccountDb, id: MessageRowId, key?: string): Promise<boolean> =>
@@ -352,7 +355,7 @@ async function freeIdOf(
   const row = await db.getFirstAsync<MessageRow & { conv_id: string }>(sql, [message.id]);
   if (!row) return message.id;
   const isHere = row.conv_id === conversationId;
-  return isHere ? freeRowId(message, messageOfRow(row)) : besideTaken(message);
+  return isHere ? freeRowId(message, messageOfRow(row)) : idWithTextHash(message);
 }
 
 /** Returns whether a row was written. */

@@ -11,7 +11,7 @@ interface VisibleGroupPorts {
   refreshGroupState(groupId: string, did: Did): Promise<unknown>;
   refreshPrivacyGroupState(groupId: string, did: Did): Promise<unknown>;
   /**
-   * Removes messages that the group's store has refused, because their authors are muted or were
+   * Hides messages that the group's store has refused, because their authors are muted or were
    * removed.
    */
   reviewLiveTexts(groupId: string): Promise<void>;

@@ -109,7 +109,7 @@ export function createOneToOneMeetings({
     try {
       const snapshot = await runtime.channel.open();
       if (sessions.get(meetingId) !== opened) throw new Error('meeting locally closed');
-      if (isRunning(snapshot)) {
+      if (isRunningOneToOneCall(snapshot)) {
         opened.codec = runtime.ownCodec(codecFor(meetingId, snapshot.instanceId));
       }
       return snapshot;
@@ -293,9 +293,9 @@ export function createOneToOneMeetings({
  */
 async function sayGoodbye({ runtime: { channel }, refusal }: Session): Promise<void> {
   const last = channel.getSnapshot();
-  if (channel.getStatus() === 'closed' || !last || !isRunning(last)) return;
+  if (channel.getStatus() === 'closed' || !last || !isRunningOneToOneCall(last)) return;
   const found = await channel.open();
-  if (!isRunning(found)) return;
+  if (!isRunningOneToOneCall(found)) return;
   const isRinging = found.state === MeetingState.MEETING_STATE_RINGING;
   await channel.request(
     isRinging && refusal ? { signal: refusal } : { leave: { operation: channel.operation() } },
@@ -309,10 +309,10 @@ async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> 
 }
 
 /**
- * Whether this is a 1:1 call that hasn't ended. Group meetings don't count: a stranger may call
- * with the id of one, and hanging up must not end it.
+ * Group meetings don't count, because a stranger may call with the id of one, and hanging up must
+ * not end it.
  */
-const isRunning = ({ kind, state }: Snapshot): boolean =>
+const isRunningOneToOneCall = ({ kind, state }: Snapshot): boolean =>
   kind !== MeetingKind.MEETING_KIND_GROUP &&
   (state === MeetingState.MEETING_STATE_RINGING || state === MeetingState.MEETING_STATE_ACTIVE);
 

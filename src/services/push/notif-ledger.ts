@@ -35,19 +35,19 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
   /** The list is always read and written as a whole, so only one change may run at a time. */
   const inTurn = createQueue();
 
-  /** Whether the last attempt to read the list failed. It must not be overwritten then. */
-  let isUnread = false;
+  /** A list that couldn't be read must not be overwritten. */
+  let hasReadFailed = false;
 
   async function readLedger(): Promise<NotifiedRecord[]> {
-    isUnread = false;
+    hasReadFailed = false;
     const stored = await kv.kvGet(LEDGER_KEY).catch((error) => {
-      isUnread = !(error instanceof SyntaxError);
+      hasReadFailed = !(error instanceof SyntaxError);
     });
     return Array.isArray(stored) ? stored : [];
   }
 
   async function write(records: readonly NotifiedRecord[]): Promise<void> {
-    if (isUnread) return;
+    if (hasReadFailed) return;
     await kv
       .kvSet(LEDGER_KEY, records.slice(-LEDGER_MAX))
       .catch(logFailure('[push] 写通知台账失败(可能重复弹通知):'));

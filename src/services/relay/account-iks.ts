@@ -51,7 +51,7 @@ export function createAccountIks(ports: AccountIkPorts) {
      */
     knownAccountIk: (peer: DidHex): string | undefined => known.get(peer),
 
-    /** Empty for an identity that the store doesn't know. */
+    /** The account key of a peer. Empty if the store doesn't know the identity. */
     getPeerAccountIk,
 
     proveAccountIk: (peer: DidHex): void => void proven.add(peer),

@@ -15,11 +15,11 @@ import * as privacyGroups from '@/services/groups/privacy/privacy-group-service'
 import * as groupTransport from '@/services/groups/wire/group-transport';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import { prewarmRelays } from '@/services/sfu/relay-selector';
-import { refreshAccountPrefs } from '@/state/account-prefs';
 import * as chatStore from '@/state/chats';
 import * as contactStore from '@/state/contacts';
 import * as groupStore from '@/state/groups';
 import { hasAppliedToGroup } from '@/state/invite-cards';
+import { refreshAccountPrefs } from '@/state/refresh-account-prefs';
 import { createRelayRuntime } from './create-relay-runtime';
 
 /** Messaging in this process. It runs for one identity at a time. */

@@ -356,6 +356,26 @@ export const MIGRATIONS: readonly Migration[] = [
         (SELECT MAX(ts) FROM message WHERE conv_id = conversation.id AND from_me = 0), 0
       ) WHERE last_read_ts = 0 AND unread = 0;`,
   },
+  {
+    // Group texts that were taken out of their chat because the group's store seems to have refused
+    // them. A text that arrives after all is no longer set aside. The sender is compared because
+    // members choose the ids of their messages.
+    version: 29,
+    sql: `
+      CREATE TABLE IF NOT EXISTS set_aside_text (
+        id TEXT NOT NULL,
+        conv_id TEXT NOT NULL,
+        sender TEXT NOT NULL,
+        ts INTEGER NOT NULL,
+        message TEXT NOT NULL,
+        PRIMARY KEY (id, conv_id, sender)
+      );
+      CREATE TRIGGER IF NOT EXISTS set_aside_text_that_arrived
+        AFTER INSERT ON message BEGIN
+          DELETE FROM set_aside_text WHERE id = new.id AND conv_id = new.conv_id
+            AND sender = COALESCE(new.sender, new.sender_sign_pub, '');
+        END;`,
+  },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

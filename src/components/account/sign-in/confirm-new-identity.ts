@@ -2,7 +2,7 @@ import { t } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
 import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 
-const QUESTIONS = {
+export const QUESTIONS = {
   revoked: {
     title: '该账号已注销',
     text: '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。',

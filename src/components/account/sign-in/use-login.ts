@@ -107,7 +107,7 @@ async function finish(outcome: RecoveryOutcome, { kind, email }: EmailToken): Pr
     await enterIdentity(outcome, { method: kind, owner: email });
     return true;
   }
-  const status = outcome === 'revoked' ? 'cooldown' : 'none';
+  const status = outcome === 'revoked' ? 'cooldown' : (outcome ?? 'none');
   router.push({ pathname: '/account-status', params: { kind: status, method: kind } });
   return false;
 }

@@ -21,8 +21,9 @@ export async function finishWalletLogin(
   if (outcome === 'revoked') {
     console.log('[login-wallet] 该地址 DID 已注销 → 走「尚未创建身份」分支');
   }
+  const kind = outcome === 'unregistered' ? outcome : 'none';
   router.replace({
     pathname: '/account-status',
-    params: { kind: 'none', method: 'wallet', wallet: param },
+    params: { kind, method: 'wallet', wallet: param },
   });
 }

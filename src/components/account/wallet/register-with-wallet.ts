@@ -1,7 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { recordWalletCreationChain } from '@/services/account/wallet-identity';
-import { keepSignedInSession } from '@/services/auth/local-identity';
+import { reactivateSignedInDevice } from '@/services/auth/local-identity';
 import { generateSalt, registerWalletWithProof } from '@/services/identity';
 import type { Wallet } from '@/services/identity/credential';
 import { paymentError, paymentTrace } from '@/services/payment/payment-trace';
@@ -26,7 +26,7 @@ export async function registerWithWallet(
     await recordWalletCreationChain(did, chain).catch(
       logFailure('[wallet-identity] registration metadata save failed', { did }),
     );
-    await keepSignedInSession(did);
+    await reactivateSignedInDevice(did);
     return did;
   } catch (error) {
     paymentTrace(flowId, 'screen.error', { phase: 'create-identity', ...paymentError(error) });

@@ -16,18 +16,18 @@ const OUTCOME_MS = 2000;
 
 /** Closes the screen when its call is over, or switches to the call that replaces it. */
 export function useCallExit(routeMeetingId: string): void {
-  const { phase, meetingId, localHangup, inVain, mmsRecipients } = useCallState();
+  const { phase, meetingId, localHangup, endedByApp, mmsRecipients } = useCallState();
   /** Whether the screen closes at once, because the user has ended the call themselves. */
-  const mayGo = localHangup === true && !inVain;
+  const mayGo = localHangup === true && !endedByApp;
   const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
   const outcome = useCallOutcome();
   const { whenInFront } = useFrontScreen();
-  /** The meeting id for which the screen has already gone back. It must do so only once. */
-  const left = useRef<string | null>(null);
+  /** The screen must go back only once for each call. */
+  const leftMeetingId = useRef<string | null>(null);
   const hasOutcome = outcome !== null;
 
   const leave = useEffectEvent(() => {
-    left.current = routeMeetingId;
+    leftMeetingId.current = routeMeetingId;
     noteCallScreenExit(meetingId || routeMeetingId, phase);
     whenInFront(goBack);
   });
@@ -35,7 +35,7 @@ export function useCallExit(routeMeetingId: string): void {
     const call = { phase, stateMeetingId: meetingId, hasOutcome, systemOwnsIncoming };
     const step = callScreenNavStep({
       ...{ ...call, routeMeetingId },
-      leftRoute: left.current,
+      leftRoute: leftMeetingId.current,
       localHangup: mayGo,
     });
     if (step === 'stay') return;

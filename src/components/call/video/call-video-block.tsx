@@ -12,12 +12,11 @@ interface Props {
   main: 'self' | 'peer' | null;
   isPeerSeen: boolean;
   onSwap: () => void;
-  /** The height of the controls at the bottom of the screen. */
-  foot: number;
+  controlsHeight: number;
 }
 
 /** The large and the small video of a call. */
-export function CallVideoBlock({ main, isPeerSeen, onSwap, foot }: Props) {
+export function CallVideoBlock({ main, isPeerSeen, onSwap, controlsHeight }: Props) {
   const { peerDid } = useCallState();
   const { cameraOn, facing, permissionDenied } = useDeviceState();
   const own = { mirror: facing === 'front', enabled: cameraOn };
@@ -30,7 +29,7 @@ export function CallVideoBlock({ main, isPeerSeen, onSwap, foot }: Props) {
       {main === 'self' && <CallVideoView layer="main" {...own} style={mainStyle} />}
       {main === 'peer' && <CallVideoView layer="main" identity={peerDid} style={mainStyle} />}
       {hasSmall && (
-        <CallPip onPress={onSwap} foot={foot}>
+        <CallPip onPress={onSwap} controlsHeight={controlsHeight}>
           {main === 'self' ? (
             isPeerSeen ? (
               <CallVideoView identity={peerDid} {...small} />

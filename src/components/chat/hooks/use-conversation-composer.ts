@@ -87,12 +87,6 @@ export function useConversationComposer(options: Options) {
     onTooLong: onTooLongToTranslate,
   });
 
-  useBackPress(editing !== undefined, stopEditing);
-  useBackPress(panel === 'emoji', () => {
-    setPanel(null);
-    awaitTyping();
-  });
-
   const focus = () => inputRef.current?.focus();
   /**
    * Focuses the field only on devices with a hardware keyboard. On others the keyboard would come
@@ -102,6 +96,14 @@ export function useConversationComposer(options: Options) {
     if (keyboard.isAlwaysThere()) focus();
   };
 
+  const stopEditing = () => setEdit(undefined);
+
+  useBackPress(editing !== undefined, stopEditing);
+  useBackPress(panel === 'emoji', () => {
+    setPanel(null);
+    awaitTyping();
+  });
+
   function sendReply(quoted: ChatMessage): void {
     const digest = messagePreviewText(quoted.text).slice(0, DIGEST_MAX);
     const author = quoted.senderDid ?? conversation.did;
@@ -110,13 +112,6 @@ export function useConversationComposer(options: Options) {
       : quoted.pseudonym || (author ? nameForOthers(author) : t('成员'));
     const quote = { id: quoted.id, sender, digest };
     sendBody(id, frameReply(text.trim(), quote));
-  }
-
-  function sendText(): void {
-    if (draft.ready) {
-      const { text: translation, original, from } = draft.ready;
-      sendBody(id, translation, { originalText: original, translatedFrom: from });
-    } else sendAsPreferred(text, mentions.framed);
   }
 
   /** Sends the text, translated first if the user has turned that on. */
@@ -133,8 +128,11 @@ export function useConversationComposer(options: Options) {
     });
   }
 
-  function stopEditing(): void {
-    setEdit(undefined);
+  function sendText(): void {
+    if (draft.ready) {
+      const { text: translation, original, from } = draft.ready;
+      sendBody(id, translation, { originalText: original, translatedFrom: from });
+    } else sendAsPreferred(text, mentions.framed);
   }
 
   /** Clears the composer after everything was sent. */
@@ -170,17 +168,21 @@ export function useConversationComposer(options: Options) {
     focus();
   }
 
+  /**
+   * Sends a text again that couldn't be translated. It becomes a new message at the end. The
+   * function is declared here, and not in the object below: there it would change with each key the
+   * user types, and the list of messages would be rendered again.
+   */
+  function translateAgain(message: ChatMessage): void {
+    sendAsPreferred(message.text, (text) => text);
+    // The old message is deleted last: if the app is closed in between, the text is there twice
+    // rather than lost.
+    deleteMessageLocal(id, message.id);
+  }
+
   return {
     ...{ inputRef, text, mentions, replyTo, editing, panel, isTooLong, draft, media },
-    ...{ send, focus, awaitTyping },
-
-    /** Sends a text again that couldn't be translated. It becomes a new message at the end. */
-    translateAgain(message: ChatMessage): void {
-      sendAsPreferred(message.text, (text) => text);
-      // The old message is deleted last: if the app is closed in between, the text is there twice
-      // rather than lost.
-      deleteMessageLocal(id, message.id);
-    },
+    ...{ send, focus, awaitTyping, translateAgain },
 
     showPanel: (which: Panel, open: boolean): void =>
       setPanel((shown) => (open ? which : shown === which ? null : shown)),

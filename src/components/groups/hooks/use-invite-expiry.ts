@@ -61,7 +61,7 @@ export function useInviteExpiry(
     retry: () => setFailed(false),
 
     /** Shows an expiry without saving it. Without `days`, the saved one shows again. */
-    consider: (days?: number): void => setChosen(days === undefined ? undefined : endIn(days)),
+    preview: (days?: number): void => setChosen(days === undefined ? undefined : endIn(days)),
 
     async choose(days: number): Promise<void> {
       const choice = endIn(days);

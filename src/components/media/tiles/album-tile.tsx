@@ -13,8 +13,8 @@ interface Props {
   onLongPress?: () => void;
   transferring: boolean;
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
-  /** Change this number to make the tile check again whether the item is on this device. */
-  look: number;
+  /** With each new number, the tile checks again whether the item is on this device. */
+  recheckKey: number;
 }
 
 /** One picture or video of an album. It fills its cell. */
@@ -28,7 +28,7 @@ export const AlbumTile = ({ item, ...tile }: Props) =>
       onLongPress={tile.onLongPress}
       onOpen={tile.onOpen}
       transferring={tile.transferring}
-      look={tile.look}
+      recheckKey={tile.recheckKey}
     />
   ) : (
     <View style={styles.cell}>

@@ -24,8 +24,8 @@ interface Props {
    * The picture's part of an album's download. Given if the album loads all its pictures together.
    */
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
-  /** Change this number to make the tile check again whether the picture is on this device. */
-  look?: number;
+  /** With each new number, the tile checks again whether the picture is on this device. */
+  recheckKey?: number;
   /** Draws a viewer for the loaded picture, beside the tile. */
   renderViewer?: (uri: string) => ReactNode;
   /** Drawn over the picture while nothing is transferred. */
@@ -44,7 +44,7 @@ export function MediaImageTile({
   onLongPress,
   transferring = false,
   sharedDownload,
-  look,
+  recheckKey,
   renderViewer,
   children,
 }: Props) {
@@ -52,7 +52,7 @@ export function MediaImageTile({
   const own = useDecryptedMedia(
     sharedDownload ? undefined : item.ref,
     sharedDownload ? undefined : localUri,
-    { autoDownload: false, look },
+    { autoDownload: false, recheckKey },
   );
   const { uri, onError } = sharedDownload ?? own;
   const { progress, failed } = own;

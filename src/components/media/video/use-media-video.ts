@@ -9,11 +9,11 @@ interface Options extends Pick<VideoOpeningPorts, 'player' | 'isPage'> {
   localUri?: string;
   onOpen?: (uri: string) => void;
   active: boolean;
-  look?: number;
+  recheckKey?: number;
 }
 
 /** State and actions of one video. It can't switch to another video: that needs a new component. */
-export function useMediaVideo({ video, localUri, onOpen, active, look, ...fixed }: Options) {
+export function useMediaVideo({ video, localUri, onOpen, active, recheckKey, ...fixed }: Options) {
   const latest = useLasting({
     video: () => video,
     localUri: () => localUri,
@@ -22,7 +22,7 @@ export function useMediaVideo({ video, localUri, onOpen, active, look, ...fixed 
   const [opening] = useState(() => createVideoOpening({ access, ...latest, ...fixed }));
   const key = mediaItemKey(video);
   useEffect(() => opening.follow(), [opening]);
-  useEffect(() => opening.look(), [opening, key, localUri, look]);
+  useEffect(() => opening.checkAgain(), [opening, key, localUri, recheckKey]);
   useEffect(() => opening.setActive(active), [opening, active]);
   const { state, ...actions } = opening;
   return { ...useSyncExternalStore(state.subscribe, state.get), ...actions };

@@ -39,7 +39,7 @@ async function setUp({ files = [], cached, onOpen, isPage = false, localUri }: D
     player: onOpen ? undefined : player,
   });
   const end = opening.follow();
-  opening.look();
+  opening.checkAgain();
   const now = opening.state.get;
   await vi.waitFor(() => expect(now().checking).toBe(false));
   const idle = () => vi.waitFor(() => expect(now().loading).toBe(false));

@@ -184,7 +184,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
     state,
 
     /** Checks again whether the video is on this device, unless it is being watched. */
-    look(): void {
+    checkAgain(): void {
       if (state.get().shown || opening === generation) return;
       hide({ ...UNKNOWN, uri: undefined });
       void check();

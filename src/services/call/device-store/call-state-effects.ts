@@ -45,7 +45,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
     if (isConnectionFailedReason(lastError)) {
       return { result: 'failed', connectionFailed: true, peerDid, mediaType };
     }
-    return isCaller && isInVain(ended) ? { result: ended, peerDid, mediaType } : null;
+    return isCaller && isFailure(ended) ? { result: ended, peerDid, mediaType } : null;
   }
 
   async function goLive(call: CallState): Promise<void> {
@@ -121,5 +121,5 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
   };
 }
 
-const isInVain = (result: CallEndResult | null): result is CallOutcome['result'] =>
+const isFailure = (result: CallEndResult | null): result is CallOutcome['result'] =>
   result === 'busy' || result === 'missed' || result === 'failed' || result === 'rejected';

@@ -58,8 +58,8 @@ export interface CallState {
   };
   /** The user has hung up, so events of the meeting no longer change the call. */
   readonly localHangup?: true;
-  /** Set with `localHangup` if the call failed for a reason that the user must still be told. */
-  readonly inVain?: true;
+  /** Set with `localHangup` if the call failed or nobody answered, which the user must be told. */
+  readonly endedByApp?: true;
   /** Set while an answer is being sent, in the phases "ringing" and "connecting". */
   readonly accepting?: AnswerSource;
   /** Set in the phase "connecting" if the peer's sound is late. */

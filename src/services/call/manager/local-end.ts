@@ -37,8 +37,8 @@ export function createLocalEnd(ports: LocalEndPorts) {
     const { ts } = record;
     callMedia.silence(meetingId);
     callMedia.cancel();
-    const isInVain = result === 'failed' || result === 'missed';
-    call.patch({ phase: 'ending', localHangup: true, ...(isInVain && { inVain: true }) });
+    const isFailure = result === 'failed' || result === 'missed';
+    call.patch({ phase: 'ending', localHangup: true, ...(isFailure && { endedByApp: true }) });
 
     const tell = async () => {
       await recovery.local(record).catch(goOn);

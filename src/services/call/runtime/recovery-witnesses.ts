@@ -79,7 +79,7 @@ export function createRecoveryWitnesses(
     }
     const known = journal.entries.get(meetingId)?.context;
     if (!known && callerDid === selfDid && !isKnownToOwnDevice) {
-      console.warn('[call-recovery] nobody here made that call', meetingId);
+      console.warn('[call-recovery] call unknown on this device', meetingId);
       return false;
     }
     const isSameCall =

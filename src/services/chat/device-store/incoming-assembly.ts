@@ -10,6 +10,7 @@ import { createIncomingMessages } from '@/services/chat/messages/incoming-messag
 import { createMessageReads } from '@/services/chat/messages/message-reads';
 import { createReceiptApplication } from '@/services/chat/messages/receipt-application';
 import { createReceivedChanges } from '@/services/chat/messages/received-changes';
+import { createTextsSetAside } from '@/services/chat/messages/texts-set-aside';
 import { createSystemRecords } from '@/services/chat/system-records';
 import { meetingRecordPreview } from '@/services/chat/view/message-preview';
 import type { ChatRegistry } from './chat-registry';
@@ -66,6 +67,9 @@ export function assembleIncoming(
     noteRead: reads.noteReadOnArrival,
     notifyIncomingGroup: (conversationId) => lent('incomingGroupNotifier')?.(conversationId),
   });
+  const aside = createTextsSetAside(state, {
+    ...{ persistable, isForeground, writeMessage: persistMsg, applyEarly: changes.applyEarly },
+  });
   const calls = createCallTimeline(state, {
     ...{ ...dao, persistable, persistMsg, mergeTerminal, addConversation, reviveConv },
     isAppForeground: isForeground,
@@ -73,7 +77,10 @@ export function assembleIncoming(
   });
   const receipts = createReceiptApplication(state, { writeMessages: persistChanged });
   const records = createSystemRecords(state, { persistMsg, meetingRecordPreview });
-  return { ...reads, ...changes, ...incoming, ...groups, ...calls, ...receipts, ...records };
+  return {
+    ...{ ...reads, ...changes, ...incoming, ...groups, ...aside },
+    ...{ ...calls, ...receipts, ...records },
+  };
 }
 
 const assembleReads = (

@@ -7,7 +7,12 @@ import { withUnread } from '@/services/chat/unread';
 import { isUsableStamp } from '@/services/relay/addresses';
 import { conversationById, messageById } from './in-memory';
 import type { createIncomingMessages } from './incoming-messages';
-import { besideTaken, groupMessageRowId, privacyMessageRowId, sourceTextOf } from './message-ids';
+import {
+  groupMessageRowId,
+  idWithTextHash,
+  privacyMessageRowId,
+  sourceTextOf,
+} from './message-ids';
 import { parseReaction } from './reaction-body';
 import { type ReceivedMessagePorts, receiveMessage } from './received-message';
 
@@ -55,7 +60,7 @@ export function createIncomingGroupMessages(
   function rowIdOf(conversationId: string, item: GroupItem): MessageRowId {
     const conversation = conversationById(state, conversationId);
     const existing = messageById(conversation, item.id);
-    const beside = besideTaken(item);
+    const beside = idWithTextHash(item);
     // The message that has the short id may be in the database only. This one was then stored under
     // the longer id.
     if (messageById(conversation, beside)) return beside;

@@ -45,7 +45,7 @@ export function privacyMessageRowId(
   existing: ChatMessage | undefined,
 ): MessageRowId {
   const isTaken = existing && !existing.undecryptable && sourceTextOf(existing) !== text;
-  return isTaken ? besideTaken({ id: canonicalId, text }) : canonicalId;
+  return isTaken ? idWithTextHash({ id: canonicalId, text }) : canonicalId;
 }
 
 /**
@@ -58,7 +58,7 @@ export function groupMessageRowId(
   existing: ChatMessage | undefined,
 ): MessageRowId {
   const isTaken = existing && !existing.undecryptable && authorOf(existing) !== authorOf(message);
-  return isTaken ? besideTaken({ id: canonicalId, text: message.text }) : canonicalId;
+  return isTaken ? idWithTextHash({ id: canonicalId, text: message.text }) : canonicalId;
 }
 
 export type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
@@ -67,10 +67,12 @@ export type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 export const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
   fromMe ? 'me' : senderDid;
 
-export const besideTaken = (message: Pick<ChatMessage, 'id' | 'text' | 'edits'>): MessageRowId =>
+export const idWithTextHash = (message: Pick<ChatMessage, 'id' | 'text' | 'edits'>): MessageRowId =>
   `${message.id}~${sha256Hex(sourceTextOf(message))}`;
 
-/** Gives an id to a message whose own id is taken by `existing`, in any kind of conversation. */
+/**
+ * Gives another id to a message if `existing` has its own id already, in any kind of conversation.
+ */
 export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageRowId =>
   /^[0-9a-f]{64}:\d+$/.test(message.id)
     ? privacyMessageRowId(message.id, sourceTextOf(message), existing)

@@ -11,6 +11,7 @@ import { unreadCountOf, withUnread } from '@/services/chat/unread';
 import { createUnreadRecount } from '@/services/chat/unread-recount';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { againIfDiskFull, FULL_MS, isDiskFull, tellIfDiskFull } from './disk-full';
+import { setTextAside } from './set-aside-texts';
 
 const NOT_READY_INTERVAL_MS = 10_000;
 /**
@@ -145,7 +146,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
         noteIds(id, messages, ids);
         leaveNewest(id);
       });
-      void follow(
+      void settleWrites(
         inserted,
         messages.map((message) => upsertOf(id, message, true, true)),
       );
@@ -184,7 +185,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
    * Waits until the writes are done, and never fails. Writes that failed because the disk was full
    * are repeated later.
    */
-  function follow(written: Promise<void>, writes: readonly Write[]): Promise<void> {
+  function settleWrites(written: Promise<void>, writes: readonly Write[]): Promise<void> {
     const end = written.catch((error) => {
       tellIfDiskFull(error);
       logWriteFailure(error);
@@ -223,10 +224,21 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     }
   }
 
-  function deleteRow(db: AccountDb, conversationId: string, id: MessageRowId): void {
-    const deleted = ports.deleteMessage(db, conversationId, id).catch((error) => {
+  function deleteRow(
+    db: AccountDb,
+    conversationId: string,
+    id: MessageRowId,
+    setAside?: ChatMessage,
+  ): void {
+    const deletion = setAside
+      ? setTextAside(db, conversationId, setAside)
+      : ports.deleteMessage(db, conversationId, id);
+    const deleted = deletion.catch((error) => {
       logWriteFailure(error);
-      againIfDiskFull(error, () => persistable() === db && deleteRow(db, conversationId, id));
+      againIfDiskFull(
+        error,
+        () => persistable() === db && deleteRow(db, conversationId, id, setAside),
+      );
     });
     keepPageFor(deleted);
   }
@@ -288,7 +300,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
         return;
       }
       const write = upsertOf(id, message, isInMemory, isNew);
-      await follow(writeOne(db, write), [write]);
+      await settleWrites(writeOne(db, write), [write]);
     },
 
     /**
@@ -299,7 +311,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       const { db, id } = rowFor(conversationId) ?? {};
       if (!db || !id) return;
       const writes = messages.map((message) => upsertOf(id, message, isLoaded(id, message)));
-      void follow(ports.updateMessages(db, id, messages), writes);
+      void settleWrites(ports.updateMessages(db, id, messages), writes);
     },
 
     persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {
@@ -309,7 +321,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
         ...{ conversationId: id, message, isLoaded: isLoaded(id, message), formerId },
         write: (db, latest) => ports.replaceMessageRow(db, id, formerId, latest),
       };
-      void follow(writeOne(db, write), [write]);
+      void settleWrites(writeOne(db, write), [write]);
     },
 
     async isAllWritten(): Promise<boolean> {
@@ -317,10 +329,11 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       return crowdedOut.size === 0;
     },
 
-    persistDelMsg(name: string, id: MessageRowId): void {
+    /** With `setAside`, the message is kept apart, so that it can return. */
+    persistDelMsg(name: string, id: MessageRowId, setAside?: ChatMessage): void {
       const db = persistable();
       const { id: conversationId } = conversationById(state, name) ?? { id: name };
-      if (db) deleteRow(db, conversationId, id);
+      if (db) deleteRow(db, conversationId, id, setAside);
       // Pending writes of the message would bring it back, and a pending replacement would leave
       // the former row.
       const batch = merged.get(conversationId);

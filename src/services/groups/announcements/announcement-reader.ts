@@ -45,13 +45,8 @@ export function createAnnouncementReader({
   ): Promise<EpochKey | undefined> {
     const seal = unpackAnnounceEnc(envelope);
     const given = await announcements.getAnnouncementKeys(did, groupId);
-    const [noGroupKey, keyOf] = [
-      () => null,
-      ({ key }: EpochKey) =>
-        () =>
-          key,
-    ];
-    const opens = (each: EpochKey) => openAnnouncement(envelope, groupId, noGroupKey, keyOf(each));
+    const noGroupKey = () => null;
+    const opens = ({ key }: EpochKey) => openAnnouncement(envelope, groupId, noGroupKey, () => key);
     return given.find((each) => seal?.ver === 2 && each.epoch === seal.keyEpoch && opens(each));
   }
 

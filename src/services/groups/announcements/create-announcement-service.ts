@@ -43,8 +43,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     return key ? { epoch, key } : null;
   }
 
-  /** Fetches the announcement. Returns whether the store has answered. Never fails. */
-  async function look(did: Did, groupId: string, isPrivacy: boolean): Promise<boolean> {
+  /** Returns whether the store has answered. Never fails. */
+  async function fetchLatest(did: Did, groupId: string, isPrivacy: boolean): Promise<boolean> {
     const group = groupId.slice(0, 8);
     const record = await (isPrivacy ? ports.getPrivacyGroup : ports.getGroup)(groupId).catch(
       logFailure(`[announce] 拉取失败 group=${group}`),
@@ -67,7 +67,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     isGood: (seal: { ver: number; keyEpoch: number }, newestEpoch: number) => boolean,
   ): Promise<void> {
     // Without the store's answer, an old text could overwrite a newer one.
-    if (!(await look(did, groupId, isPrivacy))) return;
+    if (!(await fetchLatest(did, groupId, isPrivacy))) return;
     const { plain, envelope } = ports.getAnnouncement(groupId);
     const seal = envelope && unpackAnnounceEnc(envelope);
     const newest = plain && seal && (await newestKey(did, groupId));
@@ -85,7 +85,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       groupId: string,
       isPrivacy: boolean,
     ): Promise<AnnouncementState> {
-      await look(did, groupId, isPrivacy);
+      await fetchLatest(did, groupId, isPrivacy);
       return ports.getAnnouncement(groupId);
     },
 
@@ -132,7 +132,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       groupId: string,
       { isPrivacy, isOwner }: { isPrivacy: boolean; isOwner: boolean },
     ): Promise<void> {
-      if (!isOwner) return void (await look(did, groupId, isPrivacy));
+      if (!isOwner) return void (await fetchLatest(did, groupId, isPrivacy));
       await reseal(did, groupId, isPrivacy, ({ ver }) => ver === 2).catch(
         logFailure('[announce] 旧版公告升级失败(下次接待新人时再试):'),
       );

@@ -62,7 +62,10 @@ export function createAnnouncementState(store: SecretStore) {
     getAnnouncementBannerId: (did: Did, groupId: string): string | null =>
       isBound(did) ? seen.bannerIdOf(seenKey(did, groupId)) : null,
 
-    /** `bannerId` is the banner that was shown. The banner of a newer text stays. */
+    /**
+     * Hides the banner with this id, because the user has read its text. The banner of a newer text
+     * stays.
+     */
     async markAnnouncementBodySeen(did: Did, groupId: string, bannerId: string): Promise<boolean> {
       const saving = isBound(did) && seen.markSeen(seenKey(did, groupId), bannerId);
       if (!saving) return false;

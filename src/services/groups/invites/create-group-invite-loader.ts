@@ -72,20 +72,20 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
   const { groups, normal, privacy, links, shown } = ports;
 
   async function readOpenGroup(groupId: string, signal: AbortSignal): Promise<GroupRecord> {
-    const group = await unless(signal, ports.getGroup(groupId, { foreground: true }));
+    const group = await unlessCancelled(signal, ports.getGroup(groupId, { foreground: true }));
     if (!group || group.dissolved) throw groupInviteError('ERR_NOT_FOUND');
     return group;
   }
 
   async function checkIdentity(did: Did, signal: AbortSignal): Promise<void> {
-    assertInviteExpirySession(await unless(signal, ports.requireSession()), did);
+    assertInviteExpirySession(await unlessCancelled(signal, ports.requireSession()), did);
   }
 
   async function asPrivateOwner(
     { groupId, selfDid }: GroupInviteRequest,
     signal: AbortSignal,
   ): Promise<PrivateOwner> {
-    const [group, owner] = await unless(
+    const [group, owner] = await unlessCancelled(
       signal,
       Promise.all([ports.getPrivacyGroup(groupId), ports.getGk(selfDid, groupId)]),
     );
@@ -103,8 +103,9 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     const group = await readOpenGroup(groupId, signal);
     if (bodyOf(group.ownerDid) !== bodyOf(selfDid)) return loadAsMember(group, signal);
 
-    if (group.inviteVer <= 0) await unless(signal, groups.ensureInvite(groupId, selfDid, signal));
-    const state = await unless(signal, normal.getInviteExpiry(groupId, selfDid));
+    if (group.inviteVer <= 0)
+      await unlessCancelled(signal, groups.ensureInvite(groupId, selfDid, signal));
+    const state = await unlessCancelled(signal, normal.getInviteExpiry(groupId, selfDid));
     shown.setGroupInviteExpiry(selfDid, groupId, state);
     const { ver, found, expiry } = state;
     if (!found) return { ver, isOwner: true, isInvalid: true, link: '' };
@@ -117,7 +118,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     signal: AbortSignal,
   ): Promise<LoadedGroupInvite> {
     const tokenOf = async (ver: number) =>
-      ver > 0 ? unless(signal, normal.getInviteToken(groupId, ver)) : null;
+      ver > 0 ? unlessCancelled(signal, normal.getInviteToken(groupId, ver)) : null;
     let ver = inviteVer;
     let token = await tokenOf(ver);
     if (token && !(token.valid && token.ver === ver)) {
@@ -145,12 +146,12 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     const { owner, ownerAnon, inviteVer } = await asPrivateOwner(request, signal);
     if (inviteVer <= 0) return { ver: inviteVer, isOwner: true, isInvalid: true, link: '' };
 
-    const state = await unless(signal, privacy.getPrivacyInviteExpiry(groupId, owner));
+    const state = await unlessCancelled(signal, privacy.getPrivacyInviteExpiry(groupId, owner));
     const { ver, originalExpiry } = state;
     if (ver < inviteVer) throw groupInviteError('ERR_INVITE_VERSION_CHANGED');
 
     const reading = links.readPrivacyInviteLink(selfDid, groupId, ver, ownerAnon);
-    let link = (await unless(signal, reading)) ?? '';
+    let link = (await unlessCancelled(signal, reading)) ?? '';
     const saidByLink = parsePrivacyInvite(link)?.expiry;
     const issued = originalExpiry ?? saidByLink;
     if (saidByLink !== undefined && saidByLink !== issued) {
@@ -159,7 +160,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     if (!link && issued !== undefined) {
       await checkIdentity(selfDid, signal);
       link = buildPrivacyInviteLink(owner, groupId, name, ver, issued);
-      await unless(
+      await unlessCancelled(
         signal,
         links.savePrivacyInviteLink(selfDid, groupId, ver, ownerAnon, link, isLinkWanted),
       );
@@ -194,7 +195,10 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
       request: GroupInviteRequest,
       signal: AbortSignal,
     ): Promise<LoadedGroupInvite> {
-      await unless(signal, ports.waitForGroupInviteExpiry(request.selfDid, request.groupId));
+      await unlessCancelled(
+        signal,
+        ports.waitForGroupInviteExpiry(request.selfDid, request.groupId),
+      );
       return request.isPrivate ? loadPrivate(request, signal) : loadNormal(request, signal);
     },
 
@@ -218,8 +222,7 @@ const isOver = (expiry: number): boolean => expiry > 0 && expiry <= serverTimeNo
 
 const cancelled = (): Error => new CodedError('ERR_CANCELLED', 'group-invite: request cancelled');
 
-/** Waits for a part of the work. Fails if the request was cancelled meanwhile. */
-async function unless<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+async function unlessCancelled<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
   const result = await work;
   if (signal.aborted) throw cancelled();
   return result;

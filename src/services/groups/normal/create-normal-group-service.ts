@@ -18,7 +18,7 @@ import {
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
 import { baselineAnnouncedJoins } from './announced-joins';
-import { confirmGroupWrite, hasTaken } from './group-exit';
+import { confirmGroupWrite, isPatchApplied } from './group-exit';
 import { newGroupId } from './group-id';
 import { createGroupMessageSealing } from './group-message-sealing';
 import { createGroupRefresh, type GroupRefreshPorts } from './group-refresh';
@@ -180,7 +180,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
         };
         await confirmGroupWrite(
           () => updateGroup(change),
-          async () => hasTaken(await getGroup(groupId, { foreground: true }), patch),
+          async () => isPatchApplied(await getGroup(groupId, { foreground: true }), patch),
         );
         if (patch.name && patch.name !== group?.name) {
           const line = t('群主把群名改为「{name}」', { name: patch.name });

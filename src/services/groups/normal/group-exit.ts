@@ -16,8 +16,5 @@ export async function confirmGroupWrite(
   }
 }
 
-/**
- * Whether the group already has all values of the patch, which means that the change has succeeded.
- */
-export const hasTaken = <T extends object>(group: Partial<T> | null, patch: T): boolean =>
+export const isPatchApplied = <T extends object>(group: Partial<T> | null, patch: T): boolean =>
   (Object.keys(patch) as (keyof T)[]).every((key) => (group?.[key] || '') === (patch[key] || ''));

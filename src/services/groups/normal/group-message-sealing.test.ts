@@ -32,7 +32,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 
-/** A group of which this device holds the first key. */
+/** A group whose first key this device holds. */
 async function setUp() {
   const groupId = newGroupId();
   await putGroupKey(ME, groupId, 1, KEY);

@@ -2,6 +2,7 @@ import { bodyOf, type Did, normalizeDid } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
+import { notePastRemovals } from '@/services/groups/keys/past-removals';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type {
@@ -138,6 +139,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
       const { loggedIn, did } = authSnapshot();
       if (loggedIn && bodyOf(did) !== bodyOf(selfDid)) return UNKNOWN;
       const held = groups.getMyGroup(groupId);
+      const listed = groups.getGroupMembers(groupId);
       const isCurrent = watch(groupId);
 
       let isRefused = false;
@@ -175,6 +177,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
 
       if (group) {
         void applyAnnouncement(selfDid, groupId, group);
+        void notePastRemovals(selfDid, groupId, listed);
         if (own) confirmMember(group, selfDid, own, roster);
         takeOver(group);
       }

@@ -11,7 +11,7 @@ import { genGk, newGroupKey, sealMyGk } from '@/services/crypto/social-crypto';
 import { forgetStay } from '@/services/groups/forget-group';
 import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
-import { confirmGroupWrite, hasTaken } from '@/services/groups/normal/group-exit';
+import { confirmGroupWrite, isPatchApplied } from '@/services/groups/normal/group-exit';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import type { MyGroupRef, PrivacyInvite } from '@/services/groups/requests/group-types';
 import { upsertMyPrivacyGroupRef } from '@/services/groups/requests/my-privacy-group-requests';
@@ -221,7 +221,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
       };
       await confirmGroupWrite(
         () => updatePrivacyGroup(change, owner),
-        async () => hasTaken(await getPrivacyGroup(groupId), patch),
+        async () => isPatchApplied(await getPrivacyGroup(groupId), patch),
       );
 
       const conversation = chats.conversationIdForGroup(groupId);

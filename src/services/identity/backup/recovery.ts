@@ -73,13 +73,13 @@ type RecoveryPorts = GatePorts &
 
 /** Restores identities with their credential and, if one is set, the two-step password. */
 export function createRecovery(ports: RecoveryPorts) {
-  /** The proof from the last sign-in that found no identity. */
-  let free: { index: string; gate: OpenGate } | undefined;
+  /** Kept from the last sign-in, because it can be used for reading again. */
+  let proofWithoutIdentity: { index: string; gate: OpenGate } | undefined;
   /** The identity that this phone was creating when the creation failed. */
   let unfinished: Did | undefined;
 
   function forgetReadGate(index: string): void {
-    if (free?.index === index) free = undefined;
+    if (proofWithoutIdentity?.index === index) proofWithoutIdentity = undefined;
   }
 
   class NeedPasswordError extends Error {
@@ -122,7 +122,7 @@ export function createRecovery(ports: RecoveryPorts) {
     const request = { index: credential.index, gating: gate.gating };
     const backup = await ports.storeGetBackup(request);
     if (!backup) {
-      free = { index: credential.index, gate };
+      proofWithoutIdentity = { index: credential.index, gate };
       return null;
     }
 
@@ -132,7 +132,7 @@ export function createRecovery(ports: RecoveryPorts) {
       const did = credential.didFor(salt);
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
-        free = { index: credential.index, gate };
+        proofWithoutIdentity = { index: credential.index, gate };
         // The backup is kept, because a wrong answer from a store would otherwise destroy the only
         // way to restore the identity. An identity that was never registered may also be in
         // creation on another phone.
@@ -177,11 +177,8 @@ export function createRecovery(ports: RecoveryPorts) {
   return {
     NeedPasswordError,
 
-    /**
-     * The proof from the last sign-in, if it found no identity. It can be used for reading again.
-     */
     readGateOf: (index: string): OpenGate | undefined =>
-      free?.index === index ? free.gate : undefined,
+      proofWithoutIdentity?.index === index ? proofWithoutIdentity.gate : undefined,
 
     /**
      * Forgets the proof from the last sign-in. Call this when the credential has an identity,

@@ -53,7 +53,8 @@ export interface MediaOutgoingPorts {
   /** Fails if the message can't be written, unlike `persistMsg`. */
   upsertMessage(db: AccountDb, conversationId: string, message: ChatMessage): Promise<unknown>;
   persistMsg(conversationId: string, message: ChatMessage): Promise<void>;
-  persistDelMsg(conversationId: string, id: MessageRowId): void;
+  /** A message that is also passed as `setAside` can return. */
+  persistDelMsg(conversationId: string, id: MessageRowId, setAside?: ChatMessage): void;
   /**
    * Remembers deleted group messages, because groups also deliver own messages back to their
    * sender.

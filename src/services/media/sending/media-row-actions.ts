@@ -46,7 +46,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
       .catch(logFailure('[chat] 清理已删除消息的待发送副本失败:'));
   }
 
-  function remove(name: string, id: MessageRowId): void {
+  function remove(name: string, id: MessageRowId, { isSetAside = false } = {}): void {
     const conversation = conversationById(state, name);
     const message = messageById(conversation, id);
     if (!conversation || !message) return;
@@ -55,7 +55,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
       const messages = conversation.messages.filter((message) => message.id !== id);
       return withUnread({ ...conversation, messages });
     });
-    ports.persistDelMsg(conversation.id, id);
+    ports.persistDelMsg(conversation.id, id, isSetAside ? message : undefined);
     state.persistConversation(name);
     const db = ports.persistable();
     if (!db || !state.ownerDid) return;
@@ -83,7 +83,7 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
       remove(name, id);
     },
 
-    dropRefusedMessage: remove,
+    setTextAside: (name: string, id: MessageRowId): void => remove(name, id, { isSetAside: true }),
 
     retryUndecryptable(conversationId: string): void {
       const conversation = conversationById(state, conversationId);

@@ -15,7 +15,7 @@ export function createBannerCalls({
    * can be compared. Another person's call must not be answered through this banner, nor end its
    * wait for the invite.
    */
-  function mayAnnounce(ref: string, meetingId: string): boolean {
+  function mayBelongToCall(ref: string, meetingId: string): boolean {
     const linked = callRefLink(ref);
     if (linked) return linked === meetingId;
     const pushed = incomingCallHints.snapshot().find((hint) => hint.ref === ref)?.callerDid;
@@ -24,12 +24,12 @@ export function createBannerCalls({
   }
 
   return {
-    mayAnnounce,
+    mayBelongToCall,
 
     /** Whether a push already shows this call and still waits for its invite. */
     isShownByPush: (meetingId: string): boolean =>
       incomingCallHints
         .presentedRefs()
-        .some((ref) => !hasArrived(ref) && mayAnnounce(ref, meetingId)),
+        .some((ref) => !hasArrived(ref) && mayBelongToCall(ref, meetingId)),
   };
 }

@@ -55,7 +55,7 @@ export function createCallAnswers({
    */
   const isFor = (id: string, meetingId: string): boolean =>
     sameCallRef(id, meetingId) ||
-    (incomingCallHints.presentedRefs().includes(id) && bannerCalls.mayAnnounce(id, meetingId));
+    (incomingCallHints.presentedRefs().includes(id) && bannerCalls.mayBelongToCall(id, meetingId));
 
   const dismiss = (id: string): Promise<void> =>
     presenter.dismiss(id).catch(logFailure('[push/voip] 撤来电横幅失败:'));

@@ -59,7 +59,7 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
 
   function ringingFor(ref: string): string | null {
     const key = ringingCallKey(callView());
-    return key && neighbours.bannerCalls.mayAnnounce(ref, key) ? key : null;
+    return key && neighbours.bannerCalls.mayBelongToCall(ref, key) ? key : null;
   }
 
   async function waitForRinging(waitMs: number, ref: string): Promise<string | null> {

@@ -7,7 +7,7 @@ import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
 import { createEpochCatchUp } from './messages/epoch-catch-up';
-import { findRefused } from './messages/find-refused';
+import { findRefused, findStored } from './messages/find-refused';
 import { createGroupBroadcasts } from './messages/group-broadcasts';
 import { createGroupHistory, type GroupHistory } from './messages/group-history';
 import { memberIn } from './messages/group-members';
@@ -70,7 +70,9 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     followNews: (groupId) => history.followNews(groupId),
   });
   const privacy = createPrivacyIntake({ account, chats, groupStore, keys });
-  const reviewLiveTexts = createLiveTextReview({ account, chats, groupStore, findRefused });
+  const reviewLiveTexts = createLiveTextReview({
+    ...{ account, chats, groupStore, findRefused, findStored },
+  });
   const history: GroupHistory = createGroupHistory({
     account,
     chats,

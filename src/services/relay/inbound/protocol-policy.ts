@@ -18,9 +18,9 @@ const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
  * - opk-gone: its handshake names a one-time prekey that this device no longer holds
  * - storage, no-ik: keys couldn't be read or fetched, which says nothing about the message
  * - unlisted: the sender's account doesn't list the sending device, or not yet
- * - unproven: it isn't from whom it claims to be, or the store has named a false key
+ * - unproven: somebody else may have sent the message, or the store has named a false key
  * - hopeless: not to be tried again
- * - forged: it isn't from whom it claims to be
+ * - forged: somebody else has sent the message in its sender's name
  * - repeat: it has opened before
  */
 export type PendingReason =

@@ -65,7 +65,6 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       return ports.traceReceive(refusal(session), payload);
     }
     ports.traceReceive('gate_passed', payload);
-    console.log('[relay-service] onIncoming', payload.length);
 
     let lacksOwnCopies = false;
     const write = session ? journal.journalFor(session) : undefined;
@@ -84,7 +83,6 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       const counts = { msgs: messages.length, decrypted };
       return diag('实时:账号上下文已变,本批留在原账号收件箱待重放', counts);
     }
-    console.log('[relay-service] 解析', messages.length, '条, 已解密', decrypted, '条');
     diag('waku 到达', { parsed: messages.length, decrypted });
 
     // Call signals don't wait for the pages that are being merged.

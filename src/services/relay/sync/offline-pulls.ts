@@ -58,7 +58,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    * Peers whose last pull failed. The next sync asks them later, and those with a long wait last of
    * all: their store may hang, and the other peers would have to wait.
    */
-  const inVain = new Map<DidHex, 1 | 2>();
+  const laterTurns = new Map<DidHex, 1 | 2>();
   const peerPorts: PeerPullPorts = {
     account,
     chats,
@@ -186,9 +186,9 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       try {
         const isAll = await pullPeerPages(peerPorts, peer, ownDid, undefined, () => true);
         if (isAll && isCurrent()) askedAt.set(body, startedAt);
-        inVain.delete(body);
+        laterTurns.delete(body);
       } catch (error) {
-        inVain.set(body, nowMonotonic() - startedAt > LONG_MS ? 2 : 1);
+        laterTurns.set(body, nowMonotonic() - startedAt > LONG_MS ? 2 : 1);
         noteMissed('[relay-service] 拉取失败 peer=', { peer })(error);
       }
       noteTimeline('peerEnd');
@@ -206,7 +206,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       await runPool(strangers.filter(isDue), SYNC_CONCURRENCY, pullOne);
     };
 
-    const turnOf = (body: DidHex) => inVain.get(body) ?? 0;
+    const turnOf = (body: DidHex) => laterTurns.get(body) ?? 0;
     const known = [...peers].filter(isDue).sort((a, b) => turnOf(a) - turnOf(b));
     console.log(
       ...['[relay-service] 离线同步:已知会话', known.length],

@@ -20,8 +20,8 @@ const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
 
 /**
  * Entries kept by the address of a conversation or group, which several identities of this phone
- * may share. They must be removed with the identity, because such an address shows who wrote with
- * whom.
+ * may share. They must be removed with the identity, because such an address shows which people
+ * wrote to each other.
  */
 const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 

@@ -101,8 +101,8 @@ function addressOf(target: SendTarget, { did }: DeviceSession): Uint8Array {
 }
 
 /**
- * The message id for the store. In private groups the sender is named by a signing key, of which
- * the store only knows the first half.
+ * The message id for the store. In private groups the sender is named by a signing key, but the
+ * store only knows the first half of that key.
  */
 function encodedId(id: MessageRowId): string | undefined {
   const anchor = anchorFromLocalId(id);

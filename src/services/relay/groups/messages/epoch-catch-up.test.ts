@@ -60,11 +60,10 @@ test('a text that waits for a key is not overtaken by a later one', async () => 
 });
 
 test('nothing goes out with the key that a removed member has, unless the removal was invented', async () => {
-  const { epochs, sent, write, removal, store } = setUp();
+  const { sent, write, removal, store } = setUp();
   void write('first');
   await vi.advanceTimersByTimeAsync(20_000);
   removal.read = async () => Promise.reject(new CodedError('ERR_NETWORK'));
-  epochs.forgetLooks();
   await write('while the store is silent');
   expect([sent, removal.noteMiss.mock.calls]).toEqual([[], [[2], [2]]]);
 
@@ -72,6 +71,18 @@ test('nothing goes out with the key that a removed member has, unless the remova
   removal.read = async () => 1;
   await write('all in error');
   expect(sent).toEqual(['all in error']);
+});
+
+test('after a connection loss, texts wait again for the key that the sync brings', async () => {
+  const { epochs, sent, write, removal } = setUp();
+  void write('before');
+  await vi.advanceTimersByTimeAsync(20_000);
+  epochs.forgetLooks();
+  void write('after');
+  await vi.advanceTimersByTimeAsync(1000);
+  removal.isReached = async () => true;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent).toEqual(['after']);
 });
 
 test('an epoch without a key keeps nobody silent if nobody was removed', async () => {

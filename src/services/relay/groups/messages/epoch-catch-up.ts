@@ -23,8 +23,8 @@ interface GroupEpoch {
   /** Asks the store for the group's epoch, which `knownEpoch` returns afterwards. */
   read(): Promise<unknown>;
   /**
-   * Asks the store for the members, including former ones. From the epochs of newcomers this device
-   * derives their keys.
+   * Asks the store for the members, including former ones, but without those who certainly don't
+   * have the held key. From the epochs of newcomers this device derives their keys.
    */
   readMembers(): Promise<readonly { status: MemberStatus }[]>;
   /** Whether this device has the epoch's key, or can derive it. */
@@ -63,6 +63,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
   const seen = new Map<string, number>();
   /** The last epoch in each group for whose key a text has waited. Later texts fail at once. */
   const awaited = new Map<string, number>();
+  /** Groups in which texts fail until the key is there. */
+  const silent = new Set<string>();
   /** Texts of a group are sent in order. Otherwise a later text could overtake one that waits. */
   const inTurn = createKeyedQueue();
 
@@ -100,6 +102,7 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     // Somebody who joins, leaves and joins again also leaves an epoch without a key. That must not
     // keep a group silent from which nobody was ever removed.
     if (members && !members.some(({ status }) => status === 'removed')) return;
+    silent.add(groupId);
     group.noteMiss(epoch);
     throw new CodedError(KEY_REPLACED, `[group] ${groupId} 群钥未就绪, epoch ${epoch}`);
   }
@@ -144,7 +147,12 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       throw error;
     },
 
-    forgetLooks: (): void => looks.clear(),
+    forgetLooks(): void {
+      looks.clear();
+      // Texts wait for missing keys again, because the sync that follows may bring them.
+      for (const groupId of silent) awaited.delete(groupId);
+      silent.clear();
+    },
   };
 }
 

@@ -2,10 +2,14 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { pause } from '@/lib/wait';
 import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { groupAddr, hlcCompare, hlcEncode10 } from '@/services/relay/addresses';
+import { groupAddr, type HlcStamp, hlcCompare, hlcEncode10 } from '@/services/relay/addresses';
 import { b64ToHex } from '@/services/store/bytes';
 import { resolveStoreForGroup } from '@/services/store/store-route';
-import { encodeCursor, type PullCursor } from '@/services/store/stored-messages';
+import {
+  encodeCursor,
+  type PullCursor,
+  type StoredMessage,
+} from '@/services/store/stored-messages';
 import { pullGroupPage } from './group-pages';
 
 /** How much later than this phone the store may receive a text. */
@@ -17,7 +21,7 @@ const FEW_PAGES = 4;
 const ANY_DEVICE = new Uint8Array(16);
 
 /**
- * Finds the texts that a group's store has refused. These are removed from the conversation, so
+ * Finds the texts that a group's store has refused. These are taken out of the conversation, so
  * texts that the store may have forgotten aren't included. The store of a dissolved group needn't
  * keep anything.
  */
@@ -29,20 +33,26 @@ export async function findRefused<Text extends MessageOrder>(
   const missing = await findMissing(session, groupId, texts);
   if (missing.length === 0) return [];
   const readAfter = await openStore(session, groupId);
-  const [oldest] = (await readAfter()).messages ?? [];
-  const { physicalTime, logicalCounter: c = 0 } = oldest?.hlc ?? {};
-  if (!physicalTime) return [];
-  return missing.filter((text) => hlcCompare({ l: Number(physicalTime), c }, text) < 0);
+  const oldest = clockOf((await readAfter()).messages?.[0]);
+  return oldest ? missing.filter((text) => hlcCompare(oldest, text) < 0) : [];
 }
 
 /** Whether the group's store certainly has a text. Fails if the store doesn't answer. */
-export async function isStored(
+export const isStored = async (
   session: DeviceSession,
   groupId: string,
   text: MessageOrder,
-): Promise<boolean> {
-  const { names } = await missingSince(session, groupId, text, [nameOf(text)], FEW_PAGES);
-  return names.size === 0;
+): Promise<boolean> => (await findStored(session, groupId, [text], FEW_PAGES)).length > 0;
+
+/** Finds the texts that the group's store certainly has. Fails if the store doesn't answer. */
+export async function findStored<Text extends MessageOrder>(
+  session: DeviceSession,
+  groupId: string,
+  texts: readonly Text[],
+  maxPages = MAX_PAGES,
+): Promise<Text[]> {
+  const { names } = await missingFrom(session, groupId, texts, maxPages);
+  return texts.filter((text) => !names.has(nameOf(text)));
 }
 
 /**
@@ -55,11 +65,9 @@ export async function findMissing<Text extends MessageOrder>(
 ): Promise<Text[]> {
   let missing = [...texts];
   for (const ms of [0, STORE_MS]) {
-    const [oldest] = [...missing].sort(hlcCompare);
-    if (!oldest) break;
+    if (missing.length === 0) break;
     await pause(ms);
-    const wanted = missing.map(nameOf);
-    const { names, isEnd } = await missingSince(session, groupId, oldest, wanted, MAX_PAGES);
+    const { names, isEnd } = await missingFrom(session, groupId, missing, MAX_PAGES);
     // If the search stops at the page limit, the texts count as kept.
     missing = missing.filter((text) => isEnd && names.has(nameOf(text)));
   }
@@ -67,26 +75,30 @@ export async function findMissing<Text extends MessageOrder>(
 }
 
 /**
- * Finds which of the wanted names don't appear in the store after the given place. `isEnd` is false
- * if the search stopped at `maxPages`.
+ * Finds the names of the texts that don't appear in the store, which sorts messages by their
+ * clocks. `isEnd` is false if the search stopped at `maxPages`.
  */
-async function missingSince(
+async function missingFrom(
   session: DeviceSession,
   groupId: string,
-  { l, c }: MessageOrder,
-  wanted: readonly string[],
+  texts: readonly MessageOrder[],
   maxPages: number,
 ): Promise<{ names: ReadonlySet<string>; isEnd: boolean }> {
+  const names = new Set(texts.map(nameOf));
+  const sorted = [...texts].sort(hlcCompare);
+  const [oldest, newest] = [sorted[0], sorted.at(-1)];
+  if (!oldest || !newest) return { names, isEnd: true };
   const readAfter = await openStore(session, groupId);
-  const names = new Set(wanted);
-  let cursor: PullCursor | undefined = encodeCursor(hlcEncode10({ l, c }), ANY_DEVICE, 0);
+  let cursor: PullCursor | undefined = encodeCursor(hlcEncode10(oldest), ANY_DEVICE, 0);
   for (let page = 0; page < maxPages; page += 1) {
     const reply = await readAfter(cursor);
     for (const { messageId } of reply.messages ?? []) {
       const { senderDeviceId = '', senderSeq = 0 } = messageId ?? {};
       names.delete(nameOf({ dev: b64ToHex(senderDeviceId), seq: Number(senderSeq) }));
     }
-    if (reply.reachedEnd || names.size === 0) return { names, isEnd: true };
+    const last = clockOf(reply.messages?.at(-1));
+    const isPast = last && hlcCompare(last, newest) > 0;
+    if (reply.reachedEnd || isPast || names.size === 0) return { names, isEnd: true };
     cursor = reply.maxPullIndex;
     if (!cursor) throw new Error('the store has given half an answer');
   }
@@ -98,6 +110,12 @@ async function openStore(session: DeviceSession, groupId: string) {
   const address = groupAddr(hexToBytes(groupId));
   const store = await resolveStoreForGroup(address);
   return (cursor?: PullCursor) => pullGroupPage(session, store, address, cursor);
+}
+
+/** Undefined if the store doesn't tell the message's clock. */
+function clockOf(message: StoredMessage | undefined): HlcStamp | undefined {
+  const { physicalTime, logicalCounter: c = 0 } = message?.hlc ?? {};
+  return physicalTime ? { l: Number(physicalTime), c } : undefined;
 }
 
 const nameOf = ({ dev, seq }: Pick<MessageOrder, 'dev' | 'seq'>): string =>

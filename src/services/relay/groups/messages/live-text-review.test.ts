@@ -28,20 +28,47 @@ function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {})
     async (_session, _groupId, texts: readonly (MessageOrder & { id: string })[]) =>
       texts.filter(({ id }) => !kept.includes(id)),
   );
+  const aside = new Map<string, ChatMessage>();
+  /** Moves a text between the chat and those that are set aside. */
+  function move(id: string, from: Map<string, ChatMessage>, to: Map<string, ChatMessage>): void {
+    const text = from.get(id);
+    if (text && from.delete(id)) to.set(id, text);
+  }
+  const findStored = vi.fn(async (_session, _groupId, texts: readonly { id: string }[]) =>
+    texts.filter(({ id }) => kept.includes(id)),
+  );
   const members = [rowOf(ANN, 'owner'), rowOf(BEN), rowOf(SELF)];
-  const review = createLiveTextReview({
-    account: { session: () => ({ did: SELF, deviceId: 'here' }), sameAccount: () => true },
-    chats: {
-      conversationIdForGroup: (groupId: string) => groupId,
-      getConversation: () => ({ id: 'c1', groupId: 'walks', kind, messages: [...shown.values()] }),
-      dropRefusedMessage: (_conversationId: string, id: string) => void shown.delete(id),
-    },
-    groupStore: { getGroupMembers: () => members, getMuteAllUntil: () => muteAllUntil },
-    findRefused,
-  } as never);
+  const start = () =>
+    createLiveTextReview({
+      account: { session: () => ({ did: SELF, deviceId: 'here' }), sameAccount: () => true },
+      chats: {
+        conversationIdForGroup: (groupId: string) => groupId,
+        getConversation: () => ({
+          id: 'c1',
+          groupId: 'walks',
+          kind,
+          messages: [...shown.values()],
+        }),
+        setTextAside: (_conversationId: string, id: string) => move(id, shown, aside),
+        textsSetAside: async () => [...aside.values()],
+        returnTexts: async (_conversationId: string, ids: readonly string[]) => {
+          for (const id of ids) move(id, aside, shown);
+        },
+      },
+      groupStore: { getGroupMembers: () => members, getMuteAllUntil: () => muteAllUntil },
+      ...{ findRefused, findStored },
+    } as never);
   const hear = (seq: number) =>
     void shown.set(`ben:${seq}`, textBy('ben', seq, { senderDid: BEN }));
-  return { review, findRefused, members, hear, left: () => [...shown.keys()].join(' ') };
+  return {
+    review: start(),
+    start,
+    findRefused,
+    findStored,
+    members,
+    hear,
+    left: () => [...shown.keys()].join(' '),
+  };
 }
 
 const ALL = 'ann:1 ben:1 ben:2 ben:3 ben:4 here:1 there:1';
@@ -95,4 +122,21 @@ test('what a store may have forgotten by now stays', async () => {
   await review('walks', true);
   expect(left()).toBe(ALL);
   vi.useRealTimers();
+});
+
+test('a text that the store has after all comes back, and a refused one stays away', async () => {
+  const kept = ['ann:1'];
+  const { review, start, findStored, members, left } = setUp({ kept });
+  members.splice(1, 1);
+  await review('walks');
+  expect(left()).toBe('ann:1 ben:3 ben:4 here:1 there:1');
+  kept.push('ben:2');
+  await review('walks');
+  const after = 'ann:1 ben:3 ben:4 here:1 there:1 ben:2';
+  expect(left()).toBe(after);
+  await review('walks');
+  expect(findStored).toHaveBeenCalledOnce();
+  await start()('walks');
+  expect(findStored).toHaveBeenCalledTimes(2);
+  expect(left()).toBe(after);
 });

@@ -22,6 +22,8 @@ const OLDEST_MS = 24 * 3_600_000;
  * last texts can have come too late.
  */
 const MOST_TEXTS = 50;
+/** How often the store is asked whether it has texts after all that it seemed to have refused. */
+const LOOK_AGAIN_MS = 10 * 60_000;
 
 interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
   /** Finds the texts that the store has never kept. Fails if the store doesn't answer. */
@@ -30,27 +32,35 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
     groupId: string,
     texts: readonly Text[],
   ): Promise<readonly Text[]>;
+  /** Finds the texts that the store certainly has. Fails if the store doesn't answer. */
+  findStored: LiveTextReviewPorts['findRefused'];
 }
 
 /**
- * Removes live texts that the group's store has refused. The relay delivers what anybody writes to
+ * Hides live texts that the group's store has refused. The relay delivers what anybody writes to
  * a group. This phone may learn late that somebody was muted or removed, or that the group was
  * dissolved. Until then it shows texts that nobody else will ever see. So it then looks for these
  * people's last texts in the store:
  *
  *     kept .............. stays
- *     refused ........... is removed; if it is sent again, it comes back
+ *     refused ........... is set aside; if it is sent again, it comes back
  *     forgotten ......... stays, as it may have been kept
  *     no answer ......... stays until the next review
+ *
+ * A store can lie, so no text is deleted. Later reviews ask for the texts that are set aside, and
+ * show those again that the store has after all.
  */
 export function createLiveTextReview({
   account,
   chats,
   groupStore,
   findRefused,
+  findStored,
 }: LiveTextReviewPorts) {
   /** Texts that the store is known to have, so that it isn't asked again. */
   const kept = new Set<MessageRowId>();
+  /** When the store was last asked about texts that are set aside, by conversation. */
+  const lookedAt = new Map<string, number>();
   const reviews = createSharedRuns<void>();
 
   async function mayAuthorSpeak(
@@ -71,10 +81,30 @@ export function createLiveTextReview({
     return ({ senderSignPub = '' }) => keys.has(senderSignPub);
   }
 
+  /** Brings back the texts that are set aside although the store has them. */
+  async function returnStored(
+    session: DeviceSession,
+    groupId: string,
+    { id: chat }: Conversation,
+  ): Promise<void> {
+    const now = serverTimeNow();
+    if (now - (lookedAt.get(chat) ?? 0) < LOOK_AGAIN_MS) return;
+    const aside = await chats.textsSetAside(chat);
+    if (aside.length === 0) return;
+    const texts = aside.flatMap(({ id, order }) => (order ? { ...order, id } : []));
+    const stored = await findStored(session, groupId, texts);
+    if (!account.sameAccount(session)) return;
+    lookedAt.set(chat, now);
+    const ids = stored.map(({ id }) => id);
+    for (const id of ids) kept.add(id);
+    await chats.returnTexts(chat, ids);
+  }
+
   async function review(groupId: string, isOver: boolean): Promise<void> {
     const session = account.session();
     const conversation = chats.getConversation(chats.conversationIdForGroup(groupId) ?? '');
     if (!session || !conversation) return;
+    await returnStored(session, groupId, conversation);
     const since = serverTimeNow() - OLDEST_MS;
     const mayStay = isOver ? () => false : await mayAuthorSpeak(session, conversation);
     const findSuspects = () =>
@@ -90,13 +120,13 @@ export function createLiveTextReview({
       const refused = await findRefused(session, groupId, texts.slice(-MOST_TEXTS));
       if (!account.sameAccount(session)) return;
       for (const { id } of texts) if (!refused.some((text) => text.id === id)) kept.add(id);
-      for (const { id } of refused) chats.dropRefusedMessage(conversation.id, id);
+      for (const { id } of refused) chats.setTextAside(conversation.id, id);
     }
   }
 
   /**
-   * `isOver`: the identity no longer belongs to the group, so this device can't tell who may write
-   * there.
+   * Looks for texts that the store has refused. `isOver` says that the identity no longer belongs
+   * to the group, so this device can't tell who may write there.
    */
   return (groupId: string, isOver = false): Promise<void> =>
     reviews.run(`${account.session()?.did}:${groupId}:${isOver}`, () => review(groupId, isOver));

@@ -1,11 +1,17 @@
-import { expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startKeyPhones } from '../../../../../localnet/key-phones';
-import { startLocalNetwork } from '../../../../../localnet/network';
+import { type LocalNetwork, startLocalNetwork } from '../../../../../localnet/network';
+
+let network: LocalNetwork;
+const { passTime, signIn } = startKeyPhones();
+
+beforeAll(async () => {
+  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  network = await startLocalNetwork();
+});
+afterAll(() => network.stop());
 
 test('whoever was just let in can read what the app says', async () => {
-  for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
-  const network = await startLocalNetwork();
-  const { signIn } = startKeyPhones();
   const ben = await signIn(network.config, 'ben');
   const ann = await signIn(network.config, 'ann');
   // The module uses the phone that signed in last, which is Ann's.
@@ -24,5 +30,46 @@ test('whoever was just let in can read what the app says', async () => {
   await sendGroup(groupId, 'The group has a new name');
   expect(publishGroupMessage).toHaveBeenCalledOnce();
   expect(await ann.keysOf(groupId)).toContain(added[0]?.epoch);
-  await network.stop();
+});
+
+test('who comes, goes and comes again silences no group, though somebody was once removed', async () => {
+  const [cat, dan] = [await signIn(network.config, 'cat'), await signIn(network.config, 'dan')];
+  const eve = await signIn(network.config, 'eve');
+  const fay = await signIn(network.config, 'fay');
+  const { createEpochCatchUp } = await import('./epoch-catch-up');
+  const { createNormalSenders } = await import('./normal-senders');
+  const { knownEpoch } = await import('@/services/groups/requests/known-epochs');
+  const account = { session: () => fay.session, sameAccount: () => true, transport: () => ({}) };
+  const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline: () => false });
+  const publishGroupReaction = vi.fn();
+  const { sendGroupReactionWire } = createNormalSenders({
+    ...{ account, epochs, groupStore: fay.groupStore, groupTransport: { publishGroupReaction } },
+    ...{ askForKey() {}, recoverReplacedKey() {} },
+  } as never);
+
+  const memberDids = [dan.did, eve.did, fay.did];
+  const group = { ownerDid: cat.did, memberDids, name: 'Walks' };
+  const { groupId } = await cat.normalGroups.createGroup(group);
+  await cat.flows.distributeGroupKey(groupId, memberDids);
+  const remove = async ({ did }: typeof dan) =>
+    [groupId, await cat.normalGroups.removeGroupMember(groupId, did), did] as const;
+  await cat.flows.rotateGroupKeyAfterKick(...(await remove(dan)));
+  // As when the chat is opened. The second time, the removal is known to be an earlier one.
+  for (const _ of ['first', 'second']) {
+    await fay.normalGroups.refreshGroupState(groupId, fay.did);
+  }
+
+  const ver = await cat.normalGroups.ensureInvite(groupId, cat.did);
+  for (const _ of ['first', 'second']) {
+    await eve.normalGroups.leaveGroup(groupId, eve.did);
+    await eve.normalGroups.joinGroupByInvite(groupId, ver);
+  }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const attempt = sendGroupReactionWire(groupId, `${'ab'.repeat(16)}:1`, '👍', 'add');
+  await vi.waitFor(async () => {
+    await passTime(1000);
+    expect(publishGroupReaction).toHaveBeenCalledOnce();
+  });
+  await attempt;
+  vi.useRealTimers();
 });

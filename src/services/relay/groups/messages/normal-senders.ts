@@ -12,6 +12,7 @@ import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-cha
 import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { owedAdmissions } from '@/services/groups/keys/owed-admissions';
+import { withoutPastRemovals } from '@/services/groups/keys/past-removals';
 import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership, GroupRecord } from '@/services/groups/requests/group-types';
@@ -93,7 +94,7 @@ export function createNormalSenders({
     };
     return epochs.catchUp(session, groupId, {
       read: () => readMutes(groupId, did),
-      readMembers: () => listMembers(groupId),
+      readMembers: async () => withoutPastRemovals(did, groupId, await listMembers(groupId)),
       isReached,
       askForKey: (epoch) => askForKey(groupId, epoch),
       noteMiss: () => recoverReplacedKey(groupId),

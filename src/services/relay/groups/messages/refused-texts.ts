@@ -79,7 +79,7 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
       const failure = await ask(session, groupId, text).then(() => null, Object);
       if (!failure) return;
       if (isRefusal(failure)) throw failure;
-      logFailure('[group] nobody tells yet whether a text was heard:')(failure);
+      logFailure('[group] store not asked yet whether it accepted a text:')(failure);
       await pause(ms);
     }
   }
@@ -92,10 +92,10 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
   ): Promise<void> {
     // First look whether the store has the text. Sealed again, it would be a new message to the
     // store, and phones would get a second notification.
-    const look = () =>
+    const checkStore = () =>
       limitTime(isStored(session, groupId, order), LOOK_MS, () => new Error('late'));
-    const log = logFailure('[group] nobody tells whether a text was out already:');
-    if (isRepeated && (await look().catch(log))) return;
+    const log = logFailure('[group] store not asked whether it has the text:');
+    if (isRepeated && (await checkStore().catch(log))) return;
     await publish();
     await waitForAnswer(session, groupId, order);
   };

@@ -38,7 +38,7 @@ export function createSilencedTexts({ account, groupStore, normalGroups }: Silen
     if ((lookedAt.get(groupId) ?? 0) <= ts) {
       const now = serverTimeNow();
       const { verdict } = await normalGroups.refreshGroupState(groupId, did);
-      if (verdict === 'unknown') throw new Error('nobody tells whether a mute still holds');
+      if (verdict === 'unknown') throw new Error('unable to check whether a mute has ended');
       lookedAt.set(groupId, now);
     }
     const member = memberIn(groupStore.getGroupMembers(groupId), senderDidHex);

@@ -222,6 +222,8 @@ export function createKeyGiving(
   }
 
   return {
+    /** Whether all members are just being sent a new key. */
+    isGivingNewKey: (groupId: string): boolean => inDistribution.has(groupId),
     giveCurrentKey,
     giveNewKey,
     giveWhatIsOwed,

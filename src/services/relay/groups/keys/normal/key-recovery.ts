@@ -55,7 +55,7 @@ export function createKeyRecovery(
   neighbours: {
     recoveries: KeyRecoveries;
     requests: KeyRequests;
-    giving: Pick<KeyGiving, 'giveNewKey' | 'giveWhatIsOwed'>;
+    giving: Pick<KeyGiving, 'giveNewKey' | 'giveWhatIsOwed' | 'isGivingNewKey'>;
   },
 ) {
   const { recoveries, requests, giving } = neighbours;
@@ -104,7 +104,8 @@ export function createKeyRecovery(
       if (await step(isHeld())) {
         replaced.delete(groupId);
         recoveries.clearKeyRecovery(groupId);
-        if (isOwed) await step(giving.giveNewKey(session, groupId));
+        const isInterrupted = isOwed && !giving.isGivingNewKey(groupId);
+        if (isInterrupted) await step(giving.giveNewKey(session, groupId));
         if (isOwner) await step(giving.giveWhatIsOwed(session, groupId));
         return;
       }
@@ -147,7 +148,8 @@ export function createKeyRecovery(
     const { did: self } = session;
     const { groupId, keyEpoch } = group;
     try {
-      await noteOwedRotation(self, groupId);
+      // A removal may have drawn the new key just now. That must not be forgotten.
+      if (!(await isRotationOwed(self, groupId))) await noteOwedRotation(self, groupId);
       const beginAfter = async (epoch: number) => (await rekeyGroup(groupId, epoch)).newEpoch;
       const epoch = await beginOwedEpoch(self, groupId, keyEpoch, beginAfter);
       await drawKey(session, groupId, epoch);

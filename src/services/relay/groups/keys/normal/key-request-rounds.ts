@@ -110,7 +110,7 @@ export function createKeyRequestRounds(
         else await storage.remove(keyOf(requester));
       }),
 
-    /** Forgets whom the device asked during an earlier stay in the group. */
+    /** Forgets which members were asked during an earlier stay in the group. */
     rejoined: (requester: string): Promise<void> =>
       inTurn(keyOf(requester), () => storage.remove(keyOf(requester))).catch(
         logFailure('[group-key-requests] clear previous membership failed:'),
@@ -119,9 +119,9 @@ export function createKeyRequestRounds(
 }
 
 /**
- * Chooses whom to ask next. The rounds get rarer, because after a removal hundreds of members may
- * lack a key that is already on its way. The choice is random, so that members who are offline
- * can't block the others.
+ * Chooses the members to ask next. The rounds get rarer, because after a removal hundreds of
+ * members may lack a key that is already on its way. The choice is random, so that members who are
+ * offline can't block the others.
  */
 function nextOf(others: readonly DidHex[], asked: People, now: number): DidHex[] {
   const left = others.filter((other) => !asked[other]);

@@ -36,7 +36,7 @@ export function createKeyRequests({
 }: Pick<GroupFlowPorts, 'account' | 'groupStore' | 'sendPlaintext'>) {
   const rounds = createKeyRequestRounds();
 
-  /** The name under which this device remembers whom it has asked. */
+  /** The name under which this device remembers which members it has asked. */
   const requesterOf = ({ did, deviceId }: DeviceSession, groupId: string): string =>
     `${did}/${deviceId}/${groupId}`;
 

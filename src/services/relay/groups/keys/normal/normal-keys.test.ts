@@ -272,6 +272,20 @@ test('members whom a new key has not reached get it with the next look', async (
   expect([await holders(), await eve.keysOf(groupId)]).toEqual([3, [0]]);
 });
 
+test('a look for keys while all are sent a new one does not send it twice', async () => {
+  const groupId = await aGroup(ben, cat);
+  const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
+  const { ingestGroupKey } = ben.flows;
+  const given = vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async (...key) => {
+    await ingestGroupKey(...key);
+    // Members who ask for a key also make the owner look.
+    await ann.flows.recoverMissingGroupKey(groupId);
+  });
+  await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
+  expect(given).toHaveBeenCalledOnce();
+  given.mockRestore();
+});
+
 test('of two removals at once, the key of the second is owed until it is out', async () => {
   const dan = await signIn(network.config, 'twice-dan');
   const eve = await signIn(network.config, 'twice-eve');

@@ -21,8 +21,6 @@ const MOST_REMEMBERED = 512;
 interface KeyAnswersPorts extends MemberPorts {
   requests: Pick<PrivacyKeyRequests, 'isOwnRequest'>;
   upkeep: Pick<KeyUpkeep, 'distribute' | 'keepPrivacyKeys' | 'noteGivenKey' | 'noteLateAsker'>;
-  /** Returns a number from 0 to 1. Usually this is `Math.random`. */
-  random?: () => number;
 }
 
 /**
@@ -35,7 +33,6 @@ export function createPrivacyKeyAnswers({
   groupStore,
   requests,
   upkeep,
-  random = Math.random,
 }: KeyAnswersPorts) {
   const answered = new Set<string>();
   const givenAt = new Map<string, number>();
@@ -47,7 +44,7 @@ export function createPrivacyKeyAnswers({
     if (!isOwner && !GROUP_KEY_STEP) return;
     if (!isOwner) {
       const heardAt = serverTimeNow();
-      await pause(SHORTEST_WAIT_MS + random() * RANDOM_WAIT_MS);
+      await pause(SHORTEST_WAIT_MS + Math.random() * RANDOM_WAIT_MS);
       const seenAt = updateSeenAt.get(groupId) ?? Number.NEGATIVE_INFINITY;
       if (seenAt >= heardAt || !account.sameAccount(session)) return;
     }

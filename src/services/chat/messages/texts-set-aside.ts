@@ -1,0 +1,47 @@
+import type { MessageCommands } from '@/core/message-commands';
+import type { MessageState } from '@/core/message-state';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { listTextsSetAside } from '@/services/chat/tables/set-aside-texts';
+import type { AccountDb } from '@/state/db/create-account-db';
+import { conversationById, messageById } from './in-memory';
+import { type ReceivedMessagePorts, receiveMessage } from './received-message';
+
+interface TextsSetAsidePorts extends ReceivedMessagePorts {
+  /** The identity's database, or null while it can't be written. */
+  persistable(): AccountDb | null;
+}
+
+type Commands = Pick<MessageCommands, 'textsSetAside' | 'returnTexts'>;
+
+/** Brings texts back that their group's store seemed to have refused. */
+export function createTextsSetAside(
+  state: MessageState,
+  { persistable, ...receiving }: TextsSetAsidePorts,
+): Commands {
+  async function textsSetAside(conversationId: string): Promise<ChatMessage[]> {
+    const db = persistable();
+    const texts = db ? await listTextsSetAside(db, conversationId) : [];
+    return persistable() === db ? texts : [];
+  }
+
+  return {
+    textsSetAside,
+
+    async returnTexts(conversationId, ids) {
+      // The texts are read again, because the user may have deleted the chat while the store was
+      // asked.
+      for (const text of await textsSetAside(conversationId)) {
+        const conversation = conversationById(state, conversationId);
+        if (!conversation || !ids.includes(text.id) || messageById(conversation, text.id)) continue;
+        state.replace(conversationId, (current) => withoutNews(current, text));
+        receiveMessage(state, receiving, conversationId, text, { countUnread: false });
+      }
+    },
+  };
+}
+
+/** A chat without unread messages stays so when an old text returns. */
+const withoutNews = (conversation: Conversation, { ts }: ChatMessage): Conversation =>
+  conversation.unread > 0
+    ? conversation
+    : { ...conversation, lastReadTs: Math.max(conversation.lastReadTs ?? 0, ts) };

@@ -1,0 +1,52 @@
+import { bodyOf, type Did, didHex } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
+import type { GroupMember } from '@/services/groups/requests/group-types';
+import { knownEpoch } from '@/services/groups/requests/known-epochs';
+import { kvGet, kvSet } from '@/state/persist';
+import { chainPosition } from './group-key-chain';
+import { sealingGroupKey } from './owed-rotation';
+
+// Names those who were removed from a normal group before this device got its newest key, so that
+// they don't have that key. Somebody who joins, leaves and joins again leaves an epoch without a
+// key, like a removal. If an earlier removal counted then, the group would stay silent until its
+// owner is back.
+
+type Stay = Pick<GroupMember, 'memberRef' | 'joinedEpoch' | 'status'>;
+
+const keyOf = (did: Did, groupId: string): string => `group-removals.${didHex(did)}.${groupId}`;
+
+/** The same person can be removed twice. */
+const nameOf = ({ memberRef, joinedEpoch }: Stay): string => `${bodyOf(memberRef)}:${joinedEpoch}`;
+
+async function read(did: Did, groupId: string): Promise<string[]> {
+  const stored = await kvGet(keyOf(did, groupId)).catch(() => null);
+  return Array.isArray(stored) ? stored : [];
+}
+
+/**
+ * To be called when the store has just named the group's epoch. The members must have been listed
+ * before that, so that the list contains no later removal. Never fails.
+ */
+export async function notePastRemovals(
+  did: Did,
+  groupId: string,
+  members: readonly Stay[],
+): Promise<void> {
+  const note = async () => {
+    const held = await sealingGroupKey(did, groupId);
+    if (!held || chainPosition('normal', held.keyEpoch) < knownEpoch(groupId)) return;
+    const removed = members.filter(({ status }) => status === 'removed').map(nameOf);
+    const known = await read(did, groupId);
+    if (removed.some((name) => !known.includes(name))) await kvSet(keyOf(did, groupId), removed);
+  };
+  await note().catch(logFailure('[group-key] removals not noted:'));
+}
+
+export async function withoutPastRemovals<Member extends Stay>(
+  did: Did,
+  groupId: string,
+  members: readonly Member[],
+): Promise<Member[]> {
+  const known = await read(did, groupId);
+  return members.filter((member) => !known.includes(nameOf(member)));
+}
