@@ -87,7 +87,6 @@ function Results({ query, rows, isSearching, hasFailed, onPick }: ResultsProps) 
       </Boundary>
     ));
   }
-  return <EmptyHint style={styles.hint}>{reason()}</EmptyHint>;
 
   function reason(): string {
     const missing = IDENTITY_SEARCH_MIN - query.length;
@@ -97,6 +96,8 @@ function Results({ query, rows, isSearching, hasFailed, onPick }: ResultsProps) 
     if (/^(did:|0x)/i.test(query)) return '未找到该身份。';
     return t('没有找到 "{q}" 的相关结果。', { q: query });
   }
+
+  return <EmptyHint style={styles.hint}>{reason()}</EmptyHint>;
 }
 
 function ScanRow() {

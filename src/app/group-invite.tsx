@@ -51,7 +51,8 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
   const name = displayName(conversation);
   const request = { groupId, selfDid: did, isPrivate, name };
   const { invite, hasFailed, reload } = useGroupInvite(request);
-  const { ver = 0, link = '', expiry = 0, isOwner = group.isOwner } = invite ?? {};
+  const { ver = 0, link = '', expiry = 0 } = invite ?? {};
+  const isOwner = invite?.isOwner ?? group.isOwner;
   const count = useGroupMembers(groupId).filter(({ status }) => status === 'active').length;
   const now = useDeadlineClock([expiry]);
   const isInvalid = !!invite && (invite.isInvalid || (expiry > 0 && expiry <= now));

@@ -1,6 +1,7 @@
 import { useFocusEffect } from 'expo-router';
-import { useCallback, useEffectEvent } from 'react';
+import { useCallback } from 'react';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { useLasting } from '@/lib/use-lasting';
 import { pickFromCamera } from '@/services/chat/pick-media';
 import { takeAvatarPickResult } from '@/state/avatar-pick-result';
 
@@ -9,12 +10,12 @@ import { takeAvatarPickResult } from '@/state/avatar-pick-result';
  * page closes, or from the camera if the returned function is called.
  */
 export function useChosenAvatar(onChosen: (uri: string) => void, showToast: ShowToast) {
-  const choose = useEffectEvent(onChosen);
+  const lasting = useLasting({ onChosen });
   useFocusEffect(
     useCallback(() => {
       const chosen = takeAvatarPickResult();
-      if (chosen) choose(chosen);
-    }, []),
+      if (chosen) lasting.onChosen(chosen);
+    }, [lasting]),
   );
 
   return async function takePicture(): Promise<void> {

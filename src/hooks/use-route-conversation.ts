@@ -6,7 +6,7 @@ import { useConversation } from '@/state/chats';
 
 /** The conversation in the screen's address. */
 export function useRouteConversation(parameter: 'id' | 'convId' = 'id'): Conversation | undefined {
-  const { [parameter]: id = '' } = useRouteParams<'id' | 'convId'>();
+  const id = useRouteParams<'id' | 'convId'>()[parameter] ?? '';
   const navigation = useNavigation<{ setParams(params: Record<string, string>): void }>();
   const conversation = useConversation(id);
   const lastingId = conversation?.id ?? id;

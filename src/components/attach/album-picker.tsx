@@ -82,6 +82,10 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
   const sheet = useSheetDrag({ drop, onClose });
   useBackPress(true, onClose);
 
+  function goOnTyping(): void {
+    if (keyboard.isAlwaysThere()) captionField.current?.focus();
+  }
+
   const isPicking = album.picked.length > 0;
   const hasPad = isPicking && isEmojiOpen && !keyboardShown;
   useBackPress(hasPad, () => {
@@ -91,10 +95,6 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
   const barBottom = keyboardShown ? keyboardHeight : hasPad ? EMOJI_PAD_H + bottom : 0;
   const bottomInset = barBottom ? 0 : bottom;
   const cardName = card && nameForOthers(card.did);
-
-  function goOnTyping(): void {
-    if (keyboard.isAlwaysThere()) captionField.current?.focus();
-  }
 
   function changeTab(next: AttachTab): void {
     keyboard.dismiss();

@@ -25,21 +25,15 @@ interface Props {
 }
 
 /** One of the avatars that come with the app. */
-export function BuiltinAvatar({
-  seed = '',
-  xml = builtinAvatarFor(seed).xml,
-  size,
-  radius = size / 2,
-  selected = false,
-  style,
-}: Props) {
+export function BuiltinAvatar({ seed = '', xml, size, radius, selected = false, style }: Props) {
   const square = { height: size, width: size };
+  const borderRadius = radius ?? size / 2;
   return (
     <View style={[square, style]}>
-      <View style={[styles.clip, square, { borderRadius: radius }, selected && styles.selected]}>
-        <SvgPicture xml={xml} size={size} />
+      <View style={[styles.clip, square, { borderRadius }, selected && styles.selected]}>
+        <SvgPicture xml={xml ?? builtinAvatarFor(seed).xml} size={size} />
       </View>
-      {selected && <View style={[styles.ring, { borderRadius: radius + RING_OUT }]} />}
+      {selected && <View style={[styles.ring, { borderRadius: borderRadius + RING_OUT }]} />}
     </View>
   );
 }

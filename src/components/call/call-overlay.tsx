@@ -53,13 +53,15 @@ export function CallOverlay() {
 
 const isAppVisible = (): boolean => appState.current === 'active';
 
+const loadCallLayer = () => import('./call-layer');
+
 /** Loads the call's windows only when they are needed, so that the app starts faster. */
 function useCallLayer(isNeeded: boolean): typeof CallLayer | undefined {
   const [layer, setLayer] = useState<typeof CallLayer>();
 
   useEffect(() => {
     if (!isNeeded) return;
-    import('./call-layer')
+    loadCallLayer()
       .then((module) => setLayer(() => module.CallLayer))
       .catch(logFailure('[call] call screens not loaded:'));
   }, [isNeeded]);

@@ -1,4 +1,4 @@
-import { type ReactElement, useRef, useState } from 'react';
+import { type ReactElement, useState } from 'react';
 import {
   Animated,
   type NativeScrollEvent,
@@ -37,49 +37,52 @@ interface Bounce {
 
 /** Lets the list follow a finger that pulls it down from its top, with growing resistance. */
 export function useConversationPullBounce() {
-  const [pull] = useState(() => new Animated.Value(0));
   const [pullDragging, setPullDragging] = useState(false);
-  const scrollTop = useRef(0);
-  const isSwipingRow = useRef(false);
+  const [bounce] = useState(() => createBounce(setPullDragging));
+  return { ...bounce, pullDragging };
+}
 
-  const [gestures] = useState(() => {
+function createBounce(setPullDragging: (isDragging: boolean) => void) {
+  const pull = new Animated.Value(0);
+  // One object, because the build gives each callback of a gesture its own copies of outer
+  // variables: a callback wouldn't see what another one assigns.
+  const now = {
+    scrollTop: 0,
+    isSwipingRow: false,
     /** The finger's place when the list reached its top. */
-    let from: number | null = null;
-    const nativeScroll = Gesture.Native();
-    const pan = Gesture.Pan()
-      .runOnJS(true)
-      .activeOffsetY([-START, START])
-      .failOffsetX([-START, START])
-      .simultaneousWithExternalGesture(nativeScroll)
-      .onUpdate(({ translationY }) => {
-        if (isSwipingRow.current || scrollTop.current > 0) return;
-        from ??= translationY;
-        const distance = Math.max(0, translationY - from);
-        pull.setValue((FARTHEST * distance) / (distance + 2 * FARTHEST));
-        setPullDragging(distance > 0);
-      })
-      .onFinalize(() => {
-        from = null;
-        setPullDragging(false);
-        Animated.spring(pull, {
-          toValue: 0,
-          bounciness: 0,
-          speed: 16,
-          useNativeDriver: NATIVE_DRIVER,
-        }).start();
-      });
-    return { nativeScroll, pan };
-  });
+    from: null as number | null,
+  };
+  const nativeScroll = Gesture.Native();
+  const pan = Gesture.Pan()
+    .runOnJS(true)
+    .activeOffsetY([-START, START])
+    .failOffsetX([-START, START])
+    .simultaneousWithExternalGesture(nativeScroll)
+    .onUpdate(({ translationY }) => {
+      if (now.isSwipingRow || now.scrollTop > 0) return;
+      now.from ??= translationY;
+      const distance = Math.max(0, translationY - now.from);
+      pull.setValue((FARTHEST * distance) / (distance + 2 * FARTHEST));
+      setPullDragging(distance > 0);
+    })
+    .onFinalize(() => {
+      now.from = null;
+      setPullDragging(false);
+      Animated.spring(pull, {
+        toValue: 0,
+        bounciness: 0,
+        speed: 16,
+        useNativeDriver: NATIVE_DRIVER,
+      }).start();
+    });
 
   return {
-    ...gestures,
-    pull,
-    pullDragging,
+    ...{ pull, pan, nativeScroll },
     onScroll({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void {
-      scrollTop.current = nativeEvent.contentOffset.y;
+      now.scrollTop = nativeEvent.contentOffset.y;
     },
     setHorizontalSwipeActive(active: boolean): void {
-      isSwipingRow.current = active;
+      now.isSwipingRow = active;
     },
   };
 }

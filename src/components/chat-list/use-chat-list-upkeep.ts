@@ -1,7 +1,8 @@
 import { useFocusEffect } from 'expo-router';
-import { useCallback, useEffectEvent } from 'react';
+import { useCallback } from 'react';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { useLasting } from '@/lib/use-lasting';
 import { appState } from '@/platform/app-state';
 import type { Conversation } from '@/services/chat/chat-records';
 import { retryRestore } from '@/services/groups/restore/social-restore';
@@ -15,12 +16,14 @@ const MEMBER_COUNT_MS = 10 * 60_000;
 
 /** Keeps the groups in the list in step with the server while the list is visible. */
 export function useChatListUpkeep(did: Did, conversations: readonly Conversation[]): void {
-  const refreshMemberCounts = useEffectEvent((): void => {
-    for (const { kind, groupId } of conversations) {
-      if (kind === 'privacy' && groupId) {
-        void refreshPrivacyMemberCount(did, groupId, MEMBER_COUNT_MS);
+  const { refreshMemberCounts } = useLasting({
+    refreshMemberCounts(): void {
+      for (const { kind, groupId } of conversations) {
+        if (kind === 'privacy' && groupId) {
+          void refreshPrivacyMemberCount(did, groupId, MEMBER_COUNT_MS);
+        }
       }
-    }
+    },
   });
 
   useFocusEffect(
@@ -33,7 +36,7 @@ export function useChatListUpkeep(did: Did, conversations: readonly Conversation
         clearInterval(timer);
         resetConvOverlay();
       };
-    }, [did]),
+    }, [did, refreshMemberCounts]),
   );
 }
 

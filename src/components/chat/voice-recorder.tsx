@@ -47,7 +47,8 @@ export function VoiceRecorder({ visible, ...props }: Props) {
 }
 
 function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
-  const { onBlocked, onSend, onCancel, onNoPermission = () => onCancel(false) } = props;
+  const { onBlocked, onSend, onCancel } = props;
+  const onNoPermission = props.onNoPermission ?? (() => onCancel(false));
   const t = useT();
   const bottomSpace = bottomGap(16, useSafeAreaInsets().bottom);
   const recording = useVoiceRecording({ onSend, onCancel, onNoPermission }, blocked);

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Animated, PanResponder, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AvatarFill } from '@/components/avatar/avatar-fill';
@@ -9,6 +9,7 @@ import { TwoLines } from '@/components/ui/two-lines';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
+import { useLasting } from '@/lib/use-lasting';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { Pressable } from '@/platform/views/pressable';
 import { C, T } from '@/theme/tokens';
@@ -123,11 +124,7 @@ function TopBar({ name, sub, onBack }: Pick<Props, 'name' | 'sub'> & { onBack: (
  * `drag` is how far the user has pulled the picture down.
  */
 function useLightboxMotion(onClose: () => void) {
-  const latest = useRef(onClose);
-  useLayoutEffect(() => {
-    latest.current = onClose;
-  });
-
+  const lasting = useLasting({ onClose });
   const [motion] = useState(() => {
     const progress = new Animated.Value(0);
     const corner = new Animated.Value(0);
@@ -139,7 +136,7 @@ function useLightboxMotion(onClose: () => void) {
     const close = () => {
       spring(drag, 0).start();
       spring(corner, 0, false).start();
-      spring(progress, 0).start(({ finished }) => finished && latest.current());
+      spring(progress, 0).start(({ finished }) => finished && lasting.onClose());
     };
     return { progress, corner, drag, open, close, ...createPull(drag, close) };
   });

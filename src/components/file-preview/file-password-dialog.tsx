@@ -50,7 +50,7 @@ export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...view
       return input.current?.blur();
     }
     if (busy) {
-      isKeyboardLeaving.current ||= keyboard.isVisible();
+      if (keyboard.isVisible()) isKeyboardLeaving.current = true;
       return keyboard.dismiss();
     }
     if (isKeyboardLeaving.current) return;

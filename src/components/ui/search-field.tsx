@@ -43,7 +43,7 @@ export function SearchField({
   style,
   right,
   accessibilityLabel = placeholder,
-  onClear = () => onChangeText?.(''),
+  onClear,
   ...inputProps
 }: Props) {
   const input = useRef<TextInput>(null);
@@ -72,7 +72,7 @@ export function SearchField({
           {...inputProps}
         />
       </View>
-      {value === '' ? right : <ClearButton onPress={onClear} />}
+      {value === '' ? right : <ClearButton onPress={onClear ?? (() => onChangeText?.(''))} />}
     </Pressable>
   );
 }

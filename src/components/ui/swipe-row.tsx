@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import {
   Animated,
   PanResponder,
@@ -12,6 +12,7 @@ import {
   type ViewStyle,
 } from 'react-native';
 import { useT } from '@/i18n/i18n';
+import { useLasting } from '@/lib/use-lasting';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { C } from '@/theme/tokens';
 import { AppText } from './app-text';
@@ -131,10 +132,7 @@ type SwipeProps = Omit<SwipeRowProps, 'children' | 'labelStyle' | 'buttonWidth'>
 function useSwipe(props: SwipeProps, width: number) {
   const [x] = useState(() => new Animated.Value(0));
   // The responder is created only once, so it reads the current props from here.
-  const latest = useRef({ ...props, width });
-  useLayoutEffect(() => {
-    latest.current = { ...props, width };
-  });
+  const { now } = useLasting({ now: () => ({ ...props, width }) });
 
   const { open } = props;
   const [isUncovered, setUncovered] = useState(open);
@@ -159,7 +157,7 @@ function useSwipe(props: SwipeProps, width: number) {
   }, [open, width, move]);
 
   const [swiping, setSwiping] = useState(false);
-  const [responder] = useState(() => createResponder(x, () => latest.current, move, setSwiping));
+  const [responder] = useState(() => createResponder(x, now, move, setSwiping));
   return { x, swiping, isUncovered, panHandlers: responder.panHandlers };
 }
 

@@ -359,7 +359,8 @@ export const MIGRATIONS: readonly Migration[] = [
   {
     // Group texts that were taken out of their chat because the group's store seems to have refused
     // them. A text that arrives after all is no longer set aside. The sender is compared because
-    // members choose the ids of their messages.
+    // members choose the ids of their messages. If another message has the id, "~" and a hash follow
+    // it.
     version: 29,
     sql: `
       CREATE TABLE IF NOT EXISTS set_aside_text (
@@ -372,7 +373,8 @@ export const MIGRATIONS: readonly Migration[] = [
       );
       CREATE TRIGGER IF NOT EXISTS set_aside_text_that_arrived
         AFTER INSERT ON message BEGIN
-          DELETE FROM set_aside_text WHERE id = new.id AND conv_id = new.conv_id
+          DELETE FROM set_aside_text
+          WHERE id IN (new.id, substr(new.id, 1, instr(new.id, '~') - 1)) AND conv_id = new.conv_id
             AND sender = COALESCE(new.sender, new.sender_sign_pub, '');
         END;`,
   },

@@ -71,7 +71,7 @@ export function useCallNavigation({ systemOwnsIncoming, appVisible }: Surroundin
   // Opens the screen of a call that began before the app was drawn.
   useEffect(() => {
     if (hasOpened.current) return;
-    mountedAt.current ||= serverTimeNow();
+    if (mountedAt.current === 0) mountedAt.current = serverTimeNow();
     const now = { phase, meetingId, pathname, systemOwnsIncoming, appVisible };
     const step = mountNavStep({ ...now, elapsedMs: serverTimeNow() - mountedAt.current });
     logStep('规则二(挂载补偿)', now, step);

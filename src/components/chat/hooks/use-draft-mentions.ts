@@ -16,8 +16,9 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
   /** The mentions together with their text, because the text can also be changed from outside. */
   const [marked, setMarked] = useState<{ text: string; spans: MentionSpan[] }>(UNMARKED);
   const spans = remapMentions(marked.text, text, marked.spans);
+  const [reportedCaret, setCaret] = useState<number>();
   /** The caret counts as being at the end of the text until the field has reported its place. */
-  const [caret = text.length, setCaret] = useState<number>();
+  const caret = reportedCaret ?? text.length;
   /** Where the field has to put the caret. Undefined once the field has done so. */
   const [selection, setSelection] = useState<{ start: number; end: number }>();
   const trigger = findMentionTrigger(text, caret);

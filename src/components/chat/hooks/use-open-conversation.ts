@@ -1,6 +1,7 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { logFailure } from '@/lib/errors';
+import { useLasting } from '@/lib/use-lasting';
 import { attention } from '@/platform/attention';
 import { startChatCallPrewarm } from '@/services/call/chat-call-prewarm';
 import type { Conversation } from '@/services/chat/chat-records';
@@ -35,14 +36,14 @@ export function useOpenConversation(conversation: Conversation, awaitTyping: () 
   );
 
   const close = useRef<() => void>(undefined);
-  const beginToType = useEffectEvent(awaitTyping);
+  const lasting = useLasting({ awaitTyping });
   useFocusEffect(
     useCallback(() => {
       // Runs again when the user comes back to this screen, because another conversation may have
       // been open on top of it.
       close.current = showConversation(id);
-      beginToType();
-    }, [id]),
+      lasting.awaitTyping();
+    }, [id, lasting]),
   );
   useEffect(() => () => close.current?.(), []);
 

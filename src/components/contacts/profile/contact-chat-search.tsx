@@ -37,20 +37,6 @@ export function ContactChatSearch({ conversation, name, onClose, onPick }: Props
     failureText: '[contact-search] search failed:',
   });
 
-  return (
-    <View ref={useCover()} style={styles.page}>
-      <Screen>
-        <SearchBar
-          value={text}
-          onChangeText={setText}
-          placeholder="搜索聊天记录"
-          onCancel={onClose}
-        />
-        {body()}
-      </Screen>
-    </View>
-  );
-
   function body() {
     if (!keyword) {
       return <EmptyHint style={styles.tip}>输入关键词，搜索与 TA 的聊天记录</EmptyHint>;
@@ -80,6 +66,20 @@ export function ContactChatSearch({ conversation, name, onClose, onPick }: Props
       />
     );
   }
+
+  return (
+    <View ref={useCover()} style={styles.page}>
+      <Screen>
+        <SearchBar
+          value={text}
+          onChangeText={setText}
+          placeholder="搜索聊天记录"
+          onCancel={onClose}
+        />
+        {body()}
+      </Screen>
+    </View>
+  );
 }
 
 interface HitProps {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { Animated, PanResponder, Platform, type ScrollView } from 'react-native';
+import { useLasting } from '@/lib/use-lasting';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 export const HEADER_H = 360;
@@ -29,18 +30,16 @@ export function useProfileMotion() {
   const [isPulled, setPulled] = useState(false);
   useEffect(() => () => clearTimeout(rest.current), []);
 
-  const [motion] = useState(() =>
-    createMotion({
-      onPull: setPulled,
-      onOffset(offset) {
-        setStage(stageAt(offset));
-        clearTimeout(rest.current);
-        if (SNAPS_BY_ITSELF || offset <= 0 || offset >= COLLAPSE) return;
-        const y = offset < COLLAPSE / 2 ? 0 : COLLAPSE;
-        rest.current = setTimeout(() => page.current?.scrollTo({ y }), REST_MS);
-      },
-    }),
-  );
+  const { onOffset } = useLasting({
+    onOffset(offset: number): void {
+      setStage(stageAt(offset));
+      clearTimeout(rest.current);
+      if (SNAPS_BY_ITSELF || offset <= 0 || offset >= COLLAPSE) return;
+      const y = offset < COLLAPSE / 2 ? 0 : COLLAPSE;
+      rest.current = setTimeout(() => page.current?.scrollTo({ y }), REST_MS);
+    },
+  });
+  const [motion] = useState(() => createMotion({ onPull: setPulled, onOffset }));
 
   const { onScroll, ...values } = motion;
   return {

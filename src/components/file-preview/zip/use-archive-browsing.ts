@@ -62,6 +62,19 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
   const [isTooLarge, setTooLarge] = useState(false);
   const listing = listed?.source === uri ? listed : undefined;
 
+  async function list(zip: ZipPreviewSession, task: PreviewTask, source: string): Promise<void> {
+    try {
+      const entries = await task.run(zip.list);
+      task.finish('ready');
+      setListing({ source, entries });
+    } catch (error) {
+      if (!task.isActive()) return;
+      console.warn('file-preview archive listing failed', { code: 'ZIP_LIST' });
+      task.finish('failed', filePreviewFailureReason(error));
+      setListing({ source, error });
+    }
+  }
+
   // A change of `round` lists the same archive again.
   useEffect(() => {
     if (!uri || !session.isActive()) return;
@@ -76,19 +89,6 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
       void owned.release();
     };
   }, [session, uri, round]);
-
-  async function list(zip: ZipPreviewSession, task: PreviewTask, source: string): Promise<void> {
-    try {
-      const entries = await task.run(zip.list);
-      task.finish('ready');
-      setListing({ source, entries });
-    } catch (error) {
-      if (!task.isActive()) return;
-      console.warn('file-preview archive listing failed', { code: 'ZIP_LIST' });
-      task.finish('failed', filePreviewFailureReason(error));
-      setListing({ source, error });
-    }
-  }
 
   /** Runs steps that may ask for a password, and reports their failure. */
   async function work(

@@ -25,6 +25,17 @@ export function useGroupCreation(onAvatarFailure: () => void) {
   const isOpen = useIsOpen();
   const t = useT();
 
+  /**
+   * Removes the page on which the members were picked. If users went back to it, they could create
+   * the same group twice, and browsers can't reliably block their Back button.
+   */
+  function dropMemberSelection(): void {
+    navigation.dispatch((state) => {
+      const routes = state.routes.filter(({ name }) => name !== 'group-new');
+      return CommonActions.reset({ ...state, routes, index: routes.length - 1 });
+    });
+  }
+
   return {
     phase,
 
@@ -44,17 +55,6 @@ export function useGroupCreation(onAvatarFailure: () => void) {
       }
     },
   };
-
-  /**
-   * Removes the page on which the members were picked. If users went back to it, they could create
-   * the same group twice, and browsers can't reliably block their Back button.
-   */
-  function dropMemberSelection(): void {
-    navigation.dispatch((state) => {
-      const routes = state.routes.filter(({ name }) => name !== 'group-new');
-      return CommonActions.reset({ ...state, routes, index: routes.length - 1 });
-    });
-  }
 }
 
 /**

@@ -39,13 +39,10 @@ export function useGroupMeeting(groupId: string, showToast: ShowToast) {
       return;
     }
     isStarting.current = true;
-    try {
-      await host(mediaType);
-    } catch (error) {
+    await host(mediaType).catch((error) => {
       logFailure('[group-info] 发起群会议失败:')(error);
       showToast('发起会议失败', FAILURE);
-    } finally {
-      isStarting.current = false;
-    }
+    });
+    isStarting.current = false;
   };
 }

@@ -73,4 +73,5 @@ test.each<Case>([
   await happen?.(db);
   await returnTexts('c1', ['d:2']);
   expect(state.conversations[0]?.messages).toHaveLength(2 + left);
+  expect(await listTextsSetAside(db, 'c1')).toEqual([]);
 });
