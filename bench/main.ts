@@ -38,12 +38,14 @@ async function tryOut(file: string): Promise<void> {
   const start = performance.now();
   const [script = ''] = process.argv.slice(1);
   const child = spawn(process.execPath, [...process.execArgv, script, '--trial', file]);
-  process.once('exit', () => child.kill());
+  const kill = () => child.kill();
+  process.once('exit', kill);
   const [[code], output, errors] = await Promise.all([
     once(child, 'close'),
     text(child.stdout),
     text(child.stderr),
   ]);
+  process.off('exit', kill);
   const seconds = Math.round((performance.now() - start) / 1000);
   console.log(`${code === 0 ? 'runs' : 'FAILS'} after ${seconds} s: ${file}`);
   if (code === 0) return;

@@ -22,7 +22,7 @@ export function YesNoSheet({ question, onEnd }: Props) {
   const close = () => sheet.current?.dismiss();
   /** Keeps the first answer and ignores further presses while the sheet slides out. */
   function pick(isYes: boolean): void {
-    answer.current ??= isYes;
+    if (answer.current === undefined) answer.current = isYes;
     close();
   }
 

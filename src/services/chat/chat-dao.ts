@@ -322,13 +322,16 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
      */
     deleteMessage: (db: AccountDb, conversationId: string, id: MessageRowId): Promise<void> =>
       dbWrite(async () => {
-        await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', [id, conversationId]);
+        const row = [id, conversationId];
+        await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', row);
+        // A text that has just returned may still be set aside, and would return once more.
+        await db.runAsync('DELETE FROM set_aside_text WHERE id = ? AND conv_id = ?', row);
         // The journal of received messages may still hold this one, and would restore it. Group
         // messages aren't in that journal.
         await db.runAsync(
           `DELETE FROM pending_inbound WHERE id = ? AND plaintext IS NOT NULL
            AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ? AND group_id IS NOT NULL)`,
-          [id, conversationId],
+          row,
         );
       }),
   };

@@ -137,6 +137,14 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     );
   }
 
+  /** Returns to the folder that contains the file. */
+  function closeEntry(): void {
+    relist();
+    setEntry(undefined);
+    setWorking(false);
+    onTurn();
+  }
+
   async function openEntry(item: ZipFolderItem): Promise<void> {
     const zip = worker.current;
     const entries = listing?.entries;
@@ -170,14 +178,6 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
         setTooLarge(true);
       },
     );
-  }
-
-  /** Returns to the folder that contains the file. */
-  function closeEntry(): void {
-    relist();
-    setEntry(undefined);
-    setWorking(false);
-    onTurn();
   }
 
   return {

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import { serverTimeNow } from '@/core/server-clock';
-import { deleteConversation, upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
+import {
+  deleteConversation,
+  deleteMessage,
+  upsertConversation,
+  upsertMessage,
+} from '@/services/chat/chat-dao';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { listTextsSetAside, setTextAside } from '@/services/chat/tables/set-aside-texts';
 import { withUnread } from '@/services/chat/unread';
@@ -64,6 +69,11 @@ test.each<Case>([
     when: 'another member uses its number',
     happen: (db) => upsertMessage(db, 'c1', { ...lost, ...BEN }, true),
     left: 1,
+  },
+  {
+    when: 'the user deletes it before its return is written',
+    happen: (db) => deleteMessage(db, 'c1', lost.id),
+    left: 0,
   },
   { when: 'the chat is deleted', happen: (db) => deleteConversation(db, 'c1'), left: 0 },
   { when: 'the chat is emptied', happen: (db) => deleteConversation(db, 'c1', now), left: 0 },

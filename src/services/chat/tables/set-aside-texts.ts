@@ -17,17 +17,19 @@ export const setTextAside = (
   conversationId: string,
   { mediaUri: _deletedCopy, ...message }: ChatMessage,
 ): Promise<void> =>
-  dbWrite(() =>
-    db.withTransactionAsync(async () => {
-      const { id, ts, senderDid, senderSignPub } = message;
-      const row = { id, ...changingColumnsOf(message), search_text: undefined };
-      await db.runAsync(
-        `INSERT OR REPLACE INTO set_aside_text (id, conv_id, sender, ts, message)
-         VALUES (?, ?, ?, ?, ?)`,
-        [id, conversationId, senderDid ?? senderSignPub ?? '', ts, JSON.stringify(row)],
-      );
-      await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', [id, conversationId]);
-    }),
+  dbWrite(
+    () =>
+      db.withTransactionAsync(async () => {
+        const { id, ts, senderDid, senderSignPub } = message;
+        const row = { id, ...changingColumnsOf(message), search_text: undefined };
+        await db.runAsync(
+          `INSERT OR REPLACE INTO set_aside_text (id, conv_id, sender, ts, message)
+           VALUES (?, ?, ?, ?, ?)`,
+          [id, conversationId, senderDid ?? senderSignPub ?? '', ts, JSON.stringify(row)],
+        );
+        await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', [id, conversationId]);
+      }),
+    conversationId,
   );
 
 /** The conversation's texts that can still return, oldest first. */
@@ -39,4 +41,4 @@ export const listTextsSetAside = (db: AccountDb, conversationId: string): Promis
       [conversationId],
     );
     return rows.map(({ message }) => messageOfRow(JSON.parse(message) as MessageRow));
-  });
+  }, conversationId);

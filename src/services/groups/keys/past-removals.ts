@@ -1,7 +1,7 @@
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { knownEpoch } from '@/services/groups/requests/known-epochs';
+import { highestEpoch } from '@/services/groups/requests/known-epochs';
 import { kvGet, kvSet } from '@/state/persist';
 import { chainPosition } from './group-key-chain';
 import { sealingGroupKey } from './owed-rotation';
@@ -34,10 +34,14 @@ export async function notePastRemovals(
 ): Promise<void> {
   const note = async () => {
     const held = await sealingGroupKey(did, groupId);
-    if (!held || chainPosition('normal', held.keyEpoch) < knownEpoch(groupId)) return;
+    // Every group has an owner, so this device doesn't know the members yet.
+    if (!held || members.length === 0) return;
+    if (chainPosition('normal', held.keyEpoch) < highestEpoch(groupId)) return;
     const removed = members.filter(({ status }) => status === 'removed').map(nameOf);
     const known = await read(did, groupId);
-    if (removed.some((name) => !known.includes(name))) await kvSet(keyOf(did, groupId), removed);
+    // A store may have called active members removed. If their names stayed, their real removal
+    // would later count as an earlier one.
+    if (removed.join() !== known.join()) await kvSet(keyOf(did, groupId), removed);
   };
   await note().catch(logFailure('[group-key] removals not noted:'));
 }

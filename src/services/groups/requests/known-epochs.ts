@@ -3,12 +3,16 @@
 
 /** The epoch in the last answer of each group's store. */
 const storeEpochs = new Map<string, number>();
+/** The highest epoch in any answer of each group's store. */
+const highestEpochs = new Map<string, number>();
 /** The newest epoch in messages that the group's owner has signed. */
 const ownersEpochs = new Map<string, number>();
 
 /** Notes a group's epoch. To be called with each answer of a store that contains one. */
-export const noteStoreEpoch = (groupId: string, epoch: number): void =>
-  void storeEpochs.set(groupId, epoch);
+export function noteStoreEpoch(groupId: string, epoch: number): void {
+  storeEpochs.set(groupId, epoch);
+  highestEpochs.set(groupId, Math.max(epoch, highestEpochs.get(groupId) ?? 0));
+}
 
 /**
  * Notes an epoch that the group's owner has signed. A store that hides a removal can't take it
@@ -20,3 +24,10 @@ export const noteOwnersEpoch = (groupId: string, epoch: number): void =>
 /** The group's newest known epoch. 0 if nobody has named one since the start of the app. */
 export const knownEpoch = (groupId: string): number =>
   Math.max(storeEpochs.get(groupId) ?? 0, ownersEpochs.get(groupId) ?? 0);
+
+/**
+ * The highest epoch that anybody has named since the start of the app. Unlike `knownEpoch`, it stays
+ * if the store names an older one later, because it lies or because an old answer arrives late.
+ */
+export const highestEpoch = (groupId: string): number =>
+  Math.max(highestEpochs.get(groupId) ?? 0, knownEpoch(groupId));

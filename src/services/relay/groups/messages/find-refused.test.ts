@@ -37,6 +37,11 @@ interface Case {
 test.each<Case>([
   { when: 'both are there, on two pages', pages: [page([5], false), page([6])], refused: [] },
   { when: 'the second one comes late', pages: [page([5]), page([5, 6])], refused: [] },
+  {
+    when: 'the second one lies behind a newer text',
+    pages: [page([5, 7], false), page([8], false), page([6])],
+    refused: [],
+  },
   { when: 'the second one never comes', pages: [page([5]), page([])], refused: [6] },
   { when: 'the answer is cut', pages: [page([5]), {}], refused: 'half an answer' },
   { when: 'the store has forgotten the group', pages: [], kept: [], refused: [] },

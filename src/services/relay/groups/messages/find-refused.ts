@@ -2,21 +2,17 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { pause } from '@/lib/wait';
 import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { groupAddr, type HlcStamp, hlcCompare, hlcEncode10 } from '@/services/relay/addresses';
+import { groupAddr, hlcCompare, hlcEncode10 } from '@/services/relay/addresses';
 import { b64ToHex } from '@/services/store/bytes';
 import { resolveStoreForGroup } from '@/services/store/store-route';
-import {
-  encodeCursor,
-  type PullCursor,
-  type StoredMessage,
-} from '@/services/store/stored-messages';
+import { encodeCursor, type PullCursor } from '@/services/store/stored-messages';
 import { pullGroupPage } from './group-pages';
 
 /** How much later than this phone the store may receive a text. */
 const STORE_MS = 2000;
 /** A high limit, because the store also keeps a receipt from each reader of a text. */
 const MAX_PAGES = 200;
-/** The limit for a text that waits to be sent again. */
+/** The limit for a question about a single text. A text that was sent late can be further away. */
 const FEW_PAGES = 4;
 const ANY_DEVICE = new Uint8Array(16);
 
@@ -33,8 +29,10 @@ export async function findRefused<Text extends MessageOrder>(
   const missing = await findMissing(session, groupId, texts);
   if (missing.length === 0) return [];
   const readAfter = await openStore(session, groupId);
-  const oldest = clockOf((await readAfter()).messages?.[0]);
-  return oldest ? missing.filter((text) => hlcCompare(oldest, text) < 0) : [];
+  const [oldest] = (await readAfter()).messages ?? [];
+  const { physicalTime, logicalCounter: c = 0 } = oldest?.hlc ?? {};
+  if (!physicalTime) return [];
+  return missing.filter((text) => hlcCompare({ l: Number(physicalTime), c }, text) < 0);
 }
 
 /** Whether the group's store certainly has a text. Fails if the store doesn't answer. */
@@ -42,17 +40,20 @@ export const isStored = async (
   session: DeviceSession,
   groupId: string,
   text: MessageOrder,
-): Promise<boolean> => (await findStored(session, groupId, [text], FEW_PAGES)).length > 0;
+): Promise<boolean> => (await missingFrom(session, groupId, [text], FEW_PAGES)).names.size === 0;
 
-/** Finds the texts that the group's store certainly has. Fails if the store doesn't answer. */
+/**
+ * Finds the texts that the group's store certainly has. Fails if the store doesn't answer. Each text
+ * is looked for on its own, because weeks of other messages can lie between two of them.
+ */
 export async function findStored<Text extends MessageOrder>(
   session: DeviceSession,
   groupId: string,
   texts: readonly Text[],
-  maxPages = MAX_PAGES,
 ): Promise<Text[]> {
-  const { names } = await missingFrom(session, groupId, texts, maxPages);
-  return texts.filter((text) => !names.has(nameOf(text)));
+  const stored: Text[] = [];
+  for (const text of texts) if (await isStored(session, groupId, text)) stored.push(text);
+  return stored;
 }
 
 /**
@@ -75,8 +76,9 @@ export async function findMissing<Text extends MessageOrder>(
 }
 
 /**
- * Finds the names of the texts that don't appear in the store, which sorts messages by their
- * clocks. `isEnd` is false if the search stopped at `maxPages`.
+ * Finds the names of the texts that don't appear in the store. Newer messages don't end the search,
+ * because the store puts a text that arrives late behind them. `isEnd` is false if the search
+ * stopped at `maxPages`.
  */
 async function missingFrom(
   session: DeviceSession,
@@ -85,9 +87,8 @@ async function missingFrom(
   maxPages: number,
 ): Promise<{ names: ReadonlySet<string>; isEnd: boolean }> {
   const names = new Set(texts.map(nameOf));
-  const sorted = [...texts].sort(hlcCompare);
-  const [oldest, newest] = [sorted[0], sorted.at(-1)];
-  if (!oldest || !newest) return { names, isEnd: true };
+  const [oldest] = [...texts].sort(hlcCompare);
+  if (!oldest) return { names, isEnd: true };
   const readAfter = await openStore(session, groupId);
   let cursor: PullCursor | undefined = encodeCursor(hlcEncode10(oldest), ANY_DEVICE, 0);
   for (let page = 0; page < maxPages; page += 1) {
@@ -96,9 +97,7 @@ async function missingFrom(
       const { senderDeviceId = '', senderSeq = 0 } = messageId ?? {};
       names.delete(nameOf({ dev: b64ToHex(senderDeviceId), seq: Number(senderSeq) }));
     }
-    const last = clockOf(reply.messages?.at(-1));
-    const isPast = last && hlcCompare(last, newest) > 0;
-    if (reply.reachedEnd || isPast || names.size === 0) return { names, isEnd: true };
+    if (reply.reachedEnd || names.size === 0) return { names, isEnd: true };
     cursor = reply.maxPullIndex;
     if (!cursor) throw new Error('the store has given half an answer');
   }
@@ -110,12 +109,6 @@ async function openStore(session: DeviceSession, groupId: string) {
   const address = groupAddr(hexToBytes(groupId));
   const store = await resolveStoreForGroup(address);
   return (cursor?: PullCursor) => pullGroupPage(session, store, address, cursor);
-}
-
-/** Undefined if the store doesn't tell the message's clock. */
-function clockOf(message: StoredMessage | undefined): HlcStamp | undefined {
-  const { physicalTime, logicalCounter: c = 0 } = message?.hlc ?? {};
-  return physicalTime ? { l: Number(physicalTime), c } : undefined;
 }
 
 const nameOf = ({ dev, seq }: Pick<MessageOrder, 'dev' | 'seq'>): string =>
