@@ -35,16 +35,18 @@ await page.evaluate((sql) => appStores().database.getAccountDb()?.execAsync(sql)
 page.setDefaultTimeout(300_000);
 const screen = createPhone('me', page);
 const browser = await page.context().newCDPSession(page);
-// Measures the time from each key press to the frame that shows it. The console is turned off,
-// because logging is slow only while a debugger reads it.
+// The browser reports the time from each key press to the frame that shows it, except for those below
+// 16 ms. A message that the page sends to itself after the frame would take longer, because it waits
+// behind the texts that arrive. The console is turned off, because logging is slow only while a
+// debugger reads it.
 await page.addInitScript(`
   for (const level of ['debug', 'info', 'log', 'warn']) console[level] = () => {};
   globalThis.keyTimes = [];
-  addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => keyTimes.push(performance.now() - timeStamp);
-    port2.postMessage(null);
-  }), true);`);
+  new PerformanceObserver((list) => {
+    for (const { name, duration } of list.getEntries()) {
+      if (name === 'keypress') keyTimes.push(duration);
+    }
+  }).observe({ type: 'event', durationThreshold: 16 });`);
 
 let sent = 0;
 await friend.phone.write(me.did, 'Hello');

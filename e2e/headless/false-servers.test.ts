@@ -103,7 +103,9 @@ test('a store that calls a member removed hides their texts only while it lies',
   const [eva, fox] = await join(startPhone, 'eva', 'fox');
   const group = await fox.phone.makeGroup('Walks', [eva.did]);
   const texts = ['one', 'two', 'three'];
+  let lastWrittenAt = 0;
   for (const text of texts) {
+    lastWrittenAt = Date.now();
     await fox.phone.write(group, text);
     await eva.phone.received(group, text);
   }
@@ -126,11 +128,13 @@ test('a store that calls a member removed hides their texts only while it lies',
         member.memberDid === self ? member : { ...member, status: 'MEMBER_STATUS_REMOVED' },
       ),
     })),
-    // The first message of each page stays, because a store that has none seems to have forgotten
-    // the group. The phone asks twice, so it finds the first two texts.
+    // Only the last text is hidden, because a store without messages seems to have forgotten the
+    // group.
     network.lie('/v1/messages', ({ messages, ...reply }) => ({
       ...reply,
-      messages: (messages as object[]).slice(0, 1),
+      messages: (messages as { serverTimestamp: string }[]).filter(
+        ({ serverTimestamp }) => Number(serverTimestamp) < lastWrittenAt,
+      ),
     })),
   ];
   await expect.poll(await restart(), SLOW).toEqual(['one', 'two']);

@@ -40,8 +40,11 @@ export function createTextsSetAside(
   };
 }
 
-/** A chat without unread messages stays so when an old text returns. */
-const withoutNews = (conversation: Conversation, { ts }: ChatMessage): Conversation =>
-  conversation.unread > 0
+/**
+ * A chat without unread messages stays so when an old text returns. Own texts are never unread, and
+ * the time of one from a device with a fast clock would mark later messages as read.
+ */
+const withoutNews = (conversation: Conversation, { ts, fromMe }: ChatMessage): Conversation =>
+  conversation.unread > 0 || fromMe
     ? conversation
     : { ...conversation, lastReadTs: Math.max(conversation.lastReadTs ?? 0, ts) };
