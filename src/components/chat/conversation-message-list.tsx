@@ -4,6 +4,7 @@ import { StyleSheet, View } from 'react-native';
 import { useConversationJump } from '@/components/chat/hooks/use-conversation-jump';
 import type { MessageContext } from '@/components/chat/hooks/use-message-context';
 import { MeetingRecordCard } from '@/components/groups/chat/meeting-record-card';
+import { VoiceNotesOfScreen } from '@/components/message/voice/voice-notes-of-screen';
 import type { MessageTranslation } from '@/components/translation/use-message-translation';
 import { Boundary } from '@/components/ui/boundary';
 import { serverTimeNow } from '@/core/server-time';
@@ -133,18 +134,20 @@ export function ConversationMessageList({
   return (
     <View ref={viewportRef} collapsable={false} style={styles.viewport}>
       <KeepRows value={keepRows}>
-        <InvertedList
-          ref={list}
-          label={t('聊天记录')}
-          items={items}
-          renderItem={renderItem}
-          bottomSpace={coveredBottom}
-          topSpace={STREAM_PAD_V}
-          isStill={openedFromRows > 0}
-          onScroll={onScroll}
-          onViewableItems={onViewableItems}
-          onEndReached={() => hasMore && void loadOlderMessages(conversationId)}
-        />
+        <VoiceNotesOfScreen>
+          <InvertedList
+            ref={list}
+            label={t('聊天记录')}
+            items={items}
+            renderItem={renderItem}
+            bottomSpace={coveredBottom}
+            topSpace={STREAM_PAD_V}
+            isStill={openedFromRows > 0}
+            onScroll={onScroll}
+            onViewableItems={onViewableItems}
+            onEndReached={() => hasMore && void loadOlderMessages(conversationId)}
+          />
+        </VoiceNotesOfScreen>
       </KeepRows>
     </View>
   );

@@ -5,6 +5,7 @@ import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { clipTime } from '@/lib/talk-time';
 import { Pressable } from '@/platform/views/pressable';
+import type { MessageRowId } from '@/services/chat/chat-records';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import {
   BUBBLE_PAD_H,
@@ -23,6 +24,7 @@ const BUTTON = 30;
 const GLYPH = 13;
 
 interface Props {
+  id: MessageRowId;
   frame: MediaFrame;
   /** Address of the recording on this device, if the user made it. */
   localUri?: string;
@@ -36,9 +38,9 @@ interface Props {
 }
 
 /** A voice note with a button that plays it. */
-export function MediaVoice({ frame, localUri, mine, failed, ...props }: Props) {
+export function MediaVoice({ id, frame, localUri, mine, failed, ...props }: Props) {
   const t = useT();
-  const { playing, loading, positionMs, hasFailed, toggle } = useVoiceNote(frame, localUri);
+  const { playing, loading, positionMs, hasFailed, toggle } = useVoiceNote(id, frame, localUri);
   const { durationMs = 0 } = frame;
   const menu = { delayLongPress: 280, onLongPress: props.onLongPress };
   const resend = failed ? props.onResend : undefined;

@@ -109,6 +109,7 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
         <Row {...props}>
           <View style={[styles.voice, mine && styles.voiceMine]}>
             <MediaVoice
+              id={message.id}
               frame={content.frame}
               localUri={message.mediaUri}
               meta={time}

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AudioStatus } from '@/platform/media/audio-player';
 import { createVoiceNote } from './voice-note';
+import { createVoiceNotes } from './voice-notes';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 
@@ -67,4 +68,24 @@ test('a failure is told, one can try again, and the log tells no address', async
   expect(now()).toMatchObject({ playing: false, loading: false, hasFailed: true });
   await toggle();
   expect(now()).toMatchObject({ playing: true, hasFailed: false });
+});
+test('a playing note outlasts its row, until the user leaves the screen', async () => {
+  const notes = createVoiceNotes();
+  const { player, ...note } = setUp();
+  const leaveScreen = notes.enterScreen();
+  let leaveRow = notes.enterRow('id', note);
+  await note.toggle();
+  leaveRow();
+  expect(player.pause).not.toHaveBeenCalled();
+
+  expect(notes.find('id')).toBe(note);
+  leaveRow = notes.enterRow('id', note);
+  expect(note.now()).toMatchObject({ playing: true });
+  leaveRow();
+  leaveScreen();
+  expect(player.release).toHaveBeenCalledTimes(1);
+
+  notes.enterScreen();
+  notes.enterRow('id', note)();
+  expect(notes.find('id')).toBeUndefined();
 });

@@ -1,15 +1,18 @@
 import { useFocusEffect } from 'expo-router';
-import { useState, useSyncExternalStore } from 'react';
+import { useCallback, useContext, useState, useSyncExternalStore } from 'react';
 import { useLasting } from '@/lib/use-lasting';
 import { createAudioPlayer } from '@/platform/media/audio-player';
+import type { MessageRowId } from '@/services/chat/chat-records';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import { readableLocalVideo } from '@/services/media/local-video';
 import { createVoiceNote } from '@/services/media/voice-note';
 import { peekVoicePlaybackUri, prepareVoicePlaybackUri } from '@/services/media/voice-playback';
 import { currentIdentity } from '@/state/accounts';
+import { VoiceNotes } from './voice-notes-of-screen';
 
-/** Plays a voice note as long as its screen is visible. */
-export function useVoiceNote({ ref, mime }: MediaFrame, localUri?: string) {
+/** Plays a message's voice note as long as its screen is visible. */
+export function useVoiceNote(id: MessageRowId, { ref, mime }: MediaFrame, localUri?: string) {
+  const notes = useContext(VoiceNotes);
   const lasting = useLasting({
     async find(isCurrent: () => boolean): Promise<string | null> {
       const own = localUri && readableLocalVideo(localUri);
@@ -18,7 +21,9 @@ export function useVoiceNote({ ref, mime }: MediaFrame, localUri?: string) {
       return known || !ref ? known : prepareVoicePlaybackUri(owner, ref, mime, isCurrent);
     },
   });
-  const [note] = useState(() => createVoiceNote({ ...lasting, createPlayer: createAudioPlayer }));
-  useFocusEffect(note.enter);
+  const [note] = useState(
+    () => notes.find(id) ?? createVoiceNote({ ...lasting, createPlayer: createAudioPlayer }),
+  );
+  useFocusEffect(useCallback(() => notes.enterRow(id, note), [notes, id, note]));
   return { ...useSyncExternalStore(note.state.subscribe, note.state.get), toggle: note.toggle };
 }

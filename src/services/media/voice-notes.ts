@@ -1,0 +1,40 @@
+import type { MessageRowId } from '@/services/chat/chat-records';
+import type { createVoiceNote } from './voice-note';
+
+type VoiceNote = ReturnType<typeof createVoiceNote>;
+
+/**
+ * Lets voice notes go on playing while their rows aren't drawn. A list draws only the rows around
+ * its visible part, so scrolling or new messages would otherwise stop the sound.
+ */
+export function createVoiceNotes() {
+  /** The notes that play without their rows, and the functions that stop them. */
+  const playing = new Map<MessageRowId, { note: VoiceNote; leave: () => void }>();
+  let isVisible = false;
+
+  return {
+    /** The message's note, if it plays although its row wasn't drawn. */
+    find: (id: MessageRowId): VoiceNote | undefined => playing.get(id)?.note,
+
+    /** Allows the note to play. Call the returned function when its row or screen is hidden. */
+    enterRow(id: MessageRowId, note: VoiceNote): () => void {
+      const leave = playing.get(id)?.leave ?? note.enter();
+      playing.delete(id);
+      return () => {
+        const state = note.state.get();
+        if (isVisible && (state.playing || state.loading)) playing.set(id, { note, leave });
+        else leave();
+      };
+    },
+
+    /** To be called when the screen is shown. The returned function stops all its notes. */
+    enterScreen(): () => void {
+      isVisible = true;
+      return () => {
+        isVisible = false;
+        for (const { leave } of playing.values()) leave();
+        playing.clear();
+      };
+    },
+  };
+}
