@@ -148,9 +148,9 @@ test('whoever has joined asks again soon when a message got lost, and may write 
 
 test('whoever has lost the key gets it from any member, also when those asked first sleep', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  // Members who never answer. The store lists members in the order of their base64, and these come
-  // first.
-  const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:f8${`${digit}`.padStart(30, '0')}`);
+  // Members who never answer. The store lists members in the order of their base64. These begin with
+  // "++++", so they come first.
+  const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:fbefbe${`${digit}`.padStart(26, '0')}`);
   const memberDids = [...asleep, ben.did, cat.did];
   const group = { ownerDid: ann.did, memberDids, name: 'Old' };
   const { groupId } = await ann.normalGroups.createGroup(group);
@@ -158,9 +158,9 @@ test('whoever has lost the key gets it from any member, also when those asked fi
   await cat.normalGroups.refreshGroupState(groupId, cat.did);
   ann.isOnline = false;
   await cat.clearKeys(groupId);
+  const asked = vi.spyOn(ben.flows, 'onGroupKeyReq');
   await cat.flows.recoverMissingGroupKey(groupId);
   expect(await cat.keysOf(groupId)).toEqual([]);
-  const asked = vi.spyOn(ben.flows, 'onGroupKeyReq');
   await vi.waitFor(async () => {
     await passTime(5000);
     expect(asked).toHaveBeenCalled();
