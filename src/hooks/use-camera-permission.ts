@@ -7,8 +7,8 @@ import { getPermission, type Permission, requestPermission } from '@/platform/pe
 import { withSystemUI } from '@/services/app-lock/system-ui';
 
 /**
- * Asks for the permission to use the camera once, without a press. The permission is `undefined`
- * until it has been read.
+ * Reads whether the app may use the camera. If the user hasn't decided yet, the system's question
+ * shows as soon as the screen opens. The permission is `undefined` until it has been read.
  */
 export function useCameraPermission() {
   const [permission, setPermission] = useState<Permission>();

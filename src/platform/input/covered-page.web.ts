@@ -37,7 +37,7 @@ export const coverPage: typeof Phones.coverPage = (view) => {
   const layer = layerOf(cover);
   const place = placeOutside(layer) ?? inherited;
   covers.push(cover);
-  // Moves the focus into the cover, unless an element inside has it already.
+  // Otherwise the keys would still reach the page below the cover.
   if (isInUse(place) && !layer.contains(document.activeElement)) goTo(cover);
 
   return () => {

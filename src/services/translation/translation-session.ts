@@ -24,7 +24,7 @@ interface Entry {
   /** The text that was translated. If the message is edited, this entry no longer applies. */
   text: string;
   isRunning: boolean;
-  /** Null if there is nothing to show. */
+  /** Null if the message shows no sign of a translation, for example because it needs none. */
   view: TranslationView | null;
 }
 

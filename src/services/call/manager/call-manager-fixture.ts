@@ -138,8 +138,8 @@ export function setUpManager() {
     ...{ steps, records, notices, phases, flush },
 
     /**
-     * Changes the meeting as its media server reports it. Null means that the connection to the
-     * server was lost.
+     * Pretends that the media server reports a change of the meeting. Null means that the
+     * connection to the server was lost.
      */
     async tell(change: Partial<Snapshot> | null, meetingId = manager.getState().meetingId) {
       const known = snapshots.get(meetingId);

@@ -68,7 +68,7 @@ export function createMeetingAnswers() {
     save();
   }
 
-  /** The answer of any device, if it was given at `since` or later. */
+  /** Which device of this user has answered the call, if that was at `since` or later. */
   function meetingAnswer(
     meetingId: string,
     since: number,

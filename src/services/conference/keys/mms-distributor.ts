@@ -68,9 +68,10 @@ export type MmsDistributor = ReturnType<typeof createMmsDistributor>;
 /**
  * Manages the media secret of one group meeting, and the media keys of the people in its room.
  *
- *   host    admit, evict, onKeyReq ─ gathered for 3 s → sign → group → one by one → own keys
- *   others  applyInboundRekey: from the host, signed, newer → own keys
- *   all     each person in the room gets a key on this device, whether on the list or not
+ *   host    gathers changes of the members for 3 s, signs a new secret, sends it to the group and
+ *           then to each member, and uses it
+ *   others  use a newer secret if the host has signed it
+ *   all     derive a media key for each person in the room, whether a member or not
  *
  * `generation` changes only after the new keys were set, so a failed rekey changes nothing.
  */
