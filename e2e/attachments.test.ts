@@ -35,7 +35,7 @@ test('what is spoken, seen and written elsewhere goes out from a conversation', 
   await ben.phone.write(did, 'Tell me of your day');
   await ada.press('Ben');
 
-  /** For each photo, video or file that has arrived, the number of objects that can be opened. */
+  /** For each message with media that has arrived, how many of its files can be opened. */
   const arrived = async () => {
     const media = (await ben.phone.talk(did)).filter(({ text }) => text.includes('media:'));
     return Promise.all(media.map(async ({ id }) => (await ben.phone.fetchMedia(did, id)).length));

@@ -129,7 +129,8 @@ test('a call comes before whatever is open, and takes nothing away', async ({
     (await fay.phone.talk(did)).filter(({ text }) => text.includes('voice')).length;
   await expect.poll(voiceNotes, SLOW).toBe(1);
 
-  // A voice note that is being recorded must survive an answered call, but can't be sent during it.
+  // From here on, Eve answers a call while she records a voice note and looks at a file. The
+  // recording must survive the call, but can't be sent during it.
   await fay.phone.sendFile(did, 'Notes.txt', Buffer.from('North is up'));
   const timer = eve.page.getByRole('timer');
   // Right after sending a voice note, a press on this button is ignored as the second half of a

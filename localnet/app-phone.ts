@@ -5,7 +5,10 @@ import type { BuildSettings } from '@/core/build-settings';
 import type { Did } from '@/lib/did';
 import { nodeFolder } from '@/platform/storage/node-folder';
 
-/** Wraps what a phone's process does beyond itself: requests, and access to the phone's storage. */
+/**
+ * Wraps each request and each access to the phone's storage. A test can make them fail or end the
+ * phone there.
+ */
 type Border = <T>(work: () => Promise<T>) => Promise<T>;
 
 /** The folder in which a phone keeps everything. It is deleted when the process ends. */

@@ -15,7 +15,8 @@ export type ChatPhone = Awaited<ReturnType<typeof startChatPhone>>;
 
 /**
  * Phones with real keys, sessions and databases in one process. Only one of them is on at a time.
- * What they publish is filed in the local store; the test decides what the relay does with it.
+ * The local store keeps what they publish, but nothing is delivered live: the test passes it on
+ * itself.
  */
 export async function startWorld(...names: string[]) {
   const network = await startLocalNetwork();

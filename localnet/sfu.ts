@@ -95,7 +95,10 @@ export function openSfu(state: State, known: Known, port: () => number) {
     rest,
     meetings: meetings.snapshots,
 
-    /** Browsers can't see why a socket was refused, so the client asks here without a socket. */
+    /**
+     * Tells whether a ticket is valid. A browser can't see why a socket was refused, so the client
+     * asks here without one.
+     */
     tickets: {
       answer({ url, headers }) {
         const ticket = tickets.shownBy(url, headers);

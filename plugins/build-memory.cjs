@@ -1,4 +1,5 @@
-// With Gradle's default memory, the release build fails while it checks the app's many libraries.
+// Gives Gradle more memory. With the default, the release build fails while it checks the app's
+// many libraries.
 const { withGradleProperties } = require('expo/config-plugins');
 
 const KEY = 'org.gradle.jvmargs';

@@ -1,7 +1,7 @@
-// On Android, all requests to one server share a connection. If it silently breaks, in a lift or
-// while the phone sleeps, all requests on it would wait for up to a quarter of an hour. Regular
-// pings detect such a connection. WebSockets have their own checks. The HTTP client also gets no
-// disk cache, because it would store pages behind links.
+// Makes Android's HTTP client send regular pings, which detect a connection that has silently
+// broken, in a lift or while the phone sleeps. All requests to a server share one connection, and
+// would otherwise wait on it for up to a quarter of an hour. WebSockets have their own checks. This
+// client also has no disk cache, which would store the pages behind links.
 const { CodeGenerator, withMainApplication } = require('expo/config-plugins');
 
 const newSrc = `

@@ -1,6 +1,6 @@
-// By default, an iPhone stores the pages behind links on its disk, unencrypted. They would remain
-// there even after the identity that sent the links was removed. For Android, `lost-lines.cjs` does
-// the same.
+// Keeps an iPhone from storing the pages behind links on its disk. They would be unencrypted, and
+// remain there even after the identity that sent the links was removed. For Android,
+// `lost-lines.cjs` does the same.
 const { CodeGenerator, withAppDelegate } = require('expo/config-plugins');
 
 const newSrc = '    URLCache.shared.diskCapacity = 0';

@@ -1,5 +1,5 @@
-// On Android, a package plays the ringtone at the ringer's volume. It looks for the sound under
-// this name. Without the file, calls would ring with the phone's own ringtone.
+// On Android, the package that rings at the ringer's volume looks for the sound in the file
+// `incallmanager_ringtone`. Without that file, calls would ring with the phone's own ringtone.
 const { copyFileSync, mkdirSync } = require('node:fs');
 const { join } = require('node:path');
 const { withDangerousMod } = require('expo/config-plugins');

@@ -2,8 +2,9 @@ const ROUTER_MS = 100;
 const PATIENT_MS = 3000;
 
 /**
- * The router waits only this long for the browser to go back. If a slow browser takes longer, the
- * router mistakes its answer for the user's own step, and opens a page that was just left.
+ * Makes the router wait up to three seconds, and not only 100 ms, for the browser to go back. If a
+ * slow browser takes longer than that, the router mistakes its answer for the user's own step, and
+ * opens a page that was just left.
  */
 module.exports = ({ types }) => ({
   visitor: {

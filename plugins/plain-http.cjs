@@ -1,6 +1,6 @@
-// Relays name a store by host and port, and any port except 443 means unencrypted HTTP. Phones
-// refuse that unless the app asks for it. Debug builds always allow it, so the problem would first
-// appear in a release.
+// Allows unencrypted HTTP, which phones otherwise refuse. Relays name a store by host and port, and
+// any port except 443 means HTTP without TLS. Debug builds always allow it, so a mistake here would
+// first appear in a release.
 const { AndroidConfig, withAndroidManifest, withInfoPlist } = require('expo/config-plugins');
 
 module.exports = (config) =>

@@ -1,6 +1,6 @@
-// For iPhones, libsodium is built from source. One header is missing until a script of its package
-// has run, but CocoaPods skips that script for a package that it already knows. After `npm ci`,
-// every build would fail.
+// Copies a header that the iPhone build of libsodium needs. A script of its package does that, too,
+// but CocoaPods skips the script for a package that it already knows. So every build after `npm ci`
+// would fail.
 const { CodeGenerator, withPodfile } = require('expo/config-plugins');
 
 const newSrc = `

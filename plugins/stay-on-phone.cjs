@@ -1,5 +1,6 @@
-// Keys never leave a phone, and a copy of the other data is useless without them. `allowBackup`
-// only prevents copies to the cloud: since Android 12, phones also copy apps to each other.
+// Keeps Android from copying the app's data to the cloud or to a new phone. Keys never leave a
+// phone, and the other data is useless without them. `allowBackup` only prevents copies to the
+// cloud.
 const { mkdirSync, writeFileSync } = require('node:fs');
 const { join } = require('node:path');
 const { AndroidConfig, withAndroidManifest, withDangerousMod } = require('expo/config-plugins');

@@ -1,4 +1,5 @@
-// On Android, the app can see wallet apps only if its manifest lists their link schemes.
+// Lists the wallet apps' link schemes in Android's manifest. Otherwise the app can't see whether a
+// wallet is installed.
 const { withAndroidManifest } = require('expo/config-plugins');
 
 module.exports = (config) =>

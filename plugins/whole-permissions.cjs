@@ -1,5 +1,5 @@
-// If a package limits a permission, the limit also applies to the app. With the limits of the
-// screen capture package, photos would be inaccessible from Android 14 on.
+// Removes the limit that the screen capture package sets for reading photos. It would also apply to
+// the app, which couldn't read photos from Android 14 on.
 const { AndroidConfig, withAndroidManifest } = require('expo/config-plugins');
 
 const NEEDED = ['READ_MEDIA_IMAGES'].map((name) => `android.permission.${name}`);

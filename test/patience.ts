@@ -1,7 +1,10 @@
 // Time limits are only for tests that hang. A busy machine can be ten times slower than an idle
 // one, so each limit is far above the slowest normal case.
 
-/** The limit for one event. It is shorter than a test's, because its error says what is missing. */
+/**
+ * The limit for one event. It is shorter than the limit of a whole test, so that the error names
+ * the event that is missing.
+ */
 export const WAIT_MS = 60_000;
 
 export const TEST_MS = 300_000;

@@ -35,7 +35,8 @@ export async function drag(target: Locator, dx: number): Promise<void> {
 
 /** Presses an element with the mouse, as a real browser event. Call the result to release it. */
 export async function holdMouse(target: Locator): Promise<() => Promise<void>> {
-  // Both events get the same time, so that it is a short press even on a busy machine.
+  // Pressing and releasing get the same time, so that the press counts as short even on a busy
+  // machine.
   const timestamp = Date.now() / 1000;
   const button = { ...centreOf(target), button: 'left', clickCount: 1, timestamp } as const;
   await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...button });

@@ -27,8 +27,8 @@ test('whoever comes into a private group, or comes back, reads its announcement'
     await expect.poll(() => readOn(phone), SLOW).toBe('At nine');
   }
 
-  // The announcement is encrypted again with each new group key. Only the phone that makes the key
-  // writes that to its log.
+  // Removing Ben leads to a new group key, with which the announcement has to be encrypted again.
+  // Only the phone that makes the key writes that to its log.
   const { identity } = await ben.phone.groupSecrets(masks);
   await tablet.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
   await expect.poll(() => tablet.log(), SLOW).toContain('已重封公告');

@@ -25,7 +25,8 @@ test('two people talk, and both have the same call in their chat', async ({ star
     ];
     return new Set(records.map(({ durationMs }) => durationMs)).size;
   };
-  // The server's duration arrives last, and then both records are equal.
+  // At first each phone shows the duration that it has measured itself. When the server's has
+  // arrived, both show the same.
   await expect.poll(durations).toBe(1);
 });
 

@@ -85,7 +85,8 @@ test('messages come by relay, push and pull, in any order, and stand there once'
   for (const payload of shuffled) await ben.phone.receivePush(payload);
   await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(texts);
 
-  // The relay's copy of this text arrives together with the store's.
+  // This text arrives three times: live from the relay, by a push, and from the store. It must show
+  // only once.
   await ann.phone.write(ben.did, 'six');
   await expect.poll(() => textsOf(ben, ann)).toEqual([...texts, 'six']);
   await ben.phone.receivePush((await spy.phone.heard(texts.length + 1)).at(-1) ?? new Uint8Array());

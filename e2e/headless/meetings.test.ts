@@ -76,7 +76,8 @@ test('whoever joins a meeting while somebody calls is heard there', async ({ sta
   await kim.phone.inviteToMeeting(lee.did);
   await expect.poll(lee.phone.invitedTo, SLOW).toBe(meetingId);
   await max.phone.call(lee.did);
-  // Lee's phone is already in the room of the call, so the call uses the microphone.
+  // Lee's phone waits in the room of the call while it rings, and the call takes the microphone.
+  // The meeting must get it all the same.
   await expect.poll(lee.phone.isInRoom, SLOW).toBe(true);
 
   expect(await lee.phone.joinMeeting()).toBe(true);

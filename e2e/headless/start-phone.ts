@@ -106,7 +106,7 @@ async function startProcess(
       MESSENGER_APP_STATE: isHidden ? 'background' : 'active',
     },
     execArgv: ['--enable-source-maps'],
-    // This serialization keeps bytes, dates and maps as what they are.
+    // Without this, bytes, dates and maps would arrive as plain objects.
     serialization: 'advanced',
     // The log goes to a file, because a pipe would slow the phone down at every line.
     stdio: ['ignore', log, log, 'ipc'],

@@ -16,7 +16,9 @@ const ROOM = 'room';
 const EVERYBODY = ['ann', 'bob', 'cat', 'dan', 'eve'];
 const ALL = { canPublish: true, canSubscribe: true };
 const NONE = { canPublish: false, canSubscribe: false };
-/** Up to sixteen videos are decoded at once, without a graphics card. */
+/**
+ * How long to wait for pictures. Up to sixteen videos are decoded at once, without a graphics card.
+ */
 const DECODING = { timeout: WAIT_MS };
 const TICKET = { ...ALL, room: ROOM, identity: 'ann' };
 

@@ -33,8 +33,8 @@ export interface Outcome {
   ticket?: MediaTicket | undefined;
   invite?: InviteWindow;
   /**
-   * Runs after the reply was sent. What ends the meeting must wait for that, because nobody waits
-   * for a reply in an ended meeting.
+   * Runs after the reply was sent. A request that ends the meeting ends it here: before that, the
+   * device would miss its reply.
    */
   afterwards?(): void;
 }

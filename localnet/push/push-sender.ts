@@ -22,9 +22,12 @@ interface Target {
 }
 
 /**
- * Tells the recipients' phones that there is a message, but never its content.
+ * Tells the recipients' phones that there is a message, but never its content. For each message:
  *
- *   message ── kind ── for whom: receiver, members ── wanted? ── open the token ── push service
+ *   1. Does its kind need a push?
+ *   2. Which phones do the receiver or the group's members have?
+ *   3. Do the settings of their users allow this push?
+ *   4. Decrypt the phone's token and pass it to the push service.
  */
 export function createPushSender(
   state: State,

@@ -104,7 +104,8 @@ test('a message that comes late with an old clock is still ahead of the cursors'
     maxPullIndex: second.maxPullIndex,
     reachedEnd: true,
   });
-  // Apps also build cursors themselves, from a message that they have already handled.
+  // Apps don't only use the server's cursors. They also make one from a message that they have
+  // already handled.
   const own = {
     hlc: base64(hlcEncode10({ l: NOW, c: 0 })),
     senderDeviceId: ann.device.deviceId,

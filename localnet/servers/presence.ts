@@ -13,7 +13,10 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** An online app reports itself twice a minute. */
+/**
+ * How somebody is shown who was last seen less than this long ago. An online app reports itself
+ * twice a minute, so after a minute and a half it is offline.
+ */
 const STEPS = [
   [1.5 * MINUTE, 'COARSE_SEEN_ONLINE'],
   [HOUR, 'COARSE_SEEN_RECENT'],

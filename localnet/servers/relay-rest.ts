@@ -22,8 +22,9 @@ export const relayRestServer = (
   namesStore: boolean,
   sfu: Pick<Sfu, 'record'>,
 ): Handlers<typeof endpoints> => ({
-  // If the look-up returns no endpoint, apps use the store from their settings. Backups must not
-  // get one: they are in that same store, and apps would count it twice.
+  // Tells apps where the store is. Without an endpoint, they use the store from their settings. For
+  // backups there is never one: it would be that same store, and apps would count it as a second
+  // place for backups.
   '/v1/swarm-lookup': ({ type }, { url }) => ({
     endpoints:
       namesStore && type !== 'backup' ? [{ host: OWN_MACHINE, http_port: Number(url.port) }] : [],

@@ -85,7 +85,10 @@ export function createSignIns(state: State, now: () => number) {
       ),
   };
 
-  /** Shows the sign-in page, then leads back to the app like the real one. */
+  /**
+   * Shows the sign-in page until the user has typed an address, then leads back to the app with the
+   * id token.
+   */
   const authorize = (
     kind: Kind,
     call: Call,

@@ -1,4 +1,7 @@
-/** Phones lack both functions. Browsers lack `randomUUID` on pages without TLS. */
+/**
+ * Adds `crypto.getRandomValues` and `crypto.randomUUID`. Phones lack both, browsers the second one
+ * on pages without TLS.
+ */
 import { primitives } from '@/platform/primitives';
 import { markBootStep } from './boot-clock';
 

@@ -1,6 +1,6 @@
 /**
- * The list belongs to the relay node, because Node needs it as well. It adds functions for
- * promises, abort signals and sockets.
+ * Adds functions for promises, abort signals and sockets that phones lack. They are defined beside
+ * the relay node, because it also runs in Node, which lacks some of them.
  */
 import '@/platform/relay-node/polyfills';
 import './byte-buffer';

@@ -5,8 +5,8 @@ import { logFailure } from '@/lib/errors';
 import { keyValue } from '@/platform/storage/key-value.web';
 import { C, S, T } from '@/theme/tokens';
 
-// This lets `import()` load a language's texts long before the app does. `require` is used because
-// the package's sources fail the type check.
+// This makes `import()` work, which loads the texts of the user's language. The app itself sets it
+// up only later. `require` is used because the package's sources fail the type check.
 require('expo/src/async-require');
 
 /** Shows in place of the app why it doesn't start. */
@@ -27,7 +27,8 @@ export function showStartNotice(title: string, hint: string): HTMLElement {
 }
 
 /**
- * The app's own translation can't be used, because it belongs to the code that must not start yet.
+ * Loads the texts of the user's language without the app's own translation, which belongs to the
+ * code that must not start yet.
  */
 async function loadTranslation(): Promise<(text: string) => string> {
   // If the browser allows no storage, reading fails and the system's language is used.

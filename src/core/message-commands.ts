@@ -69,7 +69,10 @@ interface RelayCommands {
 
 interface SendOptions {
   ts?: number;
-  /** The position of the draft from which the text was translated. */
+  /**
+   * The message's place in the chat. For a translated text it was taken when the user pressed send,
+   * before the translation.
+   */
   order?: MessageOrder;
   /** The text as the user wrote it, before it was translated. */
   originalText?: string;

@@ -11,7 +11,7 @@ import { serverTimeNow } from './server-clock';
 const LONGEST_SILENCE_MS = 100;
 /**
  * After an update for received messages, the next one waits this many times as long as drawing
- * took. So the app stays free for what the user does.
+ * took. Without the pause, a slow phone would only draw and not react to touches.
  */
 const PARTS_FREE = 4;
 const LONGEST_REST_MS = 400;
@@ -228,8 +228,8 @@ export class MessageState {
 }
 
 /**
- * Whether the name stands for this conversation. Code that got the conversation before the chats
- * were loaded knows it by `begunAs`.
+ * Whether the name is an id of this conversation. A conversation that began before the stored chats
+ * were loaded had a temporary id, `begunAs`, which screens may still use.
  */
 export const isCalled = ({ id, begunAs }: Conversation, name: string): boolean =>
   id === name || begunAs === name;

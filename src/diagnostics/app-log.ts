@@ -32,7 +32,7 @@ export interface AppLogStatus {
   opened: unknown;
   /** Number of lines that wait to be written. */
   buffered: PerChannel;
-  /** Number of lines lost since the last write. */
+  /** Number of lines that were dropped since the last write, because too many were waiting. */
   droppedInJs: PerChannel;
 }
 
@@ -104,13 +104,13 @@ export function logStatus(): AppLogStatus {
   };
 }
 
-/** Also clears the lines that wait to be written and the exported files. */
+/** Deletes the whole log, including the lines that wait to be written and the exported files. */
 export async function clearAppLog(): Promise<void> {
   log.buffers = { key: emptyBuffer(), detail: emptyBuffer() };
   openedSink()?.clear();
 }
 
-/** Returns the path of the shared file. */
+/** Writes the log into a file and passes it to `share`. Returns the file's path. */
 export async function exportAppLog(
   share: (path: string) => Promise<void> = shareLogFile,
 ): Promise<string> {

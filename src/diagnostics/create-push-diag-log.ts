@@ -140,7 +140,7 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
       await Promise.all([pushes.clear(), calls.clear()]);
     },
 
-    /** For tests of code that uses the shared log of the app. */
+    /** Empties the log in memory. For tests of code that uses the shared log of the app. */
     resetDiagLog(): void {
       pushes.reset();
       calls.reset();

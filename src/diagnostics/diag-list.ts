@@ -25,7 +25,10 @@ export function createDiagList({ key, max, delayMs, failureText, storage }: Diag
     return loading;
   }
 
-  /** Stored entries that can't be read, for example damaged ones, may be overwritten. */
+  /**
+   * Reads the stored entries. If that fails, for example because they are damaged, the list begins
+   * empty and overwrites them.
+   */
   async function readStored(): Promise<DiagEntry[]> {
     const stored = await storage()
       .then((store) => store?.kvGet(key))

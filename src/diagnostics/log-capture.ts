@@ -3,7 +3,7 @@ import { describeError, formatArgs } from './log-text';
 
 type Trace = (event: string, fields: object) => void;
 
-/** Logs uncaught errors. If a listener threw, the original error would be lost. */
+/** Logs uncaught errors. `trace` must never throw, because the original error would be lost. */
 export function captureErrors(trace: Trace, flush: () => void): void {
   onUncaughtError((error, fatal) => {
     trace('error', { kind: 'uncaught', fatal, ...describeError(error) });
@@ -28,7 +28,8 @@ export function captureConsole(log: (level: string, text: string) => void): void
       try {
         log(level, formatArgs(args));
       } catch {
-        // Some objects can't be converted to text. The console has already printed them.
+        // Some objects can't be converted to text. The console has already printed them, so nothing
+        // is lost.
       }
     };
   }

@@ -17,7 +17,10 @@ export interface SyncTimingSummary {
   peers: number;
   groups: number;
   counters: Record<string, number>;
-  /** The first moments of each kind, counted from the start of the sync. */
+  /**
+   * When chats began and ended to be synced, and waited for the lock: the first moments of each,
+   * counted from the start of the sync.
+   */
   timeline: Timeline;
 }
 

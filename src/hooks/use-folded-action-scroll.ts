@@ -2,7 +2,10 @@ import { type RefObject, useRef } from 'react';
 import type { View } from 'react-native';
 import type { MessageRowId } from '@/services/chat/chat-records';
 
-/** The smallest distance between the action and the edges of the visible area. */
+/**
+ * The smallest distance between the button for unfolding a message and the edges of the visible
+ * area.
+ */
 const MARGIN = 12;
 
 interface ScrollingList {
@@ -10,7 +13,7 @@ interface ScrollingList {
 }
 
 interface FoldedAction {
-  /** All positions are measured in the window. */
+  /** Where the button for unfolding is. All positions are measured in the window. */
   actionY: number;
   actionHeight: number;
   viewportY: number;
@@ -21,8 +24,8 @@ interface FoldedAction {
 }
 
 /**
- * The scroll offset at which the action is visible, or `null` if the list needn't scroll. The list
- * begins at its lower end, so a larger offset moves its rows down.
+ * The scroll offset at which the button for unfolding is visible, or `null` if the list needn't
+ * scroll. The list begins at its lower end, so a larger offset moves its rows down.
  */
 export function foldedActionOffset({
   actionY,

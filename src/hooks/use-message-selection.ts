@@ -8,7 +8,9 @@ type Ids = ReadonlySet<MessageRowId>;
 
 interface IdSelection {
   selectMode: boolean;
-  /** Each change creates a new set, so that screens can compare. */
+  /**
+   * Each change creates a new set, because screens notice a change only by comparing the objects.
+   */
   selectedIds: Ids;
 }
 
@@ -50,8 +52,8 @@ export function useMessageSelection() {
     ...{ selectMode, selectedIds, enter, exit, toggle },
 
     /**
-     * Passes on the messages that can be forwarded. If there are none, returns `false` and changes
-     * nothing.
+     * Passes the messages to the screen for forwarding. If none of them can be forwarded, returns
+     * `false` and changes nothing.
      */
     forward(messages: readonly ChatMessage[]): boolean {
       // Quotes and mentions are removed, because they name people and devices that a private group

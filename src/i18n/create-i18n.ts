@@ -44,8 +44,8 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
   }
 
   /**
-   * Switches to another language. Its texts are loaded first, because screens would be Chinese
-   * meanwhile.
+   * Switches to another language. Its texts are loaded first, because without them the screens
+   * would be Chinese for a moment.
    */
   async function apply(next: string): Promise<void> {
     preference = next;

@@ -23,7 +23,8 @@ test('all work shares one slice, then waits for the next turn', async () => {
   endTurn();
   await Promise.all(works);
 
-  // Time during which the thread was free doesn't count.
+  // After this the thread is free for 100 ms. These don't count as work, so `breathe` must not wait
+  // again.
   endTurn();
   await nextTurn();
   time += 100;

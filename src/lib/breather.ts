@@ -11,7 +11,10 @@ const SLICE_MS = 1;
  * steps have held the thread for a while, it lets other work run first. Otherwise it costs nothing.
  */
 export function createBreather({ now = () => performance.now(), pause = nextTurn } = {}) {
-  /** The current period of work. It also ends if the work releases the thread by itself. */
+  /**
+   * The time since the thread last did other work. Shared by all tasks, and `undefined` while none
+   * is working.
+   */
   let slice: { start: number; over: Promise<void> } | undefined;
 
   function currentSlice() {

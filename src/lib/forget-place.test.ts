@@ -106,7 +106,7 @@ test.each([
   forgetPlace(after);
   const left = Buffer.from(after).toString('latin1');
   expect(left).not.toMatch(/GPS|48,12/);
-  // The first of the latitude's three numbers.
+  // These bytes were the first of the latitude's three numbers.
   expect(left).not.toContain(String.fromCharCode(48, 0, 0, 0, 1, 0, 0, 0));
   expect(after.length).toBe(file.length);
   if (file[0] !== 0x89) return;

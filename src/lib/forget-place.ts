@@ -6,7 +6,10 @@ import { forgetPlaceInMarkup, forgetPlaceInNotes } from './place-notes';
 const PNG = '\x89PNG\r\n\x1a\n';
 /** PNG text chunks in which programs store Exif or XMP data, compressed or as hex digits. */
 const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/i;
-/** A chunk type that no program uses. Readers skip unknown types like this one. */
+/**
+ * Text chunks with metadata are overwritten and get this type, which no program knows, because
+ * readers skip unknown chunks.
+ */
 const UNKNOWN_PART = 'blAn';
 
 /** Removes the location from a JPEG, PNG or WebP by overwriting it with blanks. */
@@ -17,7 +20,8 @@ export function forgetPlace(file: Uint8Array): void {
     else if (textAt(file, 0, 8) === PNG) cleanPng(file, view);
     else if (textAt(file, 0, 4) === 'RIFF' && textAt(file, 8, 4) === 'WEBP') cleanWebP(file, view);
   } catch {
-    // The file is incomplete. Other programs can't read the rest either.
+    // The file ended too early. Other programs can't read the rest either, so no location is left
+    // that they could find.
   }
 }
 

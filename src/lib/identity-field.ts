@@ -6,7 +6,10 @@ import { isEmojiPresentation, isExtendedPictographic, splitGraphemes } from './g
 export const NICKNAME_MAX_UNITS = 20;
 export const CONTACT_REMARK_MAX_UNITS = 24;
 
-/** Extra room for the phonetic spelling of a word that is being typed. No word needs more. */
+/**
+ * How far a Chinese word that is being typed may exceed the limit, because its phonetic spelling is
+ * longer than the word.
+ */
 const SOUND_UNITS = 12;
 
 /**

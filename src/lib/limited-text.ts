@@ -1,6 +1,9 @@
 import { CodedError } from './errors';
 
-/** Far more than an honest server ever sends at once, but little enough for a phone's memory. */
+/**
+ * The longest text that is read. No honest server sends that much at once, and a phone has enough
+ * memory for it.
+ */
 const MOST_BYTES = 32 * 1024 * 1024;
 
 /**

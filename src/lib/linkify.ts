@@ -10,7 +10,8 @@ const ENDS = String.raw`\s<>"'\]«»—…\u201C-\u201F\u3000-\u303F\uFF00-\uFFE
 const SPACELESS = String.raw`\u0E00-\u0E7F\u3040-\u9FFF\uAC00-\uD7AF`;
 
 /**
- * Letters of languages without spaces also end a link, unless a part of the path begins with them.
+ * Matches a link. Letters of languages without spaces also end it, unless a part of the path begins
+ * with them.
  */
 const LINK = new RegExp(
   `https?://[^${ENDS}${SPACELESS}/]+(?:/(?:[${SPACELESS}][^${ENDS}/]*|[^${ENDS}${SPACELESS}/]*))*`,
@@ -59,8 +60,8 @@ function withoutSentence(run: string): string {
 }
 
 /**
- * Checks only for the first match, which may not be a valid address. A text from a stranger could
- * contain thousands.
+ * Whether the text may contain a link. For speed only the first match is looked for, without
+ * checking whether it is a valid address: a text from a stranger could contain thousands.
  */
 export const hasLink = (text: string): boolean => text.search(LINK) >= 0;
 

@@ -1,5 +1,5 @@
 // Computes the position of each slot in a list, so that the list can jump to rows that were never
-// drawn.
+// drawn. A slot is a row, or the header or footer of a section.
 
 export interface SlotLayout {
   length: number;
@@ -49,6 +49,6 @@ interface GroupedList {
   rowH: number;
 }
 
-/** Returns the slot lengths of a list in which each item is a whole section. */
+/** The slot lengths of a list whose items are whole sections, each with its header and rows. */
 export const groupSlotLengths = ({ counts, headerH, rowH }: GroupedList): number[] =>
   counts.map((count) => headerH + count * rowH);

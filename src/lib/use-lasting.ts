@@ -3,8 +3,8 @@ import { useLayoutEffect, useRef, useState } from 'react';
 type Handlers = Record<string, (...args: never[]) => unknown>;
 
 /**
- * Returns functions that never change, but always call the latest handlers. So long lists don't
- * render again.
+ * Returns functions that never change, but always call the latest handlers. Without this, long
+ * lists would render again whenever a handler changes.
  */
 export function useLasting<T extends Handlers>(handlers: T): T {
   const latest = useRef(handlers);

@@ -71,8 +71,8 @@ const defaults = {
 
 interface Props {
   /**
-   * Draws the pages together with what is around them. If it leaves out the pages, the stack still
-   * keeps its state.
+   * Draws the pages together with what is around them, such as banners. The app lock leaves out the
+   * pages; the stack then still remembers which ones were open.
    */
   around: (pages: ReactNode) => ReactElement;
 }

@@ -8,8 +8,8 @@ let last: { address: string; at: number } | undefined;
 let open: string[] = [];
 
 /**
- * Gets the keys of all open pages. After a page has closed, the same page may be opened again at
- * once.
+ * To be called with the keys of all open pages after each navigation. Once a page has closed, it
+ * may be opened again at once.
  */
 export function noteOpenPages(keys: string[]): void {
   if (!open.every((key) => keys.includes(key))) last = undefined;

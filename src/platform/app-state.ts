@@ -19,6 +19,9 @@ export const appState = {
   },
 };
 
-/** Until an iPhone first reports its state, the state is "unknown", which counts as "inactive". */
+/**
+ * Converts React Native's state. Until an iPhone first reports one, it is "unknown", which counts
+ * as "inactive".
+ */
 const toAppState = (state: AppStateStatus): AppState =>
   state === 'active' || state === 'background' ? state : 'inactive';

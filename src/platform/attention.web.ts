@@ -1,6 +1,8 @@
 import type * as Phones from './attention';
 
-/** Only a computer shows other windows beside the page. A phone's browser doesn't. */
+/**
+ * Whether this is a computer, where the user can work in another window while the page is visible.
+ */
 const isDesk = (): boolean => matchMedia('(pointer: fine)').matches;
 
 export const attention: typeof Phones.attention = {

@@ -1,7 +1,7 @@
 import { CodedError } from '@/lib/errors';
 import type * as Phones from './audio-route';
 
-/** Browsers play through the output that their user has chosen there. */
+/** A page can't change where its sound plays. Users choose that in the browser or the system. */
 export const choosesAudioOutput: typeof Phones.choosesAudioOutput = false;
 
 export const requireAudioRoute: typeof Phones.requireAudioRoute = () => {

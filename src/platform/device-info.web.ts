@@ -1,7 +1,8 @@
 import type * as Phones from './device-info';
 
 /**
- * Browsers hide the device's model. The browser's name also tells the devices of an identity apart.
+ * Browsers hide the device's model, so their own name takes its place. In the list of an identity's
+ * devices it is as useful.
  */
 export const deviceInfo: typeof Phones.deviceInfo = {
   osName: recognised({

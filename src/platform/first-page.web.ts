@@ -2,7 +2,8 @@ import { pause } from '@/lib/wait';
 import type * as Phones from './first-page';
 
 /**
- * After this time the page counts as shown even if pictures are missing: somebody may be calling.
+ * After this time the page counts as shown even if pictures are still loading. Otherwise a slow
+ * connection would delay the postponed work, which includes receiving calls.
  */
 const MOST_MS = 5000;
 

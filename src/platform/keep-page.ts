@@ -1,5 +1,5 @@
 /**
- * Makes a browser ask for confirmation if the user closes the page before this is written. Phones
- * let an app finish its work.
+ * Makes a browser ask for confirmation if the user closes the page before the write has finished.
+ * Phones let an app finish its work.
  */
 export function keepPageFor(_write: Promise<unknown>): void {}

@@ -3,8 +3,8 @@ import type * as Phones from './next-turn';
 const waiting: (() => void)[] = [];
 
 /**
- * Browsers delay timers by at least 4 ms, and by up to a minute in a hidden tab. Messages aren't
- * delayed.
+ * Messages to the page itself take the place of timers, which browsers delay by at least 4 ms, and
+ * by up to a minute in a hidden tab.
  */
 const channel = new MessageChannel();
 channel.port1.onmessage = () => waiting.shift()?.();

@@ -22,7 +22,10 @@ interface TranslatorModule {
 const PIVOT = 'en';
 /** The package can't list the models on the phone, so the app notes which ones it has fetched. */
 const MODELS_KEY = 'translation.models';
-/** A translation takes seconds. It takes longer only if a model was deleted from the phone. */
+/**
+ * The time limit for a translation. It usually takes seconds, but a model that was deleted from the
+ * phone has to be downloaded again.
+ */
 const TRANSLATION_MS = 60_000;
 
 /** `null` in browsers and on iPhones, where no package offers translation. */

@@ -30,7 +30,9 @@ export const requestPermission: typeof Phones.requestPermission = async (device)
   }
 };
 
-/** The browser chooses the output, so it needs no permission. */
+/**
+ * Does nothing. The browser plays through headphones by itself, so the page needs no permission.
+ */
 export const requestHeadsets: typeof Phones.requestHeadsets = async () => {};
 
 const toPermission = (state: PermissionState): Phones.Permission => ({

@@ -1,8 +1,8 @@
 import { Platform } from 'react-native';
 
 /**
- * Android also destroys and rebuilds the app's root if the text size changes, for example. After
- * this time it won't be rebuilt.
+ * Android also destroys the app's root if the text size changes, for example, but then rebuilds it
+ * at once. If it isn't there again after this time, the user has left.
  */
 const REBUILT_WITHIN_MS = 2000;
 

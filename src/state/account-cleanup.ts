@@ -26,8 +26,8 @@ export function createAccountRevocation(
   const { leftovers } = session;
 
   /**
-   * Removes what the next start would sign in with, unless another login has happened since
-   * `generation`.
+   * Deletes the stored sign-in, so that the app's next start doesn't sign in the removed identity.
+   * Does nothing if somebody has signed in since `generation`.
    */
   function removeStoredIdentity(generation: number): Promise<void> {
     return session.writeInTurn(async () => {
@@ -57,7 +57,8 @@ export function createAccountRevocation(
         ['database', database],
         ['avatar-files', deps.removeAvatarFiles(did)],
         ['media-files', deps.removeMediaFiles(did)],
-        // The entries go last, because work that is still running may write new ones.
+        // The identity's other stored entries go last, because work that is still running may write
+        // new ones.
         ['entries', step(database.catch(() => {})).then(() => deps.removeEntries(did))],
       ]);
     });
@@ -132,7 +133,7 @@ export function createAccountRevocation(
       const finish = (did: Did) =>
         loggedIn && isSameIdentity(signedIn, did)
           ? leftovers.keep(did)
-          : // The remaining groups load first, as data that they share must stay.
+          : // The cleanup waits for the signed-in identity's groups: what they share must stay.
             cleanUp(did, [], deps.localAccountDataLoad());
       await Promise.all(
         (dids ?? []).map((did) =>
@@ -228,7 +229,8 @@ export function createIdentityRemoval(
         if (isSignedIn) context.setCurrentIdentity(did);
         return 'push-unbind-failed';
       }
-      // Releasing the push may take long, and the user may have switched identities.
+      // Stopping the pushes may have taken long, and the user may have switched identities
+      // meanwhile.
       if (isInUse() !== isSignedIn) return 'unknown';
 
       if (isSignedIn) await endUse();

@@ -6,7 +6,10 @@ import type { AccountLifecycleDeps } from './account-session';
 
 const KEY = 'auth.leftovers.v1';
 
-/** Wraps each wait of a deletion, and ends it if the identity has signed in again. */
+/**
+ * Everything that a deletion awaits goes through this function. It ends the deletion if the
+ * identity has signed in again.
+ */
 export type DeletionStep = <T>(work: Promise<T>) => Promise<T>;
 
 /** Keeps a list of identities whose deletion has begun but may not be complete. */

@@ -280,7 +280,8 @@ test('removing an identity that is not signed in leaves the other alone', async 
   expect(await lifecycle.removeIdentity(B.did)).toBe('ok');
   expect(context.currentIdentityGeneration()).toBe(generation);
   expect(done).not.toContain('clear current');
-  // A half removed identity can't be used until it has signed in again.
+  // The keys go early: if the removal is interrupted, nobody can use the half-removed identity
+  // without signing in again.
   expect(done.slice(0, 3)).toEqual([`unbind ${B.did}`, `clear keys ${B.did}`, `ring ${B.did} g1`]);
 });
 

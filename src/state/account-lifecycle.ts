@@ -163,7 +163,10 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
      */
     hydrateAuth: (): Promise<void> => hydrations.run('', hydrate),
 
-    /** The last signed-in identity, also after a logout. */
+    /**
+     * The identity that was last signed in, even if it has signed out since. The login screen
+     * offers it.
+     */
     async getLocalIdentity(): Promise<StoredIdentity | null> {
       const record = await kv.get(AUTH_ID_KEY).catch(() => null);
       return isAccountEntry(record) ? record : null;

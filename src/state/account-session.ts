@@ -185,7 +185,8 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
       wallet
         .remember(did, creationChain)
         .catch(logFailure('[wallet-identity] save creation chain failed', { did }));
-    // Both writes have already begun. They join the queue so that `written` waits for them too.
+    // Both writes have already begun. They are put into the queue only so that `written` waits for
+    // them too.
     inTurn(() => Promise.all([flag, chain]));
   }
 

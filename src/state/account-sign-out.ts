@@ -39,8 +39,9 @@ export function createAccountSignOut(
   }
 
   /**
-   * Keeps the keys on this device, so that it counts as the same device at the next sign-in. This
-   * also holds for a removed device, as only a server's word says that it was removed.
+   * Signs the identity out, but keeps its keys on this device, so that it counts as the same device
+   * at the next sign-in. The keys also stay if a server says that this device was removed, because
+   * the server could be lying.
    */
   async function signOut(did: Did, voluntary: boolean): Promise<SignOutResult> {
     context.setCurrentIdentity(null);
@@ -81,8 +82,8 @@ export function createAccountSignOut(
     },
 
     /**
-     * Signs out because a server says that this device was removed. Does nothing if the user has
-     * signed in again since `generation`, in which the caller learned of it.
+     * Signs out because a server says that this device was removed. `generation` is the sign-in at
+     * the time of that answer: if the user has signed in again since, nothing happens.
      */
     async signOutRemovedDevice(
       did: Did,

@@ -44,7 +44,8 @@ export {
 } from '@/services/chat/view/message-preview';
 
 // The chats of this process. They are created once, while this module loads, and serve every
-// identity. Modules that may import this one are passed as whole objects and only used later.
+// identity. Modules that import this one may not have finished loading, so nothing of them is used
+// yet.
 const { messages } = appCore;
 const state = messageStateOf(appCore);
 const { lent, setters } = createChatRegistry();

@@ -1,8 +1,8 @@
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { createSnapshot } from '@/lib/snapshot';
 
-// The chat list's menu and its confirmation dialog cover the tab bar, so a component above the tabs
-// draws them. This module passes the list's requests to it.
+// The chat list's menu and its confirmation dialog have to cover the tab bar, which the list itself
+// can't do. So the list passes them to a component above the tabs, by this module.
 
 export interface ConvMenuHandlers {
   onTogglePin: () => void;

@@ -21,7 +21,7 @@ export interface SecureStoragePorts {
 export type SecureStorage = ReturnType<typeof createMobileSecureStorage>;
 
 export function createMobileSecureStorage({ store, migration, hooks }: SecureStoragePorts) {
-  /** Keys that no longer have to be looked for in the old place. */
+  /** Keys of entries that have moved to the new place, so the old one needn't be searched again. */
   const migrated = new Set<string>();
   let accessed = false;
 

@@ -21,7 +21,7 @@ export function createSealedTexts(
   texts: StringStore,
   secrets: Pick<SecureStorage, 'get' | 'set' | 'remove'>,
 ): Pick<SecureStorage, 'get' | 'set' | 'remove'> {
-  /** Names of secrets that have been removed from the secure store. */
+  /** Secrets of which no copy is left in the secure store. */
   const moved = new Set<string>();
   let key: Promise<Uint8Array> | undefined;
 
@@ -71,11 +71,15 @@ export function createSealedTexts(
       const options = { key: await sealingKey(), nonce, associatedData: utf8ToBytes(name) };
       const sealed = primitives.xchacha20poly1305.seal(utf8ToBytes(text), options);
       await texts.setString(SEALED + name, toBase64(concatBytes(nonce, sealed)));
-      // The former entry is never read again, so the next change can still remove it.
+      // A failure here is only logged. The old copy in the secure store is no longer read, and the
+      // next change tries again to remove it.
       await leaveFormerPlace(name).catch(logFailure('[persist] 旧安全条目未删:'));
     },
 
-    /** Removes the former entry first, because without the new one it would be read again. */
+    /**
+     * Removes the old copy in the secure store first. Once the encrypted text is gone, that copy
+     * would be read again.
+     */
     async remove(name) {
       await leaveFormerPlace(name);
       await texts.remove(SEALED + name);

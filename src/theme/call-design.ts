@@ -35,7 +35,9 @@ export const CallMetrics = {
   ctlRowPadH: 36,
   /** Measured from the bottom safe area. */
   ctlRowBottom: 30,
-  /** The largest ring determines the size of the button. */
+  /**
+   * The rings around the answer button. The largest one determines how much space the button takes.
+   */
   answerHalo: [
     { size: 86, opacity: 0.15 },
     { size: 72, opacity: 0.2 },
@@ -80,9 +82,9 @@ export const ConfColors = {
   text: CallColors.text,
   subText: CallColors.subText,
   ctlOff: '#5A6472',
-  /** Also marks members who are speaking or have joined. */
+  /** The colour of switched-on controls, and of members who are speaking or have joined. */
   on: CallColors.answer,
-  /** Also marks members muted by the host. */
+  /** The colour of the button that leaves the meeting, and of members whom the host has muted. */
   leave: CallColors.hangup,
   /** The ring around the microphone button while it is off, and around the selected picture. */
   haloOff: '#877BA6',
@@ -115,7 +117,10 @@ export const ConfMetrics = {
   ctlIcon: 30,
   mic: 88,
   micIcon: 42,
-  /** The first ring determines the width of the microphone's column. */
+  /**
+   * The rings around the microphone button. The first one determines how much space the button
+   * takes.
+   */
   micHalo: [
     { size: 124, opacity: 0.15 },
     { size: 102, opacity: 0.2 },

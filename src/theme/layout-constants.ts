@@ -7,7 +7,7 @@ export const HOME_INDICATOR = 34;
 export const MIN_VISIBLE_GAP = 12;
 /** The distance of the welcome buttons from the bottom edge of the design. */
 export const BOTTOM_GAP = 30;
-/** This is subtracted from the height of the bottom safe area. */
+/** The controls may reach this far into the bottom safe area. */
 export const BOTTOM_INSET_TRIM = 0;
 
 // All constants from here on belong to the welcome pages.

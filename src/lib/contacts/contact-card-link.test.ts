@@ -10,7 +10,7 @@ test.each([
   [` pralwen://did/did:pralwen:${BODY}\n`, DID],
   [BODY.toUpperCase(), DID],
   [DID, DID],
-  // QR codes contain DIDs without dashes. Only stored records have them.
+  // DIDs with dashes occur only in stored records, never in QR codes.
   ['01234567-89ab-cdef-0123-456789abcdef', null],
   [`kelbo://group/${BODY}`, null],
   [`kelbo://did/${BODY}0`, null],

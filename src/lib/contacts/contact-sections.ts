@@ -71,7 +71,7 @@ interface ListPosition {
   maxY: number;
   /** The scroll position at which each section begins. */
   starts: readonly number[];
-  /** The section to which the user has jumped. */
+  /** The section whose letter the user has pressed, until the user drags the list. */
   pending: number | null;
 }
 
@@ -79,8 +79,8 @@ interface ListPosition {
 export function trackedSection({ y, maxY, starts, pending }: ListPosition): number {
   const wanted = pending === null ? undefined : starts[pending];
   if (pending !== null && wanted !== undefined) {
-    // Sections near the end can't be scrolled to the top. If the user has jumped to one, it still
-    // counts.
+    // A section near the end can't be scrolled to the top. If the user has jumped to one, its
+    // letter is highlighted all the same.
     const reachable = Math.min(wanted, Math.max(0, maxY));
     if (Math.abs(y - reachable) <= 1) return pending;
   }

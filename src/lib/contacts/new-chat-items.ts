@@ -3,7 +3,7 @@ import type { Contact } from '@/services/contacts/contact-types';
 import type { NameCard } from '@/services/name/name-gateway';
 import { filterContacts } from './contact-sections';
 
-/** The name server isn't asked for shorter texts. */
+/** The name server is only asked for texts of at least this length. */
 export const IDENTITY_SEARCH_MIN = 5;
 
 export type NewChatAction = 'group' | 'private' | 'contact';

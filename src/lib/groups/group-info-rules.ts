@@ -14,7 +14,10 @@ export interface GroupCapabilities {
 
 const NOTHING = { meeting: false, memberList: false, addMember: false, joinApproval: false };
 
-/** Members of a private group must not learn who the others are. */
+/**
+ * What a group's page offers. Members of a private group must not learn who the others are, so it
+ * lacks the list of members, for example.
+ */
 export const groupCapabilities = (kind: Kind): GroupCapabilities =>
   kind === 'privacy'
     ? { ...NOTHING, inviteLink: 'owner' }

@@ -5,7 +5,7 @@ import type { SfuAudioSession } from './sfu-media.types';
 export type AudioOutput = 'speaker' | 'earpiece';
 
 /**
- * The output that was last chosen, or the one a call began with. Nothing tells the app which output
+ * The output that was last chosen, by the app or the user. The phone doesn't report which output
  * really plays.
  */
 const chosen = createSnapshot<AudioOutput | 'unknown'>('unknown');
@@ -22,7 +22,10 @@ export async function applyAudioOutput(
   chosen.set(output);
 }
 
-/** Notes the output of a call that began loud and for which nobody has chosen an output yet. */
+/**
+ * Stores the output of a call that began with the loudspeaker, where connected headphones take the
+ * sound instead.
+ */
 export async function noteUsualOutput(session: SfuAudioSession): Promise<void> {
   const hasHeadset = await session.hasHeadset().catch(logFailure('[livekit] 查找耳机失败:'));
   chosen.set(hasHeadset ? 'earpiece' : 'speaker');

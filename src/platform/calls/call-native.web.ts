@@ -17,7 +17,7 @@ export const ringtone: typeof Phones.ringtone = {
   },
 };
 
-/** Plays through the output that the browser has chosen. */
+/** `setSpeaker` does nothing, because a page can't choose between earpiece and loudspeaker. */
 export const ringback: typeof Phones.ringback = {
   start: () => ringbackPlayer.start(),
   setSpeaker: async () => {},

@@ -6,8 +6,8 @@ const ME = 'did:zq:me';
 const PEER = 'did:zq:peer';
 
 /**
- * The native half is replaced by one that records its calls, and the test can fire the room's
- * events.
+ * Replaces the phone's native encryption by functions that record their calls. The test can also
+ * fire the events of the call's room.
  */
 function setUp() {
   const asked: string[] = [];

@@ -9,8 +9,9 @@ import { logFailure } from '@/lib/errors';
 import type { SfuKeyProvider } from './sfu-media.types';
 
 /**
- * Phones and browsers need rings of the same size, because each frame names its key by the position
- * in the ring. A higher position crashes the native side.
+ * The number of keys that are kept for each participant. Phones and browsers need the same number,
+ * because each frame names its key by the position in this ring. A higher position crashes the
+ * native code.
  */
 const KEY_RING_SIZE = 16;
 
@@ -39,7 +40,7 @@ export function createFrameEncryption(
     // If no key is ready, a frame is dropped instead of being sent unencrypted.
     discardFrameWhenCryptorNotReady: true,
   });
-  /** The ring position of each participant's newest key. The map's keys are identities. */
+  /** For each participant's identity, the position of their newest key in the key ring. */
   const places = new Map<string, number>();
   const senders = new Map<LiveKit.LocalTrack, RTCFrameCryptor>();
   const receivers = new Map<LiveKit.RemoteTrack, RTCFrameCryptor>();

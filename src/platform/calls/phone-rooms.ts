@@ -25,13 +25,13 @@ export { createLocalAudioTrack, createLocalVideoTrack };
 registerGlobals({ autoConfigureAudioSession: false });
 // By default the package prefers the loudspeaker. A voice call has to begin with the earpiece.
 setupIOSAudioManagement(false);
-// The package also warns of calls that simply end while they connect.
+// By default the package logs a warning for each call that simply ends while it connects.
 setLogLevel('error');
 
 export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
   createFrameEncryption(RTCFrameCryptorFactory, options);
 
-/** The newest room. Only one exists at a time. */
+/** The room of the newest call, for `followApp`, which pauses its camera in the background. */
 let room: Room | undefined;
 
 export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
@@ -50,8 +50,8 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
 }
 
 /**
- * An iPhone's camera stops while the app is in the background. Without a pause the others would
- * keep seeing its last picture.
+ * Pauses an iPhone's camera while the app is in the background, where the system stops it.
+ * Otherwise the others would keep seeing its last picture.
  */
 async function followApp(state: typeof appState.current): Promise<void> {
   const camera = room?.localParticipant.getTrackPublication(Track.Source.Camera)?.videoTrack;
@@ -83,8 +83,8 @@ let prefersSpeaker = false;
 let isUsersChoice = false;
 
 /**
- * An iPhone applies the preference each time the microphone starts or stops, Android only when the
- * next session begins.
+ * Chooses whether the loudspeaker or the earpiece plays if no headphones are connected. An iPhone
+ * applies this each time the microphone starts or stops, Android only when the next session begins.
  */
 async function preferSpeaker(isLoud: boolean): Promise<void> {
   prefersSpeaker = isLoud;
@@ -100,7 +100,10 @@ async function preferSpeaker(isLoud: boolean): Promise<void> {
   });
 }
 
-/** Gives an iPhone's sound the settings that the package uses while the microphone is on. */
+/**
+ * Sets an iPhone's sound as the package does while the microphone is on. Another sound or video in
+ * the app may have changed these settings during the call.
+ */
 async function reclaimSound(): Promise<void> {
   if (Platform.OS !== 'ios') return;
   const options = [
@@ -117,8 +120,8 @@ async function reclaimSound(): Promise<void> {
 }
 
 /**
- * Switches from the earpiece, which has played the ringback tone, to the usual output. Android
- * restores the output from before the call when the call ends.
+ * Switches from the earpiece, which has played the ringback tone, to the usual output. When the
+ * call ends, Android returns to the output that was in use before it.
  */
 const leaveEarpiece = (): Promise<unknown> =>
   setSoundMode({

@@ -5,8 +5,8 @@ import type { SfuRoom, SfuTransport } from './sfu-media.types';
 const engineOf = (room: SfuRoom) => (room as Partial<LiveKit.Room>).engine;
 
 /**
- * Returns the connections of a room. Current servers use one for both directions. Then there is no
- * subscriber.
+ * Returns a room's connections for sending and for receiving. Current servers use the first one for
+ * both, so `subscriber` is `null`.
  */
 export function sfuTransports(room: SfuRoom) {
   const manager = engineOf(room)?.pcManager;

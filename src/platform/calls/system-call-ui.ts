@@ -7,7 +7,7 @@ export interface SystemCallEntry {
   /** The id of the meeting that belongs to the call. */
   linked?: string;
   dir: 'in' | 'out';
-  /** Also true for calls that this device placed. */
+  /** Whether the call was answered. Also true for calls that this device placed. */
   answered: boolean;
 }
 

@@ -42,8 +42,8 @@ async function loadEngine() {
 type UseInstance = (instance: WebAssembly.Instance, program: WebAssembly.Module) => void;
 
 /**
- * Tries until the file has arrived. If the engine failed without a connection, people would see an
- * empty app and write into it.
+ * Downloads the database engine, and tries again until that succeeds. If it gave up without a
+ * connection, people would see an empty app and write into it.
  */
 async function download(url: string): Promise<ArrayBuffer> {
   const attempt = async () => {
@@ -58,8 +58,8 @@ async function download(url: string): Promise<ArrayBuffer> {
 }
 
 /**
- * Reads the files regularly, because in private windows Chromium deletes a site's files if the site
- * hasn't accessed them for ten minutes.
+ * Reads the database files regularly. In private windows Chromium deletes a site's files if the
+ * site hasn't accessed them for ten minutes.
  */
 async function keepFiles(): Promise<void> {
   const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(FOLDER);

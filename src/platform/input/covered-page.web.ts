@@ -3,15 +3,18 @@ import type * as Phones from './covered-page';
 const FOCUSABLE = 'a[href], button:enabled, input, textarea, [tabindex="0"]';
 const MENU_ENTRY = '[role="menuitem"][tabindex="0"]';
 
-/** The open covers, newest last. */
+/** The open dialogs, menus and pages that cover another page, newest last. */
 const covers: HTMLElement[] = [];
 
-/** The element that had the focus before the current one. */
+/**
+ * The element that had the focus before the current one. It gets the focus back when a cover
+ * closes.
+ */
 let left: EventTarget | null = null;
 let isKeyboardInUse = false;
 /**
- * The element that gets the focus back from a closing cover. A cover that opens in the same moment
- * takes it over.
+ * The element to which a closing menu or dialog returns the focus. If another one opens in the same
+ * moment, it returns the focus to this element later.
  */
 let inherited: HTMLElement | undefined;
 
@@ -43,8 +46,8 @@ export const coverPage: typeof Phones.coverPage = (view) => {
   return () => {
     covers.splice(covers.indexOf(cover), 1);
     inherited = place;
-    // The cover is still in the page at this moment, and the pressed action may yet move the focus
-    // elsewhere.
+    // The focus is returned a moment later, because the cover is still in the page now, and the
+    // pressed action may still move the focus itself.
     queueMicrotask(() => {
       inherited = undefined;
       if (isInUse(place) && document.activeElement === document.body) goTo(place);
@@ -52,12 +55,10 @@ export const coverPage: typeof Phones.coverPage = (view) => {
   };
 };
 
-/** Does the same as a click beside the open menu or dialog. */
+/** Closes the open menu or dialog, as a click beside it does. */
 export const pressCover = (): void => topCover()?.click();
 
-/**
- * The newest cover that nothing else lies on. Screens further down the stack may have covers, too.
- */
+/** The newest cover that is visible. Screens further down the stack may have open menus, too. */
 const topCover = (): HTMLElement | undefined =>
   covers.findLast((cover) => {
     const { x, y, width, height } = cover.getBoundingClientRect();

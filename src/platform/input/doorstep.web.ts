@@ -44,7 +44,7 @@ function leadPast(event: NavigateEvent): void {
   isLeaving = true;
   event.preventDefault();
   let lowest = index;
-  // Each reload of the page adds another doorstep.
+  // Each reload of the page adds another doorstep, so there may be several to skip.
   while (isDoorstep(lowest - 1)) lowest -= 1;
   const steps = lowest - 1 - indexHere();
   setTimeout(() => history.go(steps));

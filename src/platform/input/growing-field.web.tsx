@@ -11,7 +11,10 @@ const COPIED = 2000;
 export const GrowingField: typeof Phones.GrowingField = ({ textStyle, text, style, children }) => (
   <View style={[styles.box, style]}>
     <Text aria-hidden style={[textStyle, styles.copy]}>
-      {/* A line break at the end adds a line only if a character follows it. */}
+      {/*
+       * A browser shows an empty last line only if something follows the line break, so an
+       * invisible character is added.
+       */}
       {text.slice(0, COPIED).replace(/\n$/, '\n\u200B')}
     </Text>
     <View style={StyleSheet.absoluteFill}>{children}</View>

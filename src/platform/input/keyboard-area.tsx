@@ -21,7 +21,7 @@ export function KeyboardScrollView(props: ScrollViewProps): ReactNode {
 export interface KeyboardGestureAreaProps {
   /** The `nativeID` of the text field whose keyboard can be dragged away in this area. */
   inputId: string;
-  /** A drag moves the keyboard from this height above it. */
+  /** The keyboard begins to move when the finger is this far above it, in points. */
   offset: number;
   enabled: boolean;
   style?: StyleProp<ViewStyle>;

@@ -1,10 +1,12 @@
 /**
- * The element that was last pressed by keyboard on each page. After the browser's way back it gets
- * the focus again. Otherwise the Tab key would begin at the top of the page.
+ * For each page, the element that was last pressed by keyboard. It gets the focus again when the
+ * user goes back to that page. Otherwise the Tab key would begin at the top.
  */
 const places = new Map<string, HTMLElement>();
 
-/** How long to wait for the page: it appears a few frames after the navigation. */
+/**
+ * How long to wait until the page is visible again: that takes a few frames after the navigation.
+ */
 const PATIENCE_MS = 1000;
 
 document.addEventListener(

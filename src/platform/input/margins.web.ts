@@ -1,14 +1,14 @@
 import { pressCover } from './covered-page.web';
 
 /**
- * In a wide window the app is a column in the middle. Clicks and scrolling beside the column count
- * for the app.
+ * Whether a click or scroll was beside the app, which is a column in the middle of a wide window.
+ * The app reacts to these, too.
  */
 const isBeside = (target: EventTarget | null): boolean =>
   target === document.body || target === document.documentElement;
 
-// If a long press opens a modal window, the click belongs to the body, although the press began
-// inside the column.
+// Whether the current press began beside the column. The click alone can't tell: if a long press
+// opens a modal window, the click belongs to the body even if the press began inside the column.
 let hasBegunBeside = false;
 document.addEventListener(
   'pointerdown',

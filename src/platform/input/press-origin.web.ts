@@ -60,7 +60,10 @@ function onKey(event: KeyboardEvent): void {
   else if (event.target && !origin.includes(event.target)) swallow(event);
 }
 
-/** Browsers count the clicks of a mouse in `detail`, but some don't count taps. */
+/**
+ * Whether this is the second tap of a double tap. Browsers count the clicks of a mouse in `detail`,
+ * but some don't count taps.
+ */
 const isSecondTap = ({ pointerType, clientX, clientY, timeStamp }: PointerEvent): boolean =>
   pointerType === 'touch' &&
   timeStamp - place.time < HELD_MS &&

@@ -86,7 +86,10 @@ const SCROLLER: CSSProperties = {
   overscrollBehavior: 'contain',
 };
 
-/** The scroll bar ends above what covers the list's lower end. Touch screens need no scroll bar. */
+/**
+ * The scroll bar ends above the text field, which covers the list's lower end. Touch screens need
+ * no scroll bar.
+ */
 const SCROLLBAR = `@media (pointer: fine) {
   .inverted-list::-webkit-scrollbar { width: 12px; }
   .inverted-list::-webkit-scrollbar-track { margin-bottom: var(--covered); }

@@ -6,13 +6,13 @@ import { createRowPlaces, type Rows } from './row-places';
 /** Pixels above and below the visible part that are also drawn, so that scrolling shows no gaps. */
 const MARGIN = 600;
 /**
- * The list asks for more rows when less than this is left to scroll, in page heights. Phones use
- * the same value.
+ * When fewer page heights than this are left to scroll, the list asks for more rows. Phones use the
+ * same value.
  */
 const END_THRESHOLD = 0.4;
 /**
- * If a row's height changes within this time after a press, the press has caused it. That holds
- * even on a slow phone.
+ * If a row's height changes within this time after a press, the row counts as unfolded by the user.
+ * Slow phones need up to a second.
  */
 const PRESS_MS = 1000;
 
@@ -188,7 +188,7 @@ export function createListPage() {
   function glideTo(index: number): void {
     const id = items[index]?.id;
     glide.start(() => {
-      // While the list glides, new messages may arrive and this one may get another id.
+      // The row is searched for by its id, because new messages may shift it while the list glides.
       const row = items.findIndex((item) => item.id === id);
       const now = row < 0 ? index : row;
       const [from, to] = [places.edgeOf(now), places.edgeOf(now + 1)];
@@ -270,8 +270,8 @@ export function createListPage() {
   }
 
   /**
-   * Finds a row in the new list and gives its old edge. If the row is gone, the next row above it
-   * that is left is used.
+   * Finds the row that is being read in the new list. `edge` is where it was in the old list, so
+   * that the list can scroll by the difference. If the row is gone, the next one above it is used.
    */
   function placeOf(next: readonly { id: string }[], row: number): { index: number; edge: number } {
     for (let index = row; next !== items && index < items.length; index += 1) {

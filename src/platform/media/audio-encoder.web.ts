@@ -12,8 +12,8 @@ export const BITS_PER_SECOND = 64_000;
  */
 const PREFETCH_AFTER_MS = 3000;
 /**
- * The time limit on a slow connection. After a longer wait, the user no longer expects a recording
- * to begin.
+ * How long a user who wants to record waits for the encoder. After a longer wait, nobody expects
+ * the recording to begin any more.
  */
 const MOST_MS = 15_000;
 

@@ -23,7 +23,10 @@ export interface AudioRecorder {
  */
 export type RecordingFormat = 'adts' | 'mp4';
 
-/** Whether recording continues while the app is in the background. A hidden browser page does. */
+/**
+ * Whether recording continues while the app is in the background. On phones it doesn't, but in a
+ * hidden page of the browser it does.
+ */
 export const RECORDS_IN_BACKGROUND: boolean = false;
 
 const MP4: RecordingOptions = { ...RecordingPresets.HIGH_QUALITY, isMeteringEnabled: true };

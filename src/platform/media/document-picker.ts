@@ -22,8 +22,8 @@ export async function pickDocument(): Promise<PickedDocument | null> {
 }
 
 /**
- * Copies the file itself on Android. The picker's own copying would freeze the screen until a file
- * has arrived from the cloud.
+ * Copies a chosen file on Android. The picker could do that too, but would freeze the screen until
+ * a file has arrived from the cloud.
  */
 async function copyOf(uri: string, name: string): Promise<string> {
   const folder = `${fileSystem.cacheFolder}DocumentPicker/`;

@@ -24,7 +24,8 @@ export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, width, he
   picture.close();
   const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 
-  // The same folder as on phones, so that the files are cleaned up together.
+  // Phones use this folder too, so the app's cleanup of temporary files finds the picture in both
+  // cases.
   const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
   fileSystem.makeFolder(folder);
   const file = `${folder}${crypto.randomUUID()}.jpg`;

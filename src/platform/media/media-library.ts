@@ -12,10 +12,7 @@ export interface MediaAccess {
 export interface MediaPermission {
   granted: boolean;
   canAskAgain: boolean;
-  /**
-   * "limited" means that only the pictures that the user has selected are visible. In the browser
-   * it is always so.
-   */
+  /** "limited" means that only the pictures that the user has selected are visible. */
   accessPrivileges: 'all' | 'limited' | 'none';
 }
 
@@ -88,8 +85,8 @@ const mediaPermission = ({
 const FIRST_ANDROID_WITH_SELECTIONS = 34;
 
 /**
- * Whether the user can change the selection of visible pictures. In the browser this opens the file
- * dialog.
+ * Whether the user can change which pictures the app may see. In the browser, `reselectMedia` opens
+ * the file dialog instead.
  */
 export const canReselectMedia =
   Platform.OS === 'ios' || Number(Platform.Version) >= FIRST_ANDROID_WITH_SELECTIONS;
@@ -136,8 +133,8 @@ function mediaAsset(asset: MediaLibrary.Asset): MediaAsset {
 }
 
 /**
- * Android gives unencoded paths after "file://". The file system rejects them if they contain a
- * space.
+ * Encodes the path in a file's address. Android doesn't, and the file system rejects addresses that
+ * contain a space.
  */
 const addressOf = (uri: string) => uri.replace(/(?<=\/)[^/]+/g, (name) => encodeURIComponent(name));
 

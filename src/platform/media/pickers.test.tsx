@@ -33,7 +33,10 @@ function chooses(...files: File[]) {
   };
 }
 
-/** Browsers open the dialog only within a few seconds after a click or key press. */
+/**
+ * Runs the task right after a click, because browsers open a file dialog only within a few seconds
+ * after one.
+ */
 async function afterClick<T>(task: () => Promise<T>): Promise<T> {
   const clicked = new Promise((resolve) => addEventListener('click', resolve, { once: true }));
   const [result] = await Promise.all([clicked.then(task), userEvent.click(document.body)]);

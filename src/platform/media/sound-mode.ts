@@ -47,7 +47,8 @@ export const isMicrophoneTaken = (): boolean => isRecording;
 
 /**
  * Prepares the phone's sound. Call this before and after recording, and before playing. An iPhone
- * allows the microphone, and with it other outputs, only in the mode for recording.
+ * can use the microphone only in the mode for recording, in which other sounds come from the
+ * earpiece.
  */
 export function arrangeSound(use: 'recording' | 'recorded' | 'listening'): Promise<void> {
   isRecording = use === 'recording' || (use === 'listening' && isRecording);
@@ -59,7 +60,10 @@ export function arrangeSound(use: 'recording' | 'recorded' | 'listening'): Promi
   });
 }
 
-/** The players that are playing, and each open video. */
+/**
+ * All players that are playing now, and each open video. While there is one, other apps' music
+ * stays paused.
+ */
 const heard = new Set<object>();
 let silence: ReturnType<typeof setTimeout> | undefined;
 
@@ -95,7 +99,7 @@ export function startPlayer(player: AudioPlayer): void {
 }
 
 /**
- * Pauses a recording and lets other apps' music continue. Not for ringtones, because the music
+ * Pauses a voice note and lets other apps' music continue. Not for ringtones, because the music
  * would then play during the call.
  */
 export function pausePlayer(player: AudioPlayer): void {
@@ -104,8 +108,8 @@ export function pausePlayer(player: AudioPlayer): void {
 }
 
 /**
- * Stops the player for good. With `remove` alone, it would continue until its memory is freed.
- * Other apps' music needs the `pause` to continue.
+ * Stops the player for good. `remove` alone would let the sound go on until its memory is freed,
+ * and without `pause` other apps' music wouldn't continue.
  */
 export function endPlayer(player: AudioPlayer): void {
   heard.delete(player);

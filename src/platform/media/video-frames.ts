@@ -25,7 +25,7 @@ export async function saveFirstFrame(
   const player = createVideoPlayer(isInLibrary ? decodeURIComponent(uri) : addressFor(uri));
   try {
     // The player decodes the path a second time, so it doesn't find files with a "%" in their name.
-    // The thumbnail works without waiting for it.
+    // Making the picture doesn't depend on whether the player is ready.
     if (!isInLibrary) await whenReady(player, timeoutMs);
     const sides = { maxWidth: maxSide, maxHeight: maxSide };
     const [frame] = await player.generateThumbnailsAsync(0, sides);

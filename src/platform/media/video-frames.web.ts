@@ -20,7 +20,8 @@ export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
     drawing.drawImage(video, 0, 0, canvas.width, canvas.height);
     const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 
-    // The same folder as on phones, so that the files are cleaned up together.
+    // Phones use this folder too, so the app's cleanup of temporary files finds the picture in both
+    // cases.
     const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
     fileSystem.makeFolder(folder);
     const file = `${folder}${crypto.randomUUID()}.jpg`;

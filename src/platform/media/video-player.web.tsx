@@ -36,7 +36,8 @@ export const VideoView: typeof Phones.VideoView = ({ player, controls = false, .
     const parent = place.current as unknown as HTMLElement;
     const tell = () => tellFirstFrame.current?.();
     parent.append(element);
-    // During a seek the previous frame stays visible.
+    // The first frame may have been drawn before this view existed. During a seek the previous
+    // frame stays visible.
     if (element.readyState >= element.HAVE_CURRENT_DATA || element.seeking) tell();
     element.addEventListener('loadeddata', tell);
     return () => {
@@ -169,7 +170,7 @@ function createPlayer(): BrowserPlayer {
   };
 }
 
-/** `duration` isn't finite for recordings that don't contain their length. */
+/** The duration in seconds, or 0 if it is unknown: some recordings don't contain their length. */
 const durationOf = ({ duration }: HTMLVideoElement): number =>
   Number.isFinite(duration) ? duration : 0;
 

@@ -8,7 +8,7 @@ import {
 export const BN254_FIELD_PRIME =
   21888242871839275222246405745257275088548364400416034343698204186575808495617n;
 
-/** The same numbers as in circomlib, for 1 input and more. */
+/** The number of partial rounds for 1, 2 and more inputs, as circomlib defines them. */
 const PARTIAL_ROUNDS = [56, 57, 56, 60, 60, 63, 64, 63, 60, 66, 60, 65, 70, 60, 64, 68];
 const HEX_DIGITS = 64;
 

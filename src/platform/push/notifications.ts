@@ -105,7 +105,9 @@ export async function showNotification(notification: LocalNotification): Promise
   });
 }
 
-/** Android would interpret the text as HTML and hide whatever looks like a tag. */
+/**
+ * Escapes the text, because Android would interpret it as HTML and hide whatever looks like a tag.
+ */
 const plain = (text: string): string =>
   Platform.OS === 'android' ? text.replaceAll('&', '&amp;').replaceAll('<', '&lt;') : text;
 
@@ -144,7 +146,7 @@ const toPress = (
 const categoryOf = (buttons: readonly NotificationButton[]): string =>
   buttons.map(({ action }) => action).join(' ');
 
-/** An iPhone shows buttons only from a category that was registered before. */
+/** Registers the buttons as a category of notifications. An iPhone shows no others. */
 async function offerButtons(buttons: readonly NotificationButton[]): Promise<void> {
   if (Platform.OS !== 'ios') return;
   const id = categoryOf(buttons);

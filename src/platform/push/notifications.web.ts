@@ -82,7 +82,10 @@ export const setNotificationBadge: typeof Phones.setNotificationBadge = async (c
   await (count > 0 ? navigator.setAppBadge(count) : navigator.clearAppBadge());
 };
 
-/** Notifications have no buttons here. `showNotification` handles their other clicks. */
+/**
+ * Does nothing, because notifications have no buttons here. `showNotification` itself handles a
+ * click on them.
+ */
 export const onNotificationPress: typeof Phones.onNotificationPress = () => {};
 
 export const takeLaunchPress: typeof Phones.takeLaunchPress = async () => null;

@@ -42,8 +42,8 @@ export interface WakuNativeModule {
   peerId(): Promise<string>;
   connect(address: string, timeoutMs: number): Promise<string>;
   /**
-   * Opens the stream for a message that is published within the time limit. This saves a round
-   * trip.
+   * Opens a stream in advance for a message that will follow within the time limit. This saves a
+   * round trip.
    */
   lightpushPrepare(relayPeerId: string, timeoutMs: number): Promise<string>;
   /** Publishes `{payload, contentTopic, ephemeral}`. The payload is in base64. */
@@ -103,7 +103,7 @@ const LIGHT_PUSH = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
 /** Each request has its own stream, so all of them can have the same id. */
 const requestId = '1';
 
-/** A socket that can't connect fails with an event that has no message. */
+/** Returns an error's message. A socket that can't connect fails with an event that has none. */
 function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : 'connection failed';
 }

@@ -20,7 +20,7 @@ test('the second window hands over the answer and closes', async () => {
   openWindow();
   expect(completePendingSignIn()).toBe(false);
   const answer = openAuthBrowser('https://sign-in.example', RETURN_URL);
-  // The test page's address isn't the return address.
+  // The test page's address isn't the return address, so this window was not opened to sign in.
   expect(completePendingSignIn()).toBe(false);
 
   const returned = `${RETURN_URL}#state=1`;

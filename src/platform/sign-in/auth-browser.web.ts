@@ -47,7 +47,7 @@ export const completePendingSignIn: typeof Phones.completePendingSignIn = () => 
   channel.postMessage(location.href);
   channel.close();
   window.close();
-  // If the browser doesn't let the window close itself, it shows the app.
+  // If the browser doesn't let this window close itself, the window shows the app instead.
   setTimeout(() => location.replace('/'), 2 * LOOK_MS);
   return true;
 };

@@ -7,8 +7,8 @@ const clientIds = { android: 'for-android', web: 'for-web' };
 const tokenFor = (aud: string) => `e30.${btoa(JSON.stringify({ aud }))}.c2ln`;
 
 /**
- * `answer` gets the parameters of the sign-in page, and returns those that are added to the return
- * address.
+ * `answer` plays the sign-in page: it gets the request's parameters, and returns those that are
+ * added to the return address.
  */
 function setUp(
   kind: 'code' | 'id_token',

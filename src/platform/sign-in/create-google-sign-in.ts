@@ -13,7 +13,7 @@ const EXCHANGE_MS = 20_000;
 interface GoogleRequest {
   redirectUri: string;
   codeVerifier?: string;
-  /** The client id that the id token is issued for. */
+  /** The client id for which Google issues the id token. */
   audience: string;
 }
 
@@ -37,7 +37,7 @@ interface GoogleSignInPorts {
   readonly authorizeUrl: string;
   readonly tokenUrl: string;
   readonly redirectUri: string;
-  /** The client to which the redirect address belongs. */
+  /** Whose client id to use: the redirect address is registered for it. */
   client: keyof GoogleClientIds;
   /**
    * Google gives apps a code, which they exchange for a token. Web pages get the token directly.
@@ -52,7 +52,7 @@ interface Exchange extends GoogleRequest {
 }
 
 export function createGoogleSignIn(ports: GoogleSignInPorts) {
-  /** Without a time limit, Android would wait for ever. */
+  /** Exchanges the code for an id token. Without a time limit, Android would wait for ever. */
   const exchangeCode = (exchange: Exchange): Promise<string | null> =>
     limitTime(askForToken(exchange), EXCHANGE_MS, () => new CodedError('ERR_TIMEOUT'));
 
@@ -148,7 +148,8 @@ const refusal = (code: string, message = code) =>
 const queryOf = (values: Record<string, string>): string => String(new URLSearchParams(values));
 
 /**
- * A code is in the address's query. A token is in the fragment, which is never sent to a server.
+ * Reads the parameters of a return address. A code is in its query, and a token in its fragment,
+ * which is never sent to a server.
  */
 const paramsOf = (url: string): Record<string, string> =>
   Object.fromEntries(new URLSearchParams(url.replace(/^[^?#]*[?#]/, '').replace('#', '&')));

@@ -37,6 +37,6 @@ export function downloadFile(file: File): void {
   link.href = URL.createObjectURL(file.slice(0, file.size, NEUTRAL_TYPE));
   link.download = file.name;
   link.click();
-  // The browser reads the file only after the click.
+  // The browser reads the file only after the click, so the address has to stay valid for a while.
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }

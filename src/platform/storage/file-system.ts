@@ -213,8 +213,8 @@ function toHandle(handle: ReturnType<File['open']>): FileHandle {
 }
 
 /**
- * On Android, a download that is stopped between two pieces never settles, but writes nothing more.
- * So this rejects after a moment.
+ * Rejects a moment after the signal aborts. On Android, a download that is stopped between two
+ * pieces never settles by itself, but writes nothing more.
  */
 function whenStopped(signal: AbortSignal): Promise<never> {
   return new Promise((_, reject) => {
@@ -238,8 +238,8 @@ function writing<T>(bytes: number, task: () => T): T {
   }
 }
 
-// The package's messages are in the phone's language, so the two functions below find the cause
-// themselves.
+// The next two functions throw an error whose code names the cause. The package's own errors have
+// no codes, and their messages are in the phone's language.
 
 function failReading(uri: string, error: unknown): never {
   if (uri.startsWith('file:') && !entryAt(uri))

@@ -172,7 +172,7 @@ const pathOf = (uri: string) => decodeURIComponent(new URL(uri).pathname).replac
 const parentOf = (path: string) => path.slice(0, path.lastIndexOf('/'));
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
-/** The paths of an entry and everything in it. */
+/** The paths of an entry and of everything in it, if it is a folder. */
 const within = (path: string) =>
   [...tree.keys()].filter((key) => key === path || key.startsWith(`${path}/`));
 
@@ -237,7 +237,10 @@ function put(uri: string, content: Blob): Entry {
   return entry;
 }
 
-/** Stores the tree's current entries at these paths in one transaction. */
+/**
+ * Writes the files at these paths from memory to the browser's storage, in one transaction. Files
+ * that are gone from memory are deleted there.
+ */
 function keep(paths: string[]): Promise<void> {
   const kept = paths.filter((path) => !path.startsWith(PICKED));
   return inOrder(async () => {
@@ -260,7 +263,9 @@ function keep(paths: string[]): Promise<void> {
 
 const keepBehind = (paths: string[]): void => void keep(paths).catch(logStoring);
 
-/** If storing fails, the file still exists until the page is closed. */
+/**
+ * A file that can't be stored still exists until the page is closed, so the failure is only logged.
+ */
 const logStoring = logFailure('[files] 写入浏览器存储失败:');
 
 /** Replaces a written file's content in memory by the stored one, which frees the memory. */

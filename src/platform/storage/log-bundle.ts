@@ -6,7 +6,8 @@ import { fileSystem } from './file-system';
 import type { LogBundle, LogBundleRequest } from './native-log';
 
 /**
- * The log writes these entries itself at every start and upload. Alone they aren't worth sending.
+ * Events that the log itself writes at every start and upload. If there are no others, the log
+ * isn't worth sending.
  */
 const HOUSEKEEPING = new Set(['proc.start', 'log.io', 'errlog.upload']);
 
@@ -83,7 +84,10 @@ function keep(content: Uint8Array, folder: string): string {
   return path;
 }
 
-/** `null` for an incomplete line: the app may have ended while writing it. */
+/**
+ * Parses a line of the log. `null` if it is incomplete, because the app may have ended while
+ * writing it.
+ */
 function parsed(line: string): Line | null {
   try {
     return JSON.parse(line);

@@ -30,7 +30,7 @@ export interface NativeLog {
   write(channel: LogChannel, text: string): void;
   /** Writes the status and the whole log into a JSON file, and resolves to its path. */
   exportBundle(status: object): Promise<string>;
-  /** Contains only the channel "key". `null` if there is nothing to send. */
+  /** Packs the lines of the channel "key" for an upload. `null` if there is nothing to send. */
   buildUploadBundle(request: LogBundleRequest): Promise<LogBundle | null>;
   discardUploadBundle(path: string): Promise<void>;
   /** Deletes all log lines and all files that were made from them. */
@@ -51,7 +51,10 @@ function createFileLog(): NativeLog {
   let lastTime = 0;
   let newest: Partial<Record<LogChannel, { uri: string; text: string }>> = {};
 
-  /** The names contain the time of creation, so sorting them by name gives the oldest first. */
+  /**
+   * The log files of a channel, oldest first. Their names contain the time of creation, so sorting
+   * by name is enough.
+   */
   const files = (channel: LogChannel) =>
     fileSystem
       .list(folder)

@@ -3,7 +3,7 @@ import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
 
 export interface SecureStoreOptions {
-  /** The same key can have one entry in each service. */
+  /** A separate set of entries. The same key can have an entry in each service. */
   service?: string;
   /**
    * With "afterFirstUnlock" (the default) the entry can be read while the phone is locked, once it
@@ -65,8 +65,8 @@ function createStore(store: typeof Package): SecureStore {
 
   /**
    * On Android the package doesn't check whether a new entry has reached the disk. It does check
-   * this for a deletion, which also covers earlier writes. So a deletion follows each write. It
-   * costs nothing, as its key never exists.
+   * this for a deletion, which also covers earlier writes. So each write is followed by the
+   * deletion of an entry that never exists.
    */
   async function setItem(key: string, text: string, options?: SecureStoreOptions): Promise<void> {
     await store.setItemAsync(key, text, toPackage(options)).catch(failInContractWords);

@@ -69,8 +69,8 @@ function sealingKey(): Promise<CryptoKey> {
 }
 
 /**
- * Scripts can use the key, but not read it. If two tabs create a key at the same time, the first
- * one is kept.
+ * Loads the encryption key, or creates it at the first use. Scripts can use it, but not read it. If
+ * two tabs create one at the same time, the first one is kept.
  */
 async function loadKey(): Promise<CryptoKey> {
   const kept = await get<CryptoKey>(KEY, store);

@@ -35,8 +35,8 @@ export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): T
 }
 
 /**
- * Errors of the file system have codes such as ENOENT and ENOSPC. Connection errors have other
- * codes, or only a message.
+ * Whether the error comes from the file system. Its codes look like ENOENT and ENOSPC. Connection
+ * errors have other codes, or only a message.
  */
 const isFileFailure = (error: unknown): boolean => /^E[A-Z]+$/.test(Object(error).code);
 

@@ -5,9 +5,8 @@ const MOST_KEPT = 200;
 const kept = new Map<string, { address: string; modifiedAt: number }>();
 
 /**
- * Keeps the addresses, because the same pictures are drawn again and again. Those that were unused
- * for longest go first. A new address isn't read at once: browsers load a picture only when it is
- * close to the visible part.
+ * Returns the address under which the page can show or play a file. Up to 200 are kept, because the
+ * same pictures are drawn again and again.
  */
 export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   const file = uri.startsWith('file:') ? fileSystem.info(uri) : null;

@@ -185,8 +185,8 @@ const codedFailure = (error: unknown) =>
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 
 /**
- * File names that aren't marked as UTF-8 can have any encoding, in China mostly GBK. For
- * `undefined` the library uses the Western one.
+ * Guesses the encoding of a file name that isn't marked as UTF-8. In China it is mostly GBK. If
+ * this returns `undefined`, the library assumes the Western one.
  */
 function decodeText(bytes: Uint8Array): string | undefined {
   try {

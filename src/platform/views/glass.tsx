@@ -14,7 +14,7 @@ export interface GlassViewProps extends ViewProps {
   tintColor: string;
 }
 
-/** Always uses light colours. Works only if `hasNativeGlass` is `true`. */
+/** The system's glass effect, always in light colours. Works only if `hasNativeGlass` is `true`. */
 export function GlassView({ glassStyle, ...props }: GlassViewProps): ReactNode {
   return <ExpoGlassView colorScheme="light" glassEffectStyle={glassStyle} {...props} />;
 }

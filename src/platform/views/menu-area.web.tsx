@@ -24,6 +24,6 @@ const CONTROLS = 'a, button, [role="button"], [role="link"]';
 const wantsBrowserMenu = (target: Element): boolean =>
   target.closest('a') !== null || getSelection()?.isCollapsed === false;
 
-/** Touch screens open the menu by a long press instead. */
+/** Whether a finger has caused the event. Touch screens open the menu by a long press instead. */
 const isByFinger = ({ nativeEvent }: MouseEvent): boolean =>
   (nativeEvent as PointerEvent).pointerType === 'touch';

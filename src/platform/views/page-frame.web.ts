@@ -96,6 +96,9 @@ export function openPageFrame(
   return { run: (script: string): void => port?.postMessage(script), close };
 }
 
-/** While the frame has the focus, the app gets no key events. So the frame reports Escape. */
+/**
+ * Passes an Escape that the frame has reported on to the app, which gets no key events while the
+ * frame has the focus.
+ */
 const pressEscape = (): boolean =>
   document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' }));

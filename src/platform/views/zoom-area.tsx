@@ -28,7 +28,10 @@ export interface ZoomAreaProps {
 
 const FILL = { flex: 1 };
 
-/** Has to wrap the content of a modal window that contains a `ZoomArea`. */
+/**
+ * Has to wrap the content of a modal window that contains a `ZoomArea`. Otherwise Android detects
+ * no gestures there.
+ */
 export const ZoomWindow = ({ children }: { children: ReactNode }) => (
   <GestureHandlerRootView style={FILL}>{children}</GestureHandlerRootView>
 );

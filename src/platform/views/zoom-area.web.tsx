@@ -76,7 +76,7 @@ export const ZoomArea: typeof Phones.ZoomArea = (props) => {
     [canZoom, width, height, content.width, content.height],
   );
 
-  // While nothing is zoomed, one finger moves sideways through the pages.
+  // While the picture isn't zoomed, one finger swipes to the next or previous picture.
   const touchAction = { touchAction: zoomed ? 'none' : 'pan-x' } as ViewStyle;
   return (
     <View ref={area} style={[viewport, touchAction, zoomed && styles.movable]}>
@@ -149,7 +149,7 @@ function followGestures(element: HTMLElement, target: Target): () => void {
   }
 
   function onWheel(event: WheelEvent): void {
-    // Sideways scrolling moves through the pages.
+    // Sideways scrolling leads to the next or previous picture.
     if (!event.ctrlKey && Math.abs(event.deltaX) >= Math.abs(event.deltaY)) return;
     event.preventDefault();
     const zoom = target.zoom();

@@ -26,7 +26,8 @@ export function subscribeError(answer: string | null | undefined): string | unde
   return errorOf(granted) ?? (isEmpty ? 'subscriptions 为空(未订上任何 peer)' : undefined);
 }
 
-// Older nodes report success with an empty answer, or with a text that isn't JSON.
+// Parses a node's answer. `undefined` counts as success: older nodes answer with an empty text or
+// one that isn't JSON.
 function parsed(answer: string | null | undefined): unknown {
   try {
     return answer ? JSON.parse(answer) : undefined;

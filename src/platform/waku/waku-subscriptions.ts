@@ -24,8 +24,8 @@ const ALIVE_MS = 5000;
 const PATIENT_MS = 10_000;
 
 /**
- * The reason for subscribing again after a change of the relay. A failure then doesn't change the
- * relay once more.
+ * The `why` of a refresh after the relay was changed. If that refresh fails, too, the relay isn't
+ * changed again.
  */
 const FAILOVER = 'relay-failover';
 

@@ -73,7 +73,10 @@ export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
   };
 }
 
-/** Binds the text to its owner and conversation, so that a server can't move it to others. */
+/**
+ * This text is part of the encryption, so that a server can't pass the note off as one about
+ * another group.
+ */
 const contextOf = (owner: Did, sessionId: string): string =>
   `quenda:group-description:v1:${bodyOf(owner)}:${sessionId}`;
 

@@ -7,7 +7,7 @@ import type { ConvPref } from './conv-prefs/conv-pref-requests';
 import { groupSessionId } from './conv-prefs/conv-session-id';
 import type { createGroupDescriptionRemote } from './create-group-description-remote';
 
-/** In UTF-16 code units. */
+/** The maximum length of a note, in UTF-16 code units. */
 export const GROUP_NOTE_MAX = 200;
 
 interface GroupNotesPorts {
@@ -231,7 +231,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
 const keyOf = ({ owner, groupId }: Pick<Note, 'owner' | 'groupId'>): string =>
   `group-note.${didHex(owner)}.${groupId}`;
 
-/** Returns null if the record is damaged or missing. */
+/** Reads a stored note. Null if there is none, or if it is damaged. */
 function savedFrom(stored: string | null | undefined): SavedNote | null {
   try {
     const { text, version, pending } = Object(JSON.parse(stored ?? 'null'));

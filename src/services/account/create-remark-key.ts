@@ -28,7 +28,7 @@ export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
     cacheRemarkPdk: (accountIk: KeyPair, did: Did): Promise<void> =>
       storeRemarkPdk(did, bytesToHex(deriveRemarkPdk(accountIk))),
 
-    /** Returns null if this device has never received the key. */
+    /** Loads the account data key. Null if this device has never received it. */
     async loadRemarkPdk(did: Did): Promise<Uint8Array | null> {
       const key = await get(nameOf(did));
       return key && /^([0-9a-f]{2})+$/i.test(key) ? hexToBytes(key) : null;

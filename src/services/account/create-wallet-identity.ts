@@ -88,7 +88,10 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
       await inTurn(key, () => ports.kvRemove(key));
     },
 
-    /** Call this after creating an identity. The other devices are told in the background. */
+    /**
+     * Remembers on which chain a new identity was created. The other devices are told in the
+     * background.
+     */
     async recordWalletCreationChain(did: Did, chain: WalletCreationChain): Promise<void> {
       await rememberWalletCreationChain(did, chain);
       syncWalletCreationChain(

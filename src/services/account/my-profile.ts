@@ -253,9 +253,9 @@ export function createMyProfile(ports: MyProfilePorts) {
 const FIELDS = ['nickname', 'username', 'avatarRef', 'version'] as const;
 
 /**
- * The newer record is used, except for the username, which always comes from the name server.
- * Versions are times. A version in the future is ignored, because otherwise no later record would
- * ever count as newer.
+ * Chooses the newer of two profiles. Only the username is always the server's, because the name
+ * server decides about it. Versions are times. A version in the future is ignored, because
+ * otherwise no later profile would ever count as newer.
  */
 export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyProfile {
   const { version = 0 } = local;

@@ -9,7 +9,10 @@ type Notifier = (
 
 let notify: Notifier | null = null;
 
-/** Pass null when there is no connection to a relay. */
+/**
+ * Sets the function that sends the notices below to the user's other devices. Pass null when there
+ * is no connection to a relay.
+ */
 export function setPrefCommittedNotifier(notifier: Notifier | null): void {
   notify = notifier;
 }

@@ -143,7 +143,10 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
     privacyPrefsOf: (did: Did): PrivacyPrefs =>
       held.get().owner === did ? shown.get() : DEFAULT_PRIVACY_PREFS,
 
-    /** The change is shown at once. Resolves to false if the store refused it and it was undone. */
+    /**
+     * Changes some of the settings. The change is shown at once. Resolves to false if the store
+     * refused it and it was undone.
+     */
     updatePrivacyPrefs(change: Change): Promise<boolean> {
       const { owner, changes } = held.get();
       set({ changes: [...changes, change] });

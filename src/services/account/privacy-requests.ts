@@ -21,7 +21,7 @@ export interface PrivacyPrefs {
   seeAllowlist: Did[];
   callAllowlist: Did[];
   hideReadReceipt: boolean;
-  /** 0 if the store has no settings yet. */
+  /** Grows with each change of the settings. 0 if the store has none yet. */
   version: number;
 }
 

@@ -24,8 +24,8 @@ export function createAbsence() {
     },
 
     /**
-     * Ends the time in a system screen. In the background this does nothing yet, because the user's
-     * return must not lock the app.
+     * Call this when a system screen has closed. If the app isn't in front again yet, the time for
+     * the screen goes on, because the user's return must not lock the app.
      */
     finishSystemUI(): void {
       if (inForeground) endSystemUI();
@@ -35,8 +35,8 @@ export function createAbsence() {
     forgetDeparture,
 
     /**
-     * Notes that the user has left the app. If this happens several times before a return, the
-     * first time counts.
+     * Notes that the user has left the app. `counts` is false if the app is locked already, or has
+     * no lock. If the user leaves several times before a return, the first time counts.
      */
     leave(now: number, counts: boolean): void {
       inForeground = false;

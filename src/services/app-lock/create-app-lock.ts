@@ -67,7 +67,10 @@ export function createAppLock(ports: AppLockPorts) {
 
   const digest = (text: string) => lockCrypto().sha256(text);
 
-  /** Stores new settings, which only apply afterwards. */
+  /**
+   * Stores new settings. They only apply if that succeeds, so that the lock is the same after a
+   * restart.
+   */
   async function save(changes: Partial<LockConfig>, nextBioHash = bioHash): Promise<void> {
     const stored: StoredConfig = { ...state.get().config, ...changes, bioHash: nextBioHash };
     await ports.secureSet(CONFIG_KEY, JSON.stringify(stored));
@@ -138,7 +141,8 @@ export function createAppLock(ports: AppLockPorts) {
   const setAppLockTiming = (timing: LockTiming): Promise<void> => save({ timing });
 
   /**
-   * The cancel label is unused, because the system's dialog for storing a token doesn't show one.
+   * Turns unlocking with a face or fingerprint on or off. The cancel label is unused, because the
+   * system's dialog for storing a token doesn't show one.
    */
   async function setAppLockBiometric(
     on: boolean,

@@ -10,7 +10,7 @@ const ACCESS: Record<MediaPurpose, MediaAccess> = {
   avatar: { writeOnly: false, kinds: ['photo'] },
 };
 
-/** The platform modules are functions that load them at their first use. */
+/** The platform modules are passed as functions, so that each is loaded only at its first use. */
 interface SystemUiPorts extends Pick<AppLock, 'beginSystemUI' | 'finishSystemUI' | 'endSystemUI'> {
   serverTimeNow(): number;
   isInFront(): boolean;
@@ -74,7 +74,10 @@ export function createSystemUi(ports: SystemUiPorts) {
   const askMicPermission = (): Promise<Permission> =>
     withPermissionDialog(async () => (await ports.permissions()).requestPermission('microphone'));
 
-  /** Shows the system's question at most once. */
+  /**
+   * Resolves to whether the app may use the microphone. Asks the user if that hasn't been decided
+   * yet.
+   */
   async function ensureMicPermission(): Promise<boolean> {
     const current = await getMicPermission();
     if (current.granted || !current.canAskAgain) return current.granted;

@@ -12,5 +12,7 @@ const lockCrypto: LockCrypto = {
   randomBytes: (count) => bytesToHex(primitives.randomBytes(count)),
 };
 
-/** Null would mean that the module can't be loaded, but then the app wouldn't start at all. */
+/**
+ * Never returns null here: if these functions couldn't be loaded, the app wouldn't start at all.
+ */
 export const cryptoMod = (): LockCrypto | null => lockCrypto;

@@ -28,7 +28,9 @@ export interface LockConfig {
   timing: LockTiming;
   /** The number of wrong PINs since the last correct one. */
   fails: number;
-  /** 0 if there is no waiting time. */
+  /**
+   * When the user may enter a PIN again after several wrong ones. 0 if there is no waiting time.
+   */
   cooldownUntil: number;
 }
 
@@ -84,7 +86,10 @@ export const limitCooldown = (config: LockConfig, now: number): LockConfig => ({
   cooldownUntil: Math.min(config.cooldownUntil, now + cooldownFor(config.fails)),
 });
 
-/** A system dialog that covers the app doesn't count as leaving it. */
+/**
+ * Whether the user has left the app. A system dialog that covers the app doesn't count as leaving
+ * it.
+ */
 export const isLeavingForeground = (state: AppState): boolean => state === 'background';
 
 /**

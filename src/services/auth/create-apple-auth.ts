@@ -2,7 +2,10 @@ import { hasCode, logFailure } from '@/lib/errors';
 import type { AuthBrowserAnswer } from '@/platform/sign-in/auth-browser';
 
 interface AppleAuthPorts {
-  /** If this is missing, signing in with Apple isn't possible. */
+  /**
+   * The settings of Apple's sign-in page. If they are missing, signing in with Apple isn't
+   * possible.
+   */
   readonly webLogin: {
     authorizeUrl: string;
     servicesId: string;
@@ -68,7 +71,10 @@ export function createAppleAuth(ports: AppleAuthPorts) {
   };
 }
 
-/** The callback never contains a fragment, so "#" is treated like any other character. */
+/**
+ * Reads the parameters of the address to which the sign-in page returns. It never contains a
+ * fragment, so "#" is treated like any other character.
+ */
 function parseCallbackParams(url: string): Partial<Record<string, string>> {
   const start = url.indexOf('?');
   const pieces = start < 0 ? [] : url.slice(start + 1).split('&');

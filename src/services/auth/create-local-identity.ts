@@ -34,8 +34,8 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
     },
 
     /**
-     * Creating an identity makes its device the active one, so this is called afterwards. Does
-     * nothing if the user has signed in with the new identity. Never rejects.
+     * Activates the signed-in identity's device again, because creating another identity has
+     * replaced it. Does nothing if the user has signed in with the new identity. Never rejects.
      */
     async reactivateSignedInDevice(created: Did): Promise<void> {
       const did = ports.signedInDid();
@@ -49,6 +49,9 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
   };
 }
 
-/** Wallet addresses can differ in upper and lower case. */
+/**
+ * Whether two sign-ins belong to the same person. Wallet addresses can differ in upper and lower
+ * case.
+ */
 const isSameOwner = (method: AccountEntry['method'], one: string | undefined, other: string) =>
   method === 'wallet' ? one?.toLowerCase() === other.toLowerCase() : one === other;

@@ -153,7 +153,10 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
   return {
     subscribe: changes.subscribe,
 
-    /** An object that is different for each signed-in identity. Null if nobody is signed in. */
+    /**
+     * Returns an object that is different for each signed-in identity, or null if nobody is signed
+     * in. Pass it to `watch`, which ignores calls for a former identity.
+     */
     contextToken: (): object | null => context,
     displayedRef: (key: string): AvatarRef | null => context?.displayed.get(key)?.ref ?? null,
     displayedUri: (key: string): string | null => context?.displayed.get(key)?.uri ?? null,

@@ -41,7 +41,10 @@ export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayD
         }));
       }),
 
-    /** Resolves to false if the picture was no longer wanted and nothing was saved. */
+    /**
+     * Saves which picture is shown for a person or group. Resolves to false if the picture was no
+     * longer wanted and nothing was saved.
+     */
     saveAvatarDisplay: (
       db: AccountDb,
       { kind, id, ref, uri }: AvatarDisplay,

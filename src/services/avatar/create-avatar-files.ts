@@ -19,13 +19,19 @@ import { type AvatarRef, avatarHash } from './avatar-ref';
 export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
 /** The pauses between the four attempts. */
 export const AVATAR_RETRY_DELAYS_MS = [1000, 3000, 8000];
-/** Prevents a large picture from using up the data plan of everybody who sees it. */
+/**
+ * The size of the largest file that is downloaded. Otherwise a single picture could use up the data
+ * plan of everybody who sees it.
+ */
 const MOST_BYTES = 10 * 1024 * 1024;
-/** Even a small file can contain more pixels than fit into memory, which crashes the app. */
+/**
+ * Pictures with more pixels than this are refused. Even a small file can contain more pixels than
+ * fit into memory, which crashes the app.
+ */
 const MOST_PIXELS = 25_000_000;
 
 interface AvatarFilesPorts {
-  /** Rejects if the file isn't a picture. */
+  /** Reads the width and height of a picture. Rejects if the file isn't one. */
   imageSize(uri: string): Promise<{ width: number; height: number }>;
   peekAvatarUri(key: AvatarRef): string | undefined;
   presignMedia(key: AvatarRef, method: 'get'): Promise<string>;
@@ -209,7 +215,7 @@ function checkWanted(signal: AbortSignal): void {
   if (signal.aborted) throw new CodedError('ERR_AVATAR_CANCELLED');
 }
 
-/** Rejects when the time is over or the signal aborts. */
+/** Runs a download with a time limit. Rejects when the time is over or the signal aborts. */
 async function withinTime(
   task: (isOver: () => boolean) => Promise<void>,
   signal: AbortSignal,

@@ -69,7 +69,7 @@ export function createAvatarMedia({
     return () => clearings.get(owner) === begun;
   }
 
-  /** Resolves to whether the picture could be loaded. */
+  /** Loads a picture from this device or the server. Resolves to whether that was possible. */
   const find = (key: AvatarRef, owner: DidHex): Promise<boolean> =>
     searches.run(key, async () => {
       try {

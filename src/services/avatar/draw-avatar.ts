@@ -1,9 +1,15 @@
 import { loadAvatarImage } from '@/platform/media/avatar-loaders';
 
-/** Enough pixels for the full width of a screen. */
+/**
+ * The largest width and height of an uploaded picture, in pixels. This is enough to fill the width
+ * of a screen.
+ */
 const SIDE_MAX = 1280;
 
-/** Returns a copy without metadata, because a photo also says where it was taken. */
+/**
+ * Makes the copy of a photo that is uploaded. The copy has no metadata, because that also tells
+ * where the photo was taken.
+ */
 export async function drawAvatar(file: string): Promise<string> {
   const { imageSize, saveJpeg } = await loadAvatarImage();
   const { width, height } = await imageSize(file);

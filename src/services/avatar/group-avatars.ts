@@ -42,7 +42,8 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
   async function restore(body: DidHex): Promise<void> {
     const stored = await kvGet(keyOf(body)).catch(logFailure('[group-avatars] 读取群头像失败:'));
     if (body !== owner || typeof stored !== 'object' || !stored) return;
-    // Pictures that were picked while this was loading are newer.
+    // Pictures that the user has picked while the stored ones were loading are newer, and replace
+    // them.
     const { picked } = groups.get();
     // Photos from the camera or the picker were temporary files, which the phone deletes. Those
     // groups show the picture from their record.
@@ -109,7 +110,10 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
       return over !== undefined && getLocalAvatar(group) !== null && !isOutdated;
     },
 
-    /** From now on, the picture from the group's record is shown. */
+    /**
+     * Call this when the group's record contains the picture that the user has picked, or a newer
+     * one. From now on, the group shows the picture from its record.
+     */
     settlePick(group: string): void {
       const pickedOver = new Map(groups.get().pickedOver);
       if (pickedOver.delete(group)) change({ pickedOver });

@@ -17,7 +17,10 @@ interface ListingFacts {
   localDeviceId?: string;
 }
 
-/** A group whose only messages are notices from other devices isn't listed yet. */
+/**
+ * Whether the chat list shows a conversation. A group whose only messages are notices from other
+ * devices isn't listed yet.
+ */
 export function isListedInConversationList(
   { kind, messages, hasMore }: Listed,
   { visible, draftText, localDeviceId }: ListingFacts,

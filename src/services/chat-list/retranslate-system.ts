@@ -37,7 +37,7 @@ export function __resetRetranslateForTest(): void {
 const createMatchers = (): Matcher[] =>
   Object.keys(NOTICES['zh-Hans'])
     .flatMap((notice) => {
-      // The source text is included because a catalog may not contain it.
+      // The notice itself is included, because the catalog of its own language may not contain it.
       const texts = new Set([notice, ...allCatalogs().map((catalog) => catalog[notice])]);
       return [...texts].flatMap((text) => (text ? matcherOf(notice, text) : []));
     })
@@ -48,7 +48,8 @@ const createMatchers = (): Matcher[] =>
     );
 
 function matcherOf(notice: string, translated: string): Matcher {
-  // The pattern has a group, so every second part is the name of a placeholder.
+  // `split` also returns what the parentheses match, so every second part is the name of a
+  // placeholder.
   const parts = translated.split(/\{(\w+)\}/);
   const source = parts
     // Names may contain line breaks, which `.` doesn't match.

@@ -6,7 +6,10 @@ import { MEDIA_LABEL } from '@/services/chat/view/message-labels';
 import { messagePreview, messagePreviewIcon } from '@/services/chat/view/message-preview';
 import { isMention } from './draft-preview';
 
-/** With a prefix the row doesn't show the last message, so it doesn't show its ticks either. */
+/**
+ * Whether a row shows that its last message was read. It doesn't if it begins with a prefix such as
+ * "[Draft]", because it then shows another text than the last message.
+ */
 export const showRowReadReceipt = (last: ChatMessage | undefined, hasPrefix: boolean): boolean =>
   !hasPrefix && !!last?.fromMe && !last.system && last.status === 'read';
 

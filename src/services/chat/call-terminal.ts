@@ -37,7 +37,10 @@ function decide(existing: TerminalObservation, incoming: TerminalObservation): D
   return equalBytes(encode(known), encode(told)) ? 'keep' : 'conflict';
 }
 
-/** A field that is missing in one of the reports is no contradiction. */
+/**
+ * Whether two reports can be about the same call. A field that is missing in one of them is no
+ * contradiction.
+ */
 const isSameCall = (a: CallTerminal, b: CallTerminal): boolean =>
   a.meetingId === b.meetingId &&
   (!a.instanceId.length || !b.instanceId.length || equalBytes(a.instanceId, b.instanceId)) &&

@@ -173,7 +173,10 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
   }
 
   return {
-    /** Fails if the record can't be written or belongs to another identity. */
+    /**
+     * Adds the record of a call to the chat with `peer`. Fails if the record can't be written or
+     * belongs to another identity.
+     */
     appendCallRecord(peer: Did, entry: CallRecordEntry): Promise<void> {
       const owner = state.ownerDid;
       const isCurrent = () => state.ownerDid === owner;
@@ -199,7 +202,10 @@ function observationOf({ call }: ChatMessage): TerminalObservation | null {
   return { origin, terminal: CallTerminal.fromJSON(value) };
 }
 
-/** A call record that was read or handled stays so, even if the call's result changes later. */
+/**
+ * Updates the record of a call. One that was read or handled stays so, even if the call's result
+ * changes later.
+ */
 function withEntry(message: ChatMessage, entry: CallRecordEntry, isRead: boolean): ChatMessage {
   const ts = entry.ts ?? message.ts;
   const order = { c: 0, dev: MADE_HERE, seq: 0, ...message.order, l: ts };

@@ -156,7 +156,10 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         return rows.map(messageOfRow).reverse();
       }, conversationId),
 
-    /** Leaves the column `muted` alone, which only `setConversationMutedRow` writes. */
+    /**
+     * Writes a conversation, except its column `muted`, which only `setConversationMutedRow`
+     * writes.
+     */
     upsertConversation: (
       db: AccountDb,
       conversation: Conversation,
@@ -202,8 +205,8 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
 
     /**
      * Also deletes the conversation's messages, even where foreign keys are turned off, and its
-     * texts that were set aside. With `since`, the conversation and its messages from that time on
-     * stay.
+     * rows in `set_aside_text`. With `since`, only messages from before that time are deleted, and
+     * the conversation stays.
      */
     deleteConversation: (db: AccountDb, id: string, since?: number): Promise<void> =>
       dbWrite(async () => {
@@ -229,11 +232,11 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
     ) => dbWrite(() => readOlderPage(db, conversationId, before, until)),
 
     /**
-     * A row never moves to another conversation and never takes a text from there: senders choose
-     * the ids of their messages, and could name any message. With `isNew`, an existing row is only
-     * replaced if it couldn't be decrypted, because a message that arrives twice must not undo
-     * edits and reactions. Returns the id of the written row, which differs from the message's if
-     * another message already had that id.
+     * Writes a message. A row never moves to another conversation and never takes a text from
+     * there: senders choose the ids of their messages, and could name any message. With `isNew`, an
+     * existing row is only replaced if it couldn't be decrypted, because a message that arrives
+     * twice must not undo edits and reactions. Returns the id of the written row, which differs
+     * from the message's if another message already had that id.
      */
     upsertMessage: (
       db: AccountDb,
@@ -303,7 +306,10 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         return id;
       }, conversationId),
 
-    /** Texts that were set aside count too, because they may return. */
+    /**
+     * Whether the conversation has messages in the database. Texts in `set_aside_text` count too:
+     * the group's store has refused them, but they may return to the chat.
+     */
     conversationHasMessages: (db: AccountDb, conversationId: string): Promise<boolean> =>
       dbWrite(async () => {
         const sql = `SELECT 1 FROM message WHERE conv_id = ?
@@ -324,7 +330,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(async () => {
         const row = [id, conversationId];
         await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', row);
-        // A text that has just returned may still be set aside, and would return once more.
+        // `set_aside_text` may still have a copy of a text that has returned to the chat. The copy
+        // would bring the deleted text back.
         await db.runAsync('DELETE FROM set_aside_text WHERE id = ? AND conv_id = ?', row);
         // The journal of received messages may still hold this one, and would restore it. Group
         // messages aren't in that journal.
@@ -396,7 +403,10 @@ function createCallRecords({ dbWrite }: ChatDaoPorts) {
         );
       }, key),
 
-    /** Changes the preview only if the call is the conversation's last message. */
+    /**
+     * Changes the text that the chat list shows for a call, if the call is the conversation's last
+     * message.
+     */
     updateCallRecordPreview: (
       db: AccountDb,
       conversationId: string,

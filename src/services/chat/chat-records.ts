@@ -61,7 +61,7 @@ export interface CallRecord {
 export interface MeetingRecord {
   kind: 'started' | 'ended';
   hostDid: Did;
-  /** 0 in the record of a meeting's start, like `participants`. */
+  /** How long the meeting took. 0 in the record of a meeting's start, like `participants`. */
   durationSec: number;
   participants: number;
   mediaType?: MediaType;
@@ -73,7 +73,10 @@ export interface ChatMessage {
   begunAs?: MessageRowId;
   /** Whether this identity wrote the message, on any of its devices. */
   fromMe: boolean;
-  /** Plain text or a frame. Empty while the message can't be decrypted. */
+  /**
+   * What the author typed, or a rich message in the form that `codecs/frame` describes. Empty while
+   * the message can't be decrypted.
+   */
   text: string;
   ts: number;
   order?: MessageOrder;
@@ -136,7 +139,9 @@ export interface Conversation {
   unread: number;
   /** The number of unread messages older than those in memory. Not stored. */
   unreadBefore?: number;
-  /** The newest of those older unread messages that mention somebody, in groups. */
+  /**
+   * In groups, the newest unread messages that mention somebody and are older than those in memory.
+   */
   mentionsBefore?: ChatMessage[];
   /** Only messages after this time can be unread. */
   lastReadTs?: number;
@@ -187,9 +192,9 @@ export interface TextAttempt {
   /** The position that an earlier attempt saved. */
   order?: MessageOrder;
   /**
-   * Called while the text is encrypted. Chooses the text's clock, where `next` gives the
-   * conversation's next unused clock. Texts that were written earlier and still wait get theirs
-   * first.
+   * Chooses the clock with which the text is sent, while it is being encrypted. `next` returns the
+   * conversation's next unused clock. Texts that were written earlier and still wait get their
+   * clocks first.
    */
   takeClock?(next: () => Promise<Clock>): Promise<Clock>;
   /** Saves the position before anybody can receive the text. Encryption waits until it is saved. */

@@ -28,7 +28,9 @@ export interface ConversationRemovalPorts
   noteDeleted(messages: readonly ChatMessage[]): void;
   /** Withdraws the conversation's notifications. */
   clearNotifications(sessionId: string): Promise<void>;
-  /** Works for any identity on this device, not only the current one. */
+  /**
+   * Lets `use` work with the database of any identity on this device, not only of the current one.
+   */
   withOtherAccountDb(did: Did, use: (db: AccountDb) => Promise<void>): Promise<unknown>;
 }
 
@@ -43,14 +45,17 @@ export function createConversationRemoval(
   const beingRemoved = new Set<string | null>();
   let catchUp: CatchUp | null = null;
 
-  /** Without this step, the next pull would bring all deleted messages back. */
+  /**
+   * Pulls the conversation's newest messages, so that its cursor lies behind them. Otherwise the
+   * next pull would bring all deleted messages back.
+   */
   const advanceCursorPastLatest = async (conversation: Conversation): Promise<void> => {
     await catchUp?.(conversation);
   };
 
   /**
-   * Removing takes a while without a connection, and new messages may have been written since.
-   * Returns the time from which the conversation continues, or undefined if it ends.
+   * Returns the time from which the conversation continues, or undefined if it ends. Removing takes
+   * a while without a connection, and new messages may have been written since.
    */
   function newBeginning(conversation: Conversation, removedAt: number): number | undefined {
     const written = conversation.messages.filter(
@@ -79,7 +84,8 @@ export function createConversationRemoval(
       return withUnread({ ...entry, messages: left, hasMore: false, unreadBefore: 0 });
     });
     state.emit();
-    // The conversation's row also holds the preview of its last message.
+    // The conversation's row is written again, because it also holds the preview of the last
+    // message.
     if (since !== undefined) state.persistConversation(id);
   }
 

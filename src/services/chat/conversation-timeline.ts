@@ -27,7 +27,8 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     const id = state.nextLocalId('c');
     const empty = { unread: 0, muted: false, messages: [], hasMore: false };
     const begun = { id, ...conversation, ...empty };
-    // Another device may already have read the messages that are about to arrive.
+    // The read position comes from the preferences, because another device may already have read
+    // the messages that are about to arrive here.
     const sessionId = sessionIdOf(begun);
     const lastReadTs = sessionId ? ports.prefs.getPref(sessionId).readWatermark : 0;
     state.conversations = [{ ...begun, lastReadTs }, ...state.conversations];
@@ -43,7 +44,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     }),
 
     addConversation(peer: Did, name?: string): string {
-      // Relay messages always use the canonical spelling of a DID.
+      // The conversation uses the canonical spelling of the DID, because relay messages always do.
       const did = isValidDid(peer) ? canonicalDid(peer) : peer;
       const known = state.conversations.find((conversation) => conversation.did === did);
       if (known) return known.id;
@@ -54,7 +55,10 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
       return id;
     },
 
-    /** A known group can become private, but a private one never becomes an ordinary group. */
+    /**
+     * Creates the conversation of a group unless there is one. A known group can become private,
+     * but a private one never becomes an ordinary group.
+     */
     addGroupConversation(
       groupId: string,
       name: string,

@@ -1,7 +1,8 @@
 import { serverTimeNow } from '@/core/server-clock';
 
 /**
- * Clocks that are less than two seconds off aren't corrected, so two devices can be this far apart.
+ * How far the clocks of two devices can be apart, because clocks that are less than two seconds off
+ * aren't corrected.
  */
 const APART_MS = 4000;
 
@@ -25,7 +26,7 @@ export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   return Math.min(Math.max(time, 0), latestTime());
 }
 
-/** A later time must come from a clock that was wrong. */
+/** The latest time that a message can have. A later one must come from a clock that was wrong. */
 export const latestTime = (): number => serverTimeNow() + APART_MS;
 
 const DAY_MS = 24 * 3_600_000;

@@ -68,8 +68,8 @@ export const isSequenceNumber = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 0;
 
 /**
- * A single bad address makes the whole list invalid, because an album must not lose a picture
- * unnoticed.
+ * Whether the value is a list of local files. A single bad address makes the whole list invalid,
+ * because an album must not lose a picture unnoticed.
  */
 const isSourceList = (value: unknown): value is string[] =>
   Array.isArray(value) &&
@@ -77,12 +77,15 @@ const isSourceList = (value: unknown): value is string[] =>
   value.length <= MAX_SOURCES &&
   value.every((uri) => typeof uri === 'string' && isOwnFile(uri));
 
-/** A relative address must not lead out of the app's own folders. */
+/**
+ * Whether the address may name a file of the app. A relative one must not lead out of the app's own
+ * folders.
+ */
 const isOwnFile = (uri: string): boolean =>
   uri.startsWith('file://') ||
   (/^pending-(video|media)\//.test(uri) && !uri.split('/').includes('..'));
 
-/** JavaScript can't make a date of times beyond this limit. */
+/** Whether the value is a time that JavaScript can make a date of. */
 const isTime = (value: unknown): value is number =>
   typeof value === 'number' && Math.abs(value) <= 8.64e15;
 

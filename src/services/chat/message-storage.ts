@@ -157,7 +157,10 @@ function withStoredUnread(conversation: Conversation): Conversation {
   return withUnread({ ...conversation, unreadBefore: conversation.unread - loaded });
 }
 
-/** A translation that was running when the app ended will never finish. */
+/**
+ * Marks translations as failed that were running when the app ended, because they will never
+ * finish.
+ */
 function withoutTranslating<T extends Pick<Conversation, 'messages'>>(page: T): T {
   if (page.messages.every(({ status }) => status !== 'translating')) return page;
   const messages = page.messages.map((message) =>

@@ -47,7 +47,10 @@ export const isRefusedByGroup = (reason: string): boolean =>
 export const isPermanentFailure = (reason: string): boolean =>
   isRefusedByGroup(reason) || /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);
 
-/** A message that is just being sent must not be sent a second time. */
+/**
+ * Whether the outbox may send a text now. If another attempt has begun at `startedAt` and isn't
+ * over, the text would be sent twice.
+ */
 export const mayRetryWhileInFlight = ({ startedAt }: { startedAt?: number }): boolean =>
   startedAt === undefined;
 

@@ -242,7 +242,10 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
   }
 
   return {
-    /** To be called before the first attempt, so that the text isn't lost if the app ends. */
+    /**
+     * Puts a text into the outbox. Call this before the first attempt to send it, so that it isn't
+     * lost if the app ends.
+     */
     enqueue(conversationId: string, id: MessageRowId, text: string): void {
       const now = serverTimeNow();
       inFlight.set(id, now);

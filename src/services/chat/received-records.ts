@@ -3,7 +3,10 @@ import type { CallRecord, MeetingRecord } from './chat-records';
 
 // Checks records of calls and meetings that come from other people.
 
-/** Nobody talks for longer than a week, so a longer duration in a received record counts as 0. */
+/**
+ * The longest duration that a received record can have. Nobody talks for longer than a week, so a
+ * longer one counts as 0.
+ */
 const LONGEST_SEC = 7 * 24 * 3600;
 
 /** Returns null if the record doesn't say who started the meeting. */

@@ -12,7 +12,7 @@ export function countsAsUnread({ fromMe, system, call }: ChatMessage): boolean {
   return !call || !(call.handled === true || CALL_RESULTS_NOT_UNREAD.has(call.result));
 }
 
-/** The watermark is the time up to which everything was read. */
+/** Counts the unread messages. The watermark is the time up to which everything was read. */
 export const unreadCountOf = (messages: readonly ChatMessage[], watermark: number): number =>
   messages.filter((message) => message.ts > watermark && countsAsUnread(message)).length;
 
@@ -44,7 +44,10 @@ export function watermarkForMarkUnread(messages: readonly ChatMessage[]): number
   return countable.length > 0 ? watermarkFor(countable) - 1 : null;
 }
 
-/** Messages that arrive in the open conversation count as read at once. */
+/**
+ * The read position after a message has arrived. If its conversation is open, the message counts as
+ * read at once.
+ */
 export const watermarkAfterIncoming = (watermark: number, ts: number, isOpen: boolean): number =>
   isOpen ? Math.max(watermark, ts) : watermark;
 

@@ -12,7 +12,7 @@ const TICK_MS = 120;
 
 export interface VoiceRecordingState {
   phase: 'preparing' | 'recording' | 'paused';
-  /** Full seconds. */
+  /** The recorded length in full seconds. */
   seconds: number;
   /** One level for each tick of the recording. */
   levels: readonly number[];
@@ -194,7 +194,9 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     attempt('player.remove 失败', () => old?.release());
   }
 
-  /** Returns null if the recording is already being closed. */
+  /**
+   * Ends the recording and returns its file. Returns null if another call is already doing that.
+   */
   async function close(): Promise<{ uri: string | null } | null> {
     if (isClosing) return null;
     isClosing = true;
@@ -210,7 +212,8 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   async function send(): Promise<void> {
     // The note is as long as the screen shows, without the time that the recorder takes to stop.
     const durationMs = Math.max(state.get().seconds, elapsedSeconds()) * 1000;
-    // On a slow connection the recorder's code may still be loading while the user already speaks.
+    // Whether the user has spoken although nothing was recorded. On a slow connection, the
+    // recorder's code may still be loading at that time.
     const wasInVain = state.get().phase === 'preparing' && ports.now() - openedAt >= SHORTEST_MS;
     const clip = await close();
     if (!clip) return;

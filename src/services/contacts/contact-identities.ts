@@ -67,7 +67,10 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
   };
 }
 
-/** Returns the same object if the card changes nothing. */
+/**
+ * Takes over names and picture from a person's card. Returns the same object if nothing changes, so
+ * that lists needn't draw it again.
+ */
 function withCard(contact: Contact, card: PeerCard): Contact {
   const nickname = card.nickname ?? contact.nickname;
   const username = card.username ?? contact.username;

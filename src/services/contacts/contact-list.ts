@@ -74,7 +74,9 @@ export function createContactList(table: ContactTable) {
     subscribe: contacts.subscribe,
     get: contacts.get,
     owner: () => owner,
-    /** A number that grows whenever another list is loaded. */
+    /**
+     * A number that grows whenever another list is loaded, so that work for the former one stops.
+     */
     generation: () => loads,
     loaded: () => loaded,
     /** Resolves when the last change was written to the database, or has failed. */

@@ -64,7 +64,10 @@ export function createContactService(ports: ContactServicePorts) {
       return card ? { did: normalizeDid(card.did) } : { error: 'not-found' };
     },
 
-    /** A device without the account data key can't encrypt the remark, and adds none. */
+    /**
+     * Adds a contact in the store. A device without the account data key can't encrypt the remark,
+     * and adds none.
+     */
     async pushAddContact(owner: Did, peer: Did, remark = '') {
       const text = remark.trim();
       const key = text ? await ports.loadRemarkPdk(owner) : null;

@@ -12,7 +12,10 @@ interface ReconcilePorts {
   pullBlocks(owner: Did): Promise<Did[]>;
   sendUnsentChanges(owner: Did): Promise<void>;
   withUnsentBlocks(owner: Did, blocked: readonly Did[]): Did[];
-  /** Grows with every change that the store has confirmed. */
+  /**
+   * Grows with every change that the store has confirmed. A list that was requested before is then
+   * outdated.
+   */
   writeRevision(): number;
   /** Loads the names of new contacts, because the store's lists contain only DIDs. */
   nameNewContacts(isNew: (contact: Contact) => boolean): void;
@@ -29,7 +32,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     ports.nameNewContacts(({ did }) => !before.has(didHex(did)));
   }
 
-  /** Returns how many contacts were removed. */
+  /** Replaces the list of contacts. Returns how many were removed. */
   function replace(next: readonly Contact[]): number {
     const kept = contactIndex(next);
     const gone = list.get().filter(({ did }) => !kept.has(didHex(did)));
@@ -93,7 +96,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
 
   return {
     reconcileRemoteSocial,
-    /** Returns how many contacts have changed. */
+    /** Takes over the store's list of blocked people. Returns how many contacts have changed. */
     reconcileRemoteBlocks,
 
     importContacts(remote: readonly RemoteContact[]): void {
@@ -116,8 +119,8 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     refreshBlocksFromStore,
 
     /**
-     * Repeats the request until it succeeds. No messages may be accepted before, because their
-     * senders could be blocked.
+     * Loads the list of blocked people, and tries until that succeeds. No messages may be accepted
+     * before, because their senders could be blocked.
      */
     async waitForFreshBlocks(did: Did, onFresh?: () => unknown): Promise<Did[]> {
       awaitedFor = did;
@@ -175,7 +178,9 @@ const asBlocked = (contact: Contact, prevState: 'single' | 'stranger'): Contact 
   prevState,
 });
 
-/** Returns the same object if nothing has changed. */
+/**
+ * Returns the local object if the store's contact is the same, so that lists needn't draw it again.
+ */
 function keepIfSame(local: Contact | undefined, next: Contact): Contact {
   const isSame = local && COMPARED.every((field) => local[field] === next[field]);
   return isSame ? local : next;

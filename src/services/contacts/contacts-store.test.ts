@@ -275,7 +275,7 @@ test('whom another own device has added or blocked has a name here, too', async 
   const { store, server } = await setUp();
   server.fetchPeerCardsMany.mockImplementation((dids, onProfiles) => {
     onProfiles?.(new Map(dids.map((did) => [did.slice(7), { nickname: `is ${did[7]}` }])));
-    // Loading hundreds of usernames takes long, so the answer never comes in this test.
+    // This request for usernames never ends, because hundreds of them take long.
     return new Promise(() => {});
   });
   store.reconcileRemoteSocial([{ did: ANN }], []);

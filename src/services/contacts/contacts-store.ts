@@ -92,7 +92,10 @@ export function createContactsStore(repository: Repository, server: ContactServe
     nameNewContacts: identities.nameNewContacts,
   });
 
-  /** Null if `peer` isn't a contact. Undefined if the contacts of `owner` aren't loaded. */
+  /**
+   * Looks for a contact in memory. Null if `peer` isn't a contact. Undefined if the contacts of
+   * `owner` aren't loaded.
+   */
   const findLoadedContact = (owner: Did, peer: Did): Contact | null | undefined =>
     list.isLoadedFor(owner) ? (list.find(peer) ?? null) : undefined;
 
@@ -114,7 +117,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
     clearContactsForDid(did: Did): void {
       if (didHex(did) === didHex(list.owner() ?? '')) list.clear();
     },
-    /** Resolves when the latest load has finished. */
+    /** Resolves when the contacts of the signed-in identity are loaded. */
     contactsReady: list.loaded,
     contactsLoadedFor: list.isLoadedFor,
     /** Grows with every change that the store has confirmed, which makes older lists outdated. */
@@ -127,7 +130,9 @@ export function createContactsStore(repository: Repository, server: ContactServe
     isBlocked: (did: Did): boolean => list.find(did)?.state === 'blocked',
     findLoadedContact,
 
-    /** If the contacts of `owner` aren't loaded, searches the database. */
+    /**
+     * Looks for a contact in memory, or in the database if the contacts of `owner` aren't loaded.
+     */
     async findContactByDid(owner: Did, peer: Did): Promise<Contact | null> {
       const loaded = findLoadedContact(owner, peer);
       if (loaded !== undefined) return loaded;
@@ -182,14 +187,14 @@ export function createContactsStore(repository: Repository, server: ContactServe
     },
 
     /**
-     * Call this before loading the store's lists, because the store doesn't know the unsent changes
-     * yet.
+     * Sends the changes that the store doesn't have yet. Call this before loading the store's
+     * lists, because those would undo the changes here.
      */
     sendUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).flush(),
 
     /**
-     * Call this when the identity is removed from this device. After a mere sign-out, the changes
-     * are still needed.
+     * Forgets the changes that the store doesn't have yet, because the identity is removed from
+     * this device. After a mere sign-out, they are still needed.
      */
     discardUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).discard(),
 

@@ -76,7 +76,7 @@ test.each([
   ['contacts may call', rules('anyone', 'contacts'), 1],
 ] as const)('before %s, what it takes is read', async (_, loaded, reads) => {
   const { ports, loadWhoMayWrite } = setUp();
-  // Before the preferences are loaded, everybody may write.
+  // The identity's privacy settings arrive only now. Until then, the defaults let everybody write.
   ports.hydratePrivacyPrefs.mockImplementation(async () => {
     ports.privacyPrefsOf.mockReturnValue(loaded);
   });

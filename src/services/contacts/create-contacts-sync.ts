@@ -20,7 +20,10 @@ const UNANSWERED_MS = 1000;
 interface ContactsSyncPorts {
   contactsReady(): Promise<void>;
   contactsLoadedFor(did: Did): boolean;
-  /** Grows with every change that the store has confirmed. */
+  /**
+   * Grows with every change that the store has confirmed. A list that was requested before is then
+   * outdated.
+   */
   getContactWriteRevision(): number;
   sendUnsentChanges(did: Did): Promise<void>;
   withUnsentChanges(
@@ -28,12 +31,15 @@ interface ContactsSyncPorts {
     contacts: readonly RemoteContact[],
     blocked: readonly Did[],
   ): { contacts: RemoteContact[]; blocked: Did[] };
-  /** Returns how many contacts were removed. */
+  /**
+   * Takes over the store's lists of contacts and blocked people. Returns how many contacts were
+   * removed.
+   */
   reconcileRemoteSocial(contacts: readonly RemoteContact[], blocked: readonly Did[]): number;
   pullContacts(did: Did): Promise<{ edges: readonly RelationEdge[] }>;
   pullBlocks(did: Did): Promise<Did[]>;
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
-  /** Never rejects. */
+  /** Loads the identity's privacy settings. Never rejects. */
   hydratePrivacyPrefs(did: Did): Promise<void>;
   refreshPrivacyPrefs(did: Did): Promise<void>;
   privacyPrefsLoadedFor(did: Did): boolean;
@@ -43,8 +49,8 @@ interface ContactsSyncPorts {
 /** Replaces the contacts on this device with those in the store. */
 export function createContactsSync(ports: ContactsSyncPorts) {
   /**
-   * Each run resolves to whether its caller was still current at the end. If not, callers that
-   * joined it start again.
+   * The running restores, by identity. Each resolves to whether the caller that started it was
+   * still current at the end. If not, callers that joined the restore start a new one.
    */
   const restores = createSharedRuns<boolean>();
   let asked = { did: '', until: 0, answer: Promise.resolve() };
@@ -142,7 +148,10 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       return asking.answer;
     },
 
-    /** A running restore may have loaded its lists before the change, so another one follows. */
+    /**
+     * Loads the contacts after another device has changed them. If a restore is running, it may
+     * have loaded its lists before the change, so another one follows.
+     */
     async refreshAfterContactChange(did: Did): Promise<void> {
       await restores.get(did)?.catch(logFailure('[restore] prior contact refresh failed:'));
       await restoreContactsFromStore(did);
@@ -163,7 +172,10 @@ function contactsFrom(edges: readonly RelationEdge[], key: Uint8Array | null): R
   }));
 }
 
-/** Returns nothing if the remark can't be decrypted. The local remark is kept then. */
+/**
+ * Decrypts the name that the user has given to a contact. Returns nothing if that fails, so that
+ * the local name is kept.
+ */
 function remarkOf(
   { peerDid, remarkEnc, updatedAt }: RelationEdge,
   key: Uint8Array,

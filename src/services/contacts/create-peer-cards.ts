@@ -26,8 +26,9 @@ export function createPeerCards(ports: PeerCardPorts) {
   const names = new Map<Did, { name: NameCard; at: number }>();
 
   /**
-   * Returns the people whose profiles must be requested one by one, because their store is unknown
-   * or doesn't support requests for many profiles.
+   * Asks one store for many profiles at once and adds them to `profiles`. Returns the people whose
+   * profiles must be requested one by one, because their store is unknown or doesn't support such
+   * requests.
    */
   async function readFrom(
     store: string,
@@ -42,7 +43,7 @@ export function createPeerCards(ports: PeerCardPorts) {
         const answered = await ports.batchGetProfiles(store, slice);
         for (const [body, profile] of answered) profiles.set(body, profile);
       } catch (error) {
-        // After any other error, the cards are created without profiles.
+        // After any other error, these people are shown without a profile for now.
         if (hasCode(error, 'ERR_BATCH_PROFILE_UNAVAILABLE')) unanswered.push(...slice);
       }
     }
@@ -67,8 +68,8 @@ export function createPeerCards(ports: PeerCardPorts) {
   async function nameOf(did: Did, maxAgeMs = 0): Promise<NameCard | null> {
     const known = names.get(did);
     if (known && serverTimeNow() - known.at < maxAgeMs) return known.name;
-    // Null also means that the name service couldn't be reached. It returns a card for everyone,
-    // even without a username.
+    // Null only if the name service couldn't be reached, because it returns a card even for people
+    // without a username.
     const name = await ports.resolveIdentity(did).catch(() => null);
     if (name) names.set(did, { name, at: serverTimeNow() });
     return name;

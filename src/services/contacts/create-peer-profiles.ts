@@ -46,7 +46,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     askedAt.set(body, ports.serverTimeNow());
   }
 
-  /** Returns whether the card has changed anything. */
+  /**
+   * Keeps a card that was requested, in memory and in the database. Returns whether it differs from
+   * the known one.
+   */
   function keep(did: Did, fetched: PeerCard = {}): boolean {
     const { nickname, username, avatarRef } = fetched;
     if (nickname === undefined && username === undefined && avatarRef === undefined) return false;

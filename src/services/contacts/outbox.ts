@@ -3,7 +3,10 @@ import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { RemoteContact } from './contact-types';
 
-/** The remark isn't part of this record, but only in the database, where nobody else reads it. */
+/**
+ * A change that the store hasn't confirmed yet. The text of a remark isn't part of it, because this
+ * record is stored unencrypted. It is read from the contact when it is sent.
+ */
 export interface UnsentChange {
   did: Did;
   change: 'add' | 'remark' | 'block' | 'unblock';
@@ -25,7 +28,7 @@ export type Outbox = ReturnType<typeof createOutbox>;
 export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: OutboxPorts) {
   const key = `contacts.unsent.v1.${didHex(owner)}`;
   const unsent = new Map<string, UnsentChange>();
-  /** Peers whose changes in memory are newer than those in storage. */
+  /** People whose changes were made after the start. The stored changes for them are outdated. */
   const changedHere = new Set<string>();
   let isRead = false;
 
@@ -76,7 +79,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
      */
     add({ did, change }: UnsentChange): Promise<void> {
       const slot = slotOf({ did, change });
-      // The store doesn't know the contact yet. Adding the contact also sends the remark.
+      // If the store doesn't know the contact yet, the remark isn't sent by itself, because adding
+      // the contact also sends it.
       const isNew = change === 'remark' && unsent.get(slot)?.change === 'add';
       note(slot, { did, change: isNew ? 'add' : change });
       return sendNewest(slot);
@@ -104,7 +108,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
       await Promise.all(sends);
     },
 
-    /** Call this when the identity is removed from this device. */
+    /** Forgets all unsent changes, because the identity is removed from this device. */
     discard(): Promise<void> {
       unsent.clear();
       isRead = true;

@@ -48,7 +48,10 @@ export function usePeerCard(
   return nickname || username ? { nickname, username } : undefined;
 }
 
-/** Without `refresh`, the card isn't requested from the servers. */
+/**
+ * The picture of a person. Without `refresh`, only what this device knows is used, and the servers
+ * aren't asked.
+ */
 export function usePeerAvatarRef(
   did: Did | undefined,
   enabled = true,
@@ -67,7 +70,10 @@ const bodyOf = (did: Did | undefined, enabled: boolean): DidHex =>
 const useCardField = (body: DidHex, field: keyof PeerCard): string | undefined =>
   useSyncExternalStore(profiles.subscribe, () => profiles.cardSnapshot(body)?.[field]);
 
-/** Waits a moment before the request, so that scrolling past people doesn't cause any. */
+/**
+ * Requests the card of a person whom a screen shows. Waits a moment before that, so that scrolling
+ * past people causes no requests.
+ */
 function useFreshCard(body: DidHex, did: Did | undefined): void {
   useEffect(() => {
     if (!body || !did) return;

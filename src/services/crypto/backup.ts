@@ -31,7 +31,7 @@ export const sealBackup = (ik: KeyPair, salt: string, contentKey: Uint8Array): S
   encSalt: bytesToHex(sealWithNonce(contentKey, utf8ToBytes(salt), BACKUP_CONTEXT)),
 });
 
-/** The error DECRYPT_FAILED means that the password is wrong or missing. */
+/** Decrypts a backup. The error DECRYPT_FAILED means that the password is wrong or missing. */
 export function openBackup(
   { encBlob, encSalt }: SealedBackup,
   contentKey: Uint8Array,
@@ -57,7 +57,7 @@ const openPart = (sealed: string, contentKey: Uint8Array): Uint8Array =>
 export const deriveHintKey = (wrapKey: Uint8Array): Uint8Array =>
   deriveKey(wrapKey, { info: 'hint-key:v1' });
 
-/** `associatedText` binds the hint to its backup. */
+/** Encrypts the hint for a two-step password. `associatedText` binds the hint to its backup. */
 export const sealHint = (hintKey: Uint8Array, hint: string, associatedText: string): string =>
   sealText(hintKey, hint, associatedText);
 

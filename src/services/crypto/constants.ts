@@ -8,7 +8,10 @@ export const DID_ID_HEX_LENGTH = 32;
 export const DID_SEED_SKIP_HEX = 2;
 
 export const DEFAULT_OPK_COUNT = 4;
-/** How many message keys a single ratchet step may skip. */
+/**
+ * How many missing messages a peer may skip at once. Each one costs this device a calculation and a
+ * stored key, so a peer must not choose the number freely.
+ */
 export const MAX_SKIP = 1000;
 /**
  * Like `MAX_SKIP`, for the user's other devices, which may have sent messages for weeks while this

@@ -72,7 +72,10 @@ export function openEnvelope(
   throw new CryptoError('INVALID_INPUT', '本设备在该 bundle 中无可解的 wrap。');
 }
 
-/** Returns null if the key was encrypted for another device. The session is then unchanged. */
+/**
+ * Decrypts the key of the message's body. Returns null if it was encrypted for another device. The
+ * session is then unchanged.
+ */
 function openWrap(
   { header, ct }: RatchetMessage,
   session: RatchetSession,
@@ -88,7 +91,10 @@ function openWrap(
   }
 }
 
-/** Returns null if the nonce or the sender was changed. The signature doesn't cover them. */
+/**
+ * Decrypts the message's body. Returns null if somebody has changed the nonce or the sender, which
+ * the signature doesn't cover.
+ */
 function openBody(
   { senderId, body, bodyNonce }: SealedEnvelope,
   contentKey: Uint8Array,

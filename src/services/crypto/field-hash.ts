@@ -4,7 +4,8 @@ import { primitives } from '@/platform/primitives';
 import { BN254_FIELD_PRIME as r } from './constants';
 import { CryptoError } from './errors';
 
-// The functions in this file must give exactly the same results as the login circuits.
+// The hash functions in this file must give exactly the same results as the zero-knowledge circuits
+// that check a login.
 
 const POSEIDON_MAX_INPUTS = 16;
 const MIMC_ROUNDS = 110;

@@ -12,7 +12,10 @@ export type GroupKeyRing = ReadonlyMap<number, Uint8Array>;
 
 export const generateGroupKey = (): Uint8Array => randomBytes(GROUP_KEY_LENGTH);
 
-/** Binds an encrypted message to its group and key epoch. */
+/**
+ * These bytes bind an encrypted message to its group and key epoch, so that it can't be passed off
+ * as one of another group.
+ */
 export function groupMessageAad(groupId: string, keyEpoch: number): Uint8Array {
   requireNatural('key_epoch', keyEpoch);
   return concatBytes(utf8ToBytes(groupId), numberToBytesBE(keyEpoch, EPOCH_LENGTH));

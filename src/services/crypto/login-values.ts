@@ -1,7 +1,10 @@
 import { bytesToNumberBE } from '@noble/curves/utils.js';
 import { ed25519KeyPair, randomBytes } from './primitives';
 
-/** Half of a public key, because the login circuits only accept numbers of up to 128 bits. */
+/**
+ * The length of half a public key in bytes. Keys are split, because the circuits that check a login
+ * only accept numbers of up to 128 bits.
+ */
 const HALF_KEY_LENGTH = 16;
 
 /**

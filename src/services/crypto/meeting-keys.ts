@@ -50,7 +50,10 @@ export function deriveSframeBaseKey(secret: Uint8Array, meetingId: Uint8Array): 
   });
 }
 
-/** Every participant must derive the same key, so the DID must be in its canonical form. */
+/**
+ * Derives the key with which a participant encrypts sound and picture. All others derive the same
+ * key, so the DID must be in its canonical form.
+ */
 export function deriveSframeSenderKey(baseKey: Uint8Array, senderDid: string): Uint8Array {
   requireLength('kBase', baseKey, SFRAME_KEY_LENGTH);
   if (senderDid === '') throw new CryptoError('INVALID_INPUT', 'senderDid 不得为空串。');

@@ -32,11 +32,14 @@ export function openWithNonce(
   );
 }
 
-/** Returns hexadecimal text. */
+/** Encrypts a text. The result is hexadecimal. */
 export const sealText = (key: Uint8Array, text: string, associatedText: string): string =>
   bytesToHex(sealWithNonce(key, utf8ToBytes(text), utf8ToBytes(associatedText)));
 
-/** Error messages use `field` as the name of the encrypted text. */
+/**
+ * Decrypts a text that `sealText` has encrypted. Error messages call the text by the name in
+ * `field`.
+ */
 export function openText(
   key: Uint8Array,
   sealedHex: string,

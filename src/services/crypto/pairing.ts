@@ -26,7 +26,7 @@ export interface PairOffer {
   signerPub: string;
   deviceIkPub: string;
   pairEphPub: string;
-  /** In milliseconds of server time. */
+  /** When the offer expires, in milliseconds of server time. */
   expiry: number;
   /** The new device's signature for all other fields. */
   sigD2: string;
@@ -88,7 +88,10 @@ export function sealPairGrant(pairGrant: PairGrant, offer: PairOffer): SealedPai
   };
 }
 
-/** `offer` must be the device's own offer. A grant for another offer can't be decrypted. */
+/**
+ * Decrypts what an old device has sent to this new one. `offer` must be this device's own offer,
+ * because a grant for another one can't be decrypted.
+ */
 export function openPairGrant(
   sealed: SealedPairGrant,
   pairEph: KeyPair,

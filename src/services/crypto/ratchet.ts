@@ -184,7 +184,10 @@ const chainStep = (chainKey: Uint8Array): [Uint8Array, Uint8Array] => [
   primitives.hmacSha256(chainKey, NEXT_CHAIN_KEY_INPUT),
 ];
 
-/** The nonce may be derived from the message key, because each key encrypts one message only. */
+/**
+ * Derives the key and the nonce for encrypting one message. The nonce needn't be random, because
+ * each message has its own key.
+ */
 function expand(messageKey: Uint8Array): { key: Uint8Array; nonce: Uint8Array } {
   const keys = deriveKey(messageKey, { info: MESSAGE_INFO, length: KEY_LENGTH + NONCE_LENGTH });
   return { key: keys.subarray(0, KEY_LENGTH), nonce: keys.subarray(KEY_LENGTH) };

@@ -5,7 +5,10 @@ import { deriveKey, type KeyPair } from './primitives';
 export const deriveRemarkKey = (accountIk: KeyPair): Uint8Array =>
   deriveKey(accountIk.secretKey, { info: 'remark-key:v1' });
 
-/** `associatedText` binds the encrypted text to the person or thing that it describes. */
+/**
+ * Encrypts what the user has written about a person or thing. `associatedText` binds the text to
+ * that person or thing.
+ */
 export const sealRemark = (key: Uint8Array, text: string, associatedText: string): string =>
   sealText(key, text, associatedText);
 

@@ -8,7 +8,7 @@ const MAX_SHARES = 255;
  * share contains the values of all polynomials at `x`.
  */
 export interface ShamirShare {
-  /** From 1 to 255. */
+  /** The number of the share, from 1 to 255. */
   x: number;
   y: Uint8Array;
 }

@@ -34,7 +34,10 @@ export {
   sealToBox as sealGroupKeyTo,
 };
 
-/** Returns base64, the format that the store uses. */
+/**
+ * Encrypts the name that the user has given to a contact. Returns base64, the format that the store
+ * uses.
+ */
 export const sealContactRemark = (dataKey: Uint8Array, remark: string, peer: Did): string =>
   hexToB64(sealRemark(dataKey, remark, contactContext(peer)));
 

@@ -10,7 +10,7 @@ import type { ShamirShare } from './shamir';
 // This file creates and reads the messages of the nodes that each store one share of an identity's
 // encryption key.
 
-/** The byte `x`, followed by the 32 bytes of `y`. */
+/** The length of a share in bytes: the byte `x`, followed by the 32 bytes of `y`. */
 const SHARE_LENGTH = 33;
 const SEPARATOR = Uint8Array.of(0);
 const EPHEMERAL_SIGNATURE_TAG = utf8ToBytes('quenda.threshold.v2/sig_eph');
@@ -59,7 +59,10 @@ export const thresholdIndexOidc = (
 export const thresholdIndexWallet = (address: Uint8Array): Uint8Array =>
   primitives.sha256(concatBytes(utf8ToBytes('wallet'), SEPARATOR, address));
 
-/** The hash that the wallet signs. */
+/**
+ * The hash that a wallet signs to prove that the user controls it. It names the key to which the
+ * nodes encrypt their answers.
+ */
 export function thresholdWalletChallenge(
   { publicKey }: KeyPair,
   maxEpoch: number,

@@ -16,7 +16,7 @@ export function computeInstallTag(did: Did, installId: string): Uint8Array {
   return primitives.sha256(concatBytes(utf8ToBytes('quenda:install-tag:v1'), body, install));
 }
 
-/** Ignores an odd last digit. */
+/** Converts hexadecimal text to bytes. If the number of digits is odd, the last one is ignored. */
 const idBytes = (hex: string): Uint8Array =>
   hexToBytes(hex.toLowerCase().slice(0, hex.length - (hex.length % 2)));
 

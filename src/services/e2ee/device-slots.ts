@@ -4,7 +4,7 @@ import { parseSecretJson } from '@/lib/secret-json';
 import type { DeviceSession } from './device-record';
 
 const ACTIVE_KEY = 'device.session.current';
-/** Used by old versions of the app that supported only one identity. */
+/** The storage key that old versions of the app used. They supported only one identity. */
 const LEGACY_KEY = 'device.session.v1';
 
 const slotKey = (did: Did | DidHex) => `${LEGACY_KEY}.${didHex(did)}`;

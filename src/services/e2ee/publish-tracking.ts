@@ -11,7 +11,10 @@ export function createPublishTracking() {
 
   return {
     isPublishing: (deviceId: string) => running.has(deviceId),
-    /** A counter that grows whenever a publication begins or ends. */
+    /**
+     * A counter that grows whenever a publication begins or ends. If it has changed while the
+     * server's list of devices was loading, that list may be outdated.
+     */
     changes: () => changes,
     /** Whether the server refused the last publication because of a wrong time. */
     clockRejected: () => clockRejected,

@@ -128,7 +128,10 @@ async function clearHandshake(place: string): Promise<void> {
     .catch(() => {});
 }
 
-/** Rejects with `SessionStoreUnavailable` while the phone is locked. */
+/**
+ * Loads the session with a device of a peer. Rejects with `SessionStoreUnavailable` while the phone
+ * is locked.
+ */
 export const loadSession = forPeerDevice(current);
 export const saveSession = forPeerDevice(save);
 
@@ -149,12 +152,18 @@ export const clearSession = forPeerDevice(clear);
 /** Moves the session into the archive, where it can still decrypt late messages. */
 export const retireSession = forPeerDevice(retire);
 
-/** The generation of the session. It grows each time a session with this device is dropped. */
+/**
+ * A number that grows each time a session with this device is dropped. Messages that couldn't be
+ * decrypted are stored with it, because they can only be read with their own session.
+ */
 export const loadSessionGen = forPeerDevice(generation);
 export const bumpSessionGen = forPeerDevice(raiseGeneration);
 
 /** Saves the handshake, which is attached to every message until the peer answers. */
 export const savePendingInit = forPeerDevice(saveHandshake);
-/** Returns null if the handshake belongs to a session that was replaced. */
+/**
+ * Loads the handshake that the peer hasn't answered yet. Null if it belongs to a session that was
+ * replaced.
+ */
 export const loadPendingInit = forPeerDevice(handshake);
 export const clearPendingInit = forPeerDevice(clearHandshake);

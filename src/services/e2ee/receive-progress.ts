@@ -66,8 +66,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // Chains that are already being counted were counted from their first message, so no cutoff is
-  // needed.
+  // If chains are already being counted, they were counted from their first message. No older
+  // messages can then be mistaken for new ones, so there is no cutoff.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);

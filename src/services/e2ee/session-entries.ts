@@ -5,7 +5,10 @@ const SHORTEST_KEY = 8;
 const NO_TAG = 'none';
 
 let localTag = NO_TAG;
-/** The tag for the task that `holdSessionsOf` is running. */
+/**
+ * Names the identity whose sessions the running task of `holdSessionsOf` uses. Undefined while no
+ * such task runs.
+ */
 let heldTag: string | undefined;
 
 /** Selects the identity whose sessions are used, by the public identity key of its device. */

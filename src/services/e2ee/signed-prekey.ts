@@ -8,7 +8,10 @@ import { wireAddress, wireProof } from './device-signer';
 import { numberAt, type PrekeyStore, prekeyPair } from './prekey-store';
 
 const MAX_AGE_MS = 7 * 24 * 60 * 60_000;
-/** The id 1 belongs to the signed prekey that a new device publishes. */
+/**
+ * The id of the first signed prekey that replaces another one. A new device publishes its own with
+ * the id 1.
+ */
 const FIRST_ROTATED_ID = 2;
 const MAX_SPARES = 2;
 

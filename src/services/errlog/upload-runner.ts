@@ -128,7 +128,10 @@ async function attempt(ports: ErrorUploadPorts, reason: string): Promise<UploadR
   return res;
 }
 
-/** `status` is 0 if the server could not be reached. The packed log is deleted in any case. */
+/**
+ * Uploads the packed log and then deletes it, even after an error. The result's `status` is 0 if
+ * the server couldn't be reached.
+ */
 async function send(
   { baseUrl, now }: ErrorUploadPorts,
   port: LogUploadPort,

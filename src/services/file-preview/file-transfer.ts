@@ -26,7 +26,7 @@ export const createFileTransfer = (transfer: Pick<typeof mediaTransfer, 'downloa
     if (!Number.isSafeInteger(size) || size < 0 || size > FILE_TRANSFER_MAX_BYTES) {
       throw new ServiceError('ERR_FILE_SIZE', 'File size unavailable or over limit');
     }
-    // This call throws if the reference is incomplete.
+    // This call is only made because it throws if the reference is incomplete.
     fileCacheKey(owner, file);
     assertTransferActive(signal);
     const cached = readCachedFile(owner, file);

@@ -28,7 +28,10 @@ export async function httpGetJson(
   throw refusal(response.status, member(body, 'error') ?? body);
 }
 
-/** Like `httpGetJson`, for slow servers, which may also describe errors in plain text. */
+/**
+ * Posts a value as JSON and returns the parsed reply. Like `httpGetJson`, but for servers that may
+ * take minutes, and may describe errors in plain text.
+ */
 export async function httpPostJson(
   baseUrl: string | undefined,
   path: string,
@@ -113,7 +116,10 @@ function parse(text: string): unknown {
   }
 }
 
-/** `error` is the description of the error in the server's reply. */
+/**
+ * Creates the error for a request that the server has refused. `error` is the server's description
+ * of the reason.
+ */
 export function refusal(status: number, error: unknown): ServiceError {
   return new ServiceError(
     textMember(error, 'code') ?? codeOf(status),

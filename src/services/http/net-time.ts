@@ -1,6 +1,9 @@
 let totalMs = 0;
 
-/** Parallel requests are all counted, so the total may be longer than the elapsed time. */
+/**
+ * Adds to the time that this process has waited for the network. Parallel requests are all counted,
+ * so the total may be longer than the elapsed time.
+ */
 export function addNetMs(ms: number): void {
   if (ms > 0) totalMs += ms;
 }

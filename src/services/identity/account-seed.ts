@@ -11,8 +11,8 @@ import {
 import { thresholdIndexOidc as rawIndexOidc } from '@/services/crypto/threshold';
 import { walletHexToBytes } from '@/services/store/bytes';
 
-// The functions in this file calculate which identity belongs to a credential. The login circuits
-// calculate the same numbers, so the results must not change.
+// The functions in this file calculate which identity belongs to a credential. The zero-knowledge
+// circuits that check a login calculate the same numbers, so the results must not change.
 
 export type OidcKind = 'google' | 'apple';
 
@@ -21,7 +21,10 @@ const CLAIM_WIDTHS = { sub: 330, aud: 120, iss: 120 };
 const APPLE_AUDIENCE = 'com.orvantel.quenda';
 const APPLE_AUDIENCES = [APPLE_AUDIENCE, 'com.orvantel.quenda.services'];
 
-/** The app has two audiences with Apple. Both must lead to the same identity. */
+/**
+ * Returns the audience with which the identity is calculated. The app has two audiences with Apple,
+ * and both must lead to the same identity.
+ */
 export const canonicalOidcAud = (kind: OidcKind, aud: string): string =>
   kind === 'apple' && APPLE_AUDIENCES.includes(aud) ? APPLE_AUDIENCE : aud;
 

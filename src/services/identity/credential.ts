@@ -37,8 +37,9 @@ export type OpenGate = { eph: KeyPair; gating: BackupGating } & (
 export type GatePorts = Pick<typeof Threshold, 'buildOidcGate' | 'buildWeb3Gate'>;
 
 /**
- * The token must have been issued for the nonce of `material`. `iss` is only used if the token
- * names no issuer.
+ * Puts together what the threshold nodes need to check a sign-in with Google or Apple. The token
+ * must have been issued for the nonce of `material`. `iss` is only used if the token names no
+ * issuer.
  */
 export const oidcGateInput = (
   { eph, maxEpoch, randomness }: Pick<ZkMaterial, 'eph' | 'maxEpoch' | 'randomness'>,
@@ -83,7 +84,7 @@ export function oidcCredential(
 }
 
 export interface Wallet {
-  /** "0x" and 40 hexadecimal digits. */
+  /** The address of the wallet: "0x" and 40 hexadecimal digits. */
   address: string;
   web3SignChallenge: Threshold.SignChallenge;
 }

@@ -34,7 +34,7 @@ interface EnrollmentPorts extends DeviceFacts {
 
 /** Makes this phone a device of an identity. This needs the account key. */
 export function createDeviceEnrollment(ports: EnrollmentPorts) {
-  /** `signerPub` identifies the device to remove. */
+  /** Removes a device from the identity. `signerPub` tells which one. */
   async function revokeDeviceWithIk(
     accountIk: KeyPair,
     did: Did,

@@ -4,7 +4,7 @@ import { deviceInfo } from '@/platform/device-info';
 export const deviceLabel = (): string =>
   composeDeviceLabel(deviceInfo.osName, deviceInfo.osVersion, deviceInfo.modelName);
 
-/** Always "phone", even in a browser. */
+/** The kind of device that is published for this one. It is "phone" even in a browser. */
 export const deviceFormFactor = () => 'DEVICE_FORM_FACTOR_PHONE';
 
 export function composeDeviceLabel(

@@ -108,7 +108,8 @@ test('who broke off a registration is told to make an identity, not to wait', as
   ).rejects.toThrow();
   expect(await phone.identity.recoverOidcSession(...(await phone.signIn(address)))).toBeNull();
   admit();
-  // Another phone can't tell this backup from one whose identity the store has lost.
+  // The backup exists, but its identity was never registered. To another phone this looks as if the
+  // store had lost the identity.
   expect(await recover(address)).toBe('unregistered');
   const { did } = await phone.identity.registerWithZkProof(...(await phone.signIn(address)));
   expect(await recover(address)).toMatchObject({ did });

@@ -8,7 +8,7 @@ import { buildProveInput, type ZkMaterial } from './zk-material';
 
 const HEALTH_MS = 12_000;
 
-/** Any HTTP status means that the prover can be reached. */
+/** Asks the prover for a sign of life. Any HTTP status means that it can be reached. */
 export const checkProverHealth = (): Promise<{ status: number; body: string }> =>
   limitTime(askForHealth(), HEALTH_MS, () => new CodedError('ERR_TIMEOUT'));
 

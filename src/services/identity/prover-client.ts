@@ -2,7 +2,7 @@ import { coreConfig } from '@/core/runtime';
 import { httpPostJson } from '@/services/http/json-client';
 import type { ProveInput } from './zk-material';
 
-/** Creating a proof can take the server several minutes. */
+/** The timeout is long because creating a proof can take the server several minutes. */
 const TIMEOUT_MS = 180_000;
 
 /** The public part of a proof. Numbers are decimal texts. */
@@ -75,7 +75,10 @@ export const prove = {
     };
   },
 
-  /** `signature` is the wallet's, in hexadecimal, for the text from `walletLoginMessage`. */
+  /**
+   * Requests a proof that the user has a certain wallet. `signature` is the wallet's, in
+   * hexadecimal, for the text from `walletLoginMessage`.
+   */
   async proveWallet({
     signature,
     ...material

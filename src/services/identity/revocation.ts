@@ -43,7 +43,10 @@ export type RevocationPorts = GatePorts &
 
 /** Revokes whole identities, or single devices of them. */
 export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
-  /** The account key is wiped at the end, even after an error. */
+  /**
+   * Restores the account key and runs a task with it. The key is wiped at the end, even after an
+   * error.
+   */
   async function withAccountKey(
     reauth: ReauthCredential,
     password: string,
@@ -132,14 +135,14 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         );
       }).catch(async (error) => {
         if (!hasCode(error, 'ERR_NOTHING_KEPT')) throw error;
-        // An earlier attempt may have deleted the backup and then stopped before releasing the
-        // username.
+        // The backup is gone. If the identity is revoked too, an earlier attempt may have stopped
+        // right before releasing the username.
         const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
         if (valid || !accountIkPub) throw error;
         await releaseUsernameAfterRevoke(did);
       }),
 
-    /** `signerPub` identifies the device to remove. */
+    /** Removes a device from the identity. `signerPub` tells which one. */
     revokeDevice: (
       reauth: ReauthCredential,
       did: Did,

@@ -16,7 +16,7 @@ const REQUESTS = {
   'read account': '/account-ik',
   register: '/did/register',
 };
-/** The time between two turns. */
+/** How long the waiting phone seems to have slept between two turns. */
 const TURN_MS = 5000;
 
 /**

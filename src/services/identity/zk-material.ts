@@ -41,7 +41,8 @@ export function prepareHashes(): void {
 }
 
 export function prepareZkMaterial(maxEpoch = DEFAULT_MAX_EPOCH): ZkMaterial {
-  // The claims of the token will be hashed with the same constants.
+  // The constants are loaded while the user signs in, because they are needed as soon as the
+  // sign-in has brought a token.
   prepareHashes();
   const eph = generateEphemeralKey();
   const randomness = generateRandomness();

@@ -32,11 +32,17 @@ export function fileSaveName(name: string, fallbackName: string, sequence = 0): 
   return shorten(stem, `…${suffix}`) || shorten(base, `…${number}`);
 }
 
-/** Never cuts within a visible character, unless the first one alone is too long. */
+/**
+ * Shortens a name until it fits together with `suffix`. Never cuts within a visible character,
+ * unless the first one alone is too long.
+ */
 const shorten = (stem: string, suffix: string): string =>
   keepStart(splitGraphemes(stem), suffix) || keepStart(stem, suffix);
 
-/** Empty if not even the first character fits before the suffix. */
+/**
+ * Joins as many characters as fit before the suffix. The result is empty if not even the first one
+ * does.
+ */
 function keepStart(characters: Iterable<string>, suffix: string): string {
   let left = MOST_BYTES - bytesIn(suffix);
   let kept = '';

@@ -41,7 +41,10 @@ function isUsable(entry: string, size: number): boolean {
   return true;
 }
 
-/** Reads at most the beginning of the picture, so it is fast enough to call while drawing. */
+/**
+ * Finds a picture in the cache. Reads at most the beginning of the file, so it is fast enough to
+ * call while drawing.
+ */
 export function cachedImage(owner: Did, ref: FrameMediaRef): string | null {
   const entry = entryOf(owner, ref);
   return isUsable(entry, ref.size) ? entry : null;

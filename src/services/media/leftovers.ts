@@ -10,7 +10,10 @@ import { UNFINISHED } from './place-file';
  */
 const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
 
-/** Another app may read a shared file some time after it was shared. */
+/**
+ * How long the copy of a shared file is kept, because the other app may read it some time after it
+ * was shared.
+ */
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
 /**

@@ -23,14 +23,14 @@ import { uploadVideoChunks } from './video-transfer';
 export interface LocalMedia {
   uri: string;
   mime?: string | undefined;
-  /** In pixels; 0 if unknown. */
+  /** The width in pixels. 0 if it is unknown. */
   w?: number | undefined;
   h?: number | undefined;
   durationMs?: number | undefined;
 }
 
 export interface SendOptions {
-  /** For the log. */
+  /** The id under which the log lists the upload. */
   id?: string;
   /** The identity that sends a picture. Its copies are stored in that identity's cache. */
   owner?: Did | null;

@@ -6,7 +6,9 @@ import { fileSystem } from '@/platform/storage/file-system';
 
 export const VIDEO_COVER_CANCELLED = 'VIDEO_COVER_CANCELLED';
 
-/** Phones can decode only a few videos at once. */
+/**
+ * How many covers are made at the same time, because phones can decode only a few videos at once.
+ */
 const MOST_AT_ONCE = 2;
 const FIRST_RETRY_MS = 500;
 const RETRY_MS = 1500;

@@ -105,8 +105,8 @@ function attempt(failure: string, action: () => void): void {
 }
 
 /**
- * Removes addresses from the error, because they could let readers of the log access the voice
- * note.
+ * Logs an error without the addresses in it, because they could let readers of the log access the
+ * voice note.
  */
 function warn(text: string, error: unknown): void {
   const message = messageOf(error)

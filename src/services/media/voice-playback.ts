@@ -30,7 +30,10 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
       return file ? readableImageUri(file) : null;
     },
 
-    /** Returns null if the voice note is no longer wanted. */
+    /**
+     * Returns a file with the decrypted voice note, and downloads it if necessary. Returns null if
+     * the note is no longer wanted.
+     */
     async prepareVoicePlaybackUri(
       owner: Did,
       note: FrameMediaRef,

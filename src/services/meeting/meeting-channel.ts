@@ -117,7 +117,10 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     /** The number of the current attempt to connect. Events of older attempts are ignored. */
     let attempt = 0;
     let isClosed = false;
-    /** If the server may have received the join, the meeting must not be created again. */
+    /**
+     * Whether the server may have received this device's request to join. If so, the meeting must
+     * not be created again.
+     */
     let hasReachedServer = false;
     let socket: WebSocket | undefined;
     let snapshot: Snapshot | undefined;
@@ -328,7 +331,10 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       return true;
     }
 
-    /** Returns false if the snapshot is older than the current one. Fails if it is invalid. */
+    /**
+     * Takes over the server's description of the meeting. Returns false if it is older than the
+     * current one. Fails if it is invalid.
+     */
     function applySnapshot(next: Snapshot): boolean {
       const isMissing = next.state === MeetingState.MEETING_STATE_NOT_FOUND;
       if (next.meetingId !== meetingId) throw new Error('snapshot meeting mismatch');
@@ -557,7 +563,7 @@ export const createMeetingChannel = createMeetingChannels({
   openSocket,
   appState,
   steps: { beginCallStep, measureCallStep },
-  // Wrapped in a function, because an import cycle may load that module later.
+  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
   meetingServer,
   now: () => Date.now(),

@@ -41,12 +41,15 @@ import type { PushLog } from './round-trip-times';
 /** How long a device that has answered waits for the connection it began while ringing. */
 const STANDBY_WAIT_MS = 2500;
 const PROMOTION_WAIT_MS = 1500;
-/** If media were received this recently, the meeting hasn't failed but was ended. */
+/**
+ * If sound or pictures were received this recently when a meeting closes, it was ended and has not
+ * failed.
+ */
 const MEDIA_GAP_MS = 3 * CALL_HEARTBEAT_MS;
 
 /** The person and device that take part, with the keys for signing. */
 export interface MeetingIdentity {
-  /** The DID has to be in canonical form. */
+  /** The identity and device that take part. The DID has to be in canonical form. */
   self: { did: Did; deviceId: Uint8Array };
   clientVersion: string;
   signer: KeyPair;
@@ -57,7 +60,7 @@ export interface MeetingRuntimeOptions extends MeetingIdentity {
   meetingId: string;
   apiUrl: string;
   peerId: string;
-  /** Missing if the meeting exists already. */
+  /** The meeting to create. Missing if it exists already. */
   create?: { kind: MeetingKind; calleeDid?: Did };
   /** Sets the meeting's media keys before the room is entered. */
   onKeyProvider: OnKeyProvider;
@@ -177,7 +180,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       });
     }
 
-    // Waiting in the room while the call is ringing.
+    // While the call is ringing, the device already waits in the room, so that the call begins at
+    // once after the answer.
 
     function startStandby(): Promise<SfuConnection | undefined> {
       if (standby) return standby.task;
@@ -231,8 +235,6 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       return undefined;
     }
 
-    // Entering the room with sound and video.
-
     /**
      * Enters the room with sound and video. Calls during a running attempt share its result. After
      * a failure, the next call tries again.
@@ -279,9 +281,10 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
         ({ device }) => device?.did === self.did && equals(device.deviceId, self.deviceId),
       ) ?? false;
 
-    // Leaving the meeting.
-
-    /** Releases everything. Only the channel stays open until `farewell` has settled. */
+    /**
+     * Leaves the meeting and releases everything that belongs to it. Only the channel stays open
+     * until `farewell` has settled.
+     */
     function dispose(farewell?: Promise<unknown>): Promise<void> {
       disposal ??= tearDown(farewell);
       return disposal;
@@ -314,7 +317,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       startStandby,
       connectMedia,
 
-      /** The codec is disposed together with the meeting. */
+      /** Takes over a codec, which is then disposed together with the meeting. */
       ownCodec<Codec extends Pick<MeetingEnvelopeCodec, 'dispose'>>(codec: Codec): Codec {
         if (end.signal.aborted) codec.dispose();
         assertAlive();
@@ -344,7 +347,7 @@ export const createMeetingRuntime = createMeetingRuntimes({
   selector: sfuSelector,
   media: liveKitClient,
   steps: { measureCallStep },
-  // Wrapped in a function, because an import cycle may load that module later.
+  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
   nowMonotonic,
 });

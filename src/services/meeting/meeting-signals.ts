@@ -14,7 +14,7 @@ interface SignalDraft {
   type: SignalType;
   content: Sealing[3];
   inviteId?: Uint8Array;
-  /** By the clock of the meeting's server. */
+  /** When the user answered the call, by the clock of the meeting's server. */
   clickedAtMs?: bigint;
   /** The only device that can read the signal. Requires a single recipient. */
   toDevice?: Uint8Array;

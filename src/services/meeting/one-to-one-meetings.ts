@@ -47,7 +47,7 @@ interface Session {
   runtime: MeetingRuntime;
   peer: Did;
   unsubscribe: (() => void)[];
-  /** Missing until the meeting is ringing or running. */
+  /** Seals and opens the signals of the call. Missing until the meeting is ringing or running. */
   codec?: MeetingEnvelopeCodec;
   keys?: OnKeyProvider;
   /** A refusal that the server hasn't confirmed, so that it may have to be sent again. */
@@ -140,7 +140,10 @@ export function createOneToOneMeetings({
     ];
   }
 
-  /** If the person was invited before, returns the invitation from the snapshot. */
+  /**
+   * Invites a person to the call. If that has happened before, the result is the earlier
+   * invitation.
+   */
   async function invite(meetingId: string, inviteeDid: Did): Promise<InviteWindow> {
     const { channel } = session(meetingId).runtime;
     const snapshot = channel.getSnapshot();
@@ -166,7 +169,10 @@ export function createOneToOneMeetings({
     }
   }
 
-  /** `clickedAtMs` is when the user answered, by the clock of the meeting's server. */
+  /**
+   * Tells the peer what has become of the call, for example that it was accepted. `clickedAtMs` is
+   * when the user answered, by the clock of the meeting's server.
+   */
   async function signal(meetingId: string, type: SignalType, clickedAtMs?: number): Promise<void> {
     const current = session(meetingId);
     const { runtime, codec, peer } = current;
@@ -309,8 +315,8 @@ async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> 
 }
 
 /**
- * Group meetings don't count, because a stranger may call with the id of one, and hanging up must
- * not end it.
+ * Whether a 1:1 call is running. Group meetings don't count, because a stranger may call with the
+ * id of one, and hanging up must not end it.
  */
 const isRunningOneToOneCall = ({ kind, state }: Snapshot): boolean =>
   kind !== MeetingKind.MEETING_KIND_GROUP &&

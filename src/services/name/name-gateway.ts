@@ -65,14 +65,20 @@ export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: Na
     releaseUsername: (did: Did, timeoutMs?: number) =>
       change(did, '/v1/username/release', '', timeoutMs),
 
-    /** Fails without a connection, or offline users would read that a person doesn't exist. */
+    /**
+     * Searches for people by username or DID. Fails without a connection, because users would
+     * otherwise read that a person doesn't exist.
+     */
     async searchIdentity(query: string): Promise<NameCard[]> {
       const reply = await post('/v1/search', { q: query });
       const { results } = Object(reply) as { results?: unknown };
       return Array.isArray(results) ? results.flatMap((card) => cardFrom(card) ?? []) : [];
     },
 
-    /** `name` is a DID or a username. Null if nobody has it, or if the server can't be reached. */
+    /**
+     * Finds the person who has this DID or username. Null if nobody has it, or if the server can't
+     * be reached.
+     */
     async resolveIdentity(name: string): Promise<NameCard | null> {
       const typed = name.trim();
       const wanted = isValidDid(typed)

@@ -15,7 +15,7 @@ export interface ScanTransfer {
   /** The amount in the token's smallest unit. */
   amount: string;
   confirmations: number;
-  /** Unix time in seconds. */
+  /** When the payment was added to the chain, as Unix time in seconds. */
   block_time: number;
 }
 
@@ -35,7 +35,10 @@ const FEES: Record<string, { token: string; minimum: string }> = {
   'polygon-amoy': { token: '0x41e94eb019c0762f9bfcf9fb1e58725bfb0e7582', minimum: '100000' },
 };
 
-/** Returns undefined if the fee can't be paid with this token on this chain. */
+/**
+ * The lowest amount that pays the fee, in the token's smallest unit. Undefined if the fee can't be
+ * paid with this token on this chain.
+ */
 export function registrationMinimumRaw(chain: string, token: string | undefined) {
   const name = chain.toLowerCase();
   const fee = Object.hasOwn(FEES, name) ? FEES[name] : undefined;

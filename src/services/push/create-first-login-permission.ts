@@ -14,7 +14,10 @@ export function createFirstLoginNotificationPermission(ports: FirstLoginPermissi
   return {
     wasNotifPermPrompted,
 
-    /** If asking fails, the next sign-in asks again. */
+    /**
+     * Asks for the permission, unless this device has asked before. If that fails, the next sign-in
+     * asks again.
+     */
     async maybePromptFirstLoginNotifPermission(): Promise<
       { prompted: false } | { prompted: true; result: unknown }
     > {

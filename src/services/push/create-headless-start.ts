@@ -52,8 +52,8 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     const whoMayReachMe = Promise.all([blocked, ports.contactsSync.loadWhoMayWrite(did, blocked)]);
     whoMayReachMe.catch(logFailure('[push] headless 屏蔽名单同步中止:'));
     relay.setBlockListGate(did, whoMayReachMe);
-    // Messaging doesn't wait for these two, because calls and invites are kept until they are
-    // ready.
+    // Messaging doesn't wait until calls and meetings are ready, because their signals are kept
+    // until then.
     ports
       .bindCallAccount(did)
       .catch(logFailure('[push] headless 挂载呼叫状态机失败，呼叫信令将被丢弃:'));

@@ -67,8 +67,8 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     void ports.tellPhone(isOwnChange).catch(logFailure('[notify-prefs] native flags sync failed'));
 
   /**
-   * `unsent` holds changes that may not have reached the account settings. Fails if the copy can't
-   * be read, so that they aren't overwritten.
+   * Reads this device's copy of the settings. `unsent` holds changes that may not have reached the
+   * account settings. Fails if the copy can't be read, so that they aren't overwritten.
    */
   async function readCopy(did: Did): Promise<{ prefs: NotifyPrefs; unsent?: NotifyPatch }> {
     const { unsent, ...copy } = Object(await ports.kvGet(copyKey(did)).catch(nothingIfDamaged));
@@ -81,7 +81,8 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       .catch(logFailure('[notify-prefs] cache write failed', { did }));
 
   async function hydrate(did: Did): Promise<void> {
-    // Both numbers only increase, so their sum changes whenever one of them does.
+    // A number that changes with each load, each change of the settings and each switch of the
+    // identity. Both parts only increase, so their sum changes whenever one of them does.
     const moves = () => run + identity.currentIdentityGeneration();
     await whileCurrent(moves, async (step) => {
       const { prefs: copy, unsent } = await step(readCopy(did));
@@ -183,7 +184,10 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
 
     updateNotifyPrefs: update,
 
-    /** Works offline and for every identity on this device. */
+    /**
+     * Reads this device's copy of an identity's settings. This works offline and for every identity
+     * on the device.
+     */
     loadCachedNotifyPrefs: async (did: Did): Promise<NotifyPrefs> =>
       isHeld(did) && view.get().isLoaded
         ? view.get().prefs

@@ -98,7 +98,7 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
       presenter.presentCall(TEST_CALL_ID, notificationLabel({ kind: 'call', media }, 'sender')),
     debugDismissTestCall: (): Promise<void> => presenter.dismiss(TEST_CALL_ID),
 
-    /** Null if this device has no way to receive pushes. */
+    /** Returns this device's token for pushes. Null if it has no way to receive them. */
     debugRawPushToken: async (): Promise<string | null> =>
       (await tokens.acquireToken().catch(unreadable))?.token ?? null,
 

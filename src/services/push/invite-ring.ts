@@ -16,7 +16,7 @@ interface InviteRingPorts {
   };
   ring(meetingId: string): Promise<unknown>;
   stopRing(): Promise<unknown>;
-  /** 0 if the invite has expired. */
+  /** How long the invite is still valid. 0 if it has expired. */
   msUntilExpiry(invite: PendingConferenceInvite): number;
 }
 

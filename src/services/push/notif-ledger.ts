@@ -13,7 +13,7 @@ interface NotifiedRecord {
   ref: string;
   /** The conversation. Missing until it is known, and again after it was read. */
   sessionId?: string;
-  /** The server's time. */
+  /** When the user was notified, in the server's time. */
   at: number;
 }
 
@@ -63,8 +63,8 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
     readLedger: (): Promise<NotifiedRecord[]> => inTurn(readLedger),
 
     /**
-     * Returns whether the notification is new. If two calls come at once, only one of them gets
-     * true.
+     * Records that the user is notified of something. Returns false if that has happened before. If
+     * two calls come at once, only one of them gets true.
      */
     recordNotified: (ref: string, sessionId?: string | null): Promise<boolean> =>
       inTurn(async () => {

@@ -11,7 +11,7 @@ export interface PushReport {
   /** All times in the report are the server's. */
   at: number;
   permission: string;
-  /** Null if this device has no way to receive pushes. */
+  /** The service that delivers pushes to this device. Null if there is none. */
   channelId: string | null;
   token: string | null;
   accounts: {
@@ -24,7 +24,7 @@ export interface PushReport {
   privateGroups: { groupShort: string; tagShort: string; bind: Partial<PushBindState> | null }[];
   ledgerSize: number;
   coldStart: string | null;
-  /** Oldest first. */
+  /** The log entries about pushes, oldest first. */
   log: DiagEntry[];
 }
 

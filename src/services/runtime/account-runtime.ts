@@ -8,9 +8,12 @@ export interface AccountRuntimePorts {
   loadDeviceSession(): Promise<DeviceSession | null>;
   /** Finds the address of the identity's server and keeps it in memory. Empty if there is none. */
   resolveStoreForDid(did: Did): Promise<string>;
-  /** Retries until it succeeds or another identity is loaded. */
+  /** Loads the list of blocked people. Tries until that succeeds or another identity is loaded. */
   waitForFreshBlocks(did: Did, onFresh: () => void): Promise<Did[]>;
-  /** Fails only if loading the list of blocked people fails. */
+  /**
+   * Loads the rules for who may write to the identity. Fails only if loading the list of blocked
+   * people fails.
+   */
   loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void>;
   /** Holds back received messages until `ready` resolves and the app knows who may write. */
   setBlockListGate(did: Did, ready: Promise<unknown>): void;
@@ -52,7 +55,8 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
       unlessOver(() => noteNetStep('blocks', 'ok')),
     );
     const whoMayWrite = Promise.all([blockedSnapshot, ports.loadWhoMayWrite(did, blockedSnapshot)]);
-    // This fails when another identity is loaded, and then nobody may be waiting for it.
+    // `whoMayWrite` fails when another identity is loaded. If nothing waits for it at that moment,
+    // the failure would be reported as an unhandled error.
     whoMayWrite.catch(() => {});
     ports.setBlockListGate(did, whoMayWrite);
     switchTo(signal).catch((error) => {

@@ -24,7 +24,10 @@ interface MobileRuntimePorts {
   startAccountRuntime(did: Did): () => void;
   /** Lets calls and meetings ring for this identity, or for none. */
   bindAccount(did: Did | null): void;
-  /** The identity's keys were saved again, so this phone may now count as another device. */
+  /**
+   * Called when the identity's keys were saved again, because this phone may now count as another
+   * device.
+   */
   rebindDevice(did: Did): void;
   appState: typeof appState;
   attention: Pick<typeof attention, 'isHere' | 'onReturn'>;
@@ -32,7 +35,7 @@ interface MobileRuntimePorts {
   watchReturn(callback: (returned: Returned) => void): () => void;
 
   presence: { start(): void; stop(): void };
-  /** Null if messaging isn't running. */
+  /** The time at which messaging was started. Null if it isn't running. */
   messagingStartedAt(): number | null;
   /** True also for a call that is still ringing. Meetings don't count. */
   isInCall(): boolean;
@@ -106,7 +109,10 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     });
   }
 
-  /** The timeout lets an app lock hide the conversation first, so that it isn't marked as read. */
+  /**
+   * Marks the conversation on the screen as read when the user returns. The timeout lets an app
+   * lock hide the conversation first, because nobody has read it then.
+   */
   const followReader = (): (() => void) =>
     ports.attention.onReturn(() => setTimeout(ports.onAppForeground));
 

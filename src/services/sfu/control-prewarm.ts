@@ -42,7 +42,10 @@ export function createControlPrewarmer(ports: ControlPrewarmPorts) {
   return {
     invalidate: warmUps.invalidate,
 
-    /** Never fails, because calls also work without this preparation. */
+    /**
+     * Connects to the server and closes the connection again. Never fails, because calls also work
+     * without this preparation.
+     */
     async warm(apiUrl: string, meetingId = ''): Promise<void> {
       try {
         // The server wants a meeting id in the address. A random one will do, because nobody joins

@@ -34,7 +34,10 @@ export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
   return {
     invalidate: warmUps.invalidate,
 
-    /** Never fails, because calls also work without this preparation. */
+    /**
+     * Sends a small request to the server. Never fails, because calls also work without this
+     * preparation.
+     */
     async warm(wsUrl: string, meetingId = ''): Promise<void> {
       try {
         const address = httpAddressOf(wsUrl);

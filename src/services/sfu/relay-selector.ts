@@ -8,7 +8,10 @@ export const PROBE_TTL_MS = 600_000;
 export const DEPRIORITIZE_MS = 300_000;
 const PROBE_TIMEOUT_MS = 1500;
 const MAX_SAMPLE_AGE_MS = 30_000;
-/** Clients are spread over all relays whose score is within this factor of the best one. */
+/**
+ * How much worse than the best relay another one may be to be used too. Clients are spread over all
+ * of these.
+ */
 const NEAR_BEST = 1.2;
 
 export interface RelayProbe {
@@ -108,7 +111,10 @@ function createRelaySelector({
       if (!isFresh()) await probeAll(relays, options);
     },
 
-    /** The best first. Relays without a good measurement come last, in their old order. */
+    /**
+     * Sorts the relays by their last measurement, the best first. Those without a good one come
+     * last, in their old order.
+     */
     orderByScore(relays: readonly RelayEntry[], at = now()): RelayEntry[] {
       const usable = isFresh(at) ? probed.filter((probe) => isUsable(probe, at)) : [];
       const scores = new Map(usable.map(({ record, score }) => [record.peerId, score]));
@@ -117,7 +123,8 @@ function createRelaySelector({
     },
 
     /**
-     * Keeps the current relay while it is good or no other is known. Returns "" if there is none.
+     * Chooses a relay. Keeps the current one while it is good or no other is known. Returns "" if
+     * there is none.
      */
     preferredPeerId(
       relays: readonly RelayEntry[],
@@ -137,7 +144,7 @@ function createRelaySelector({
       if (peerId) pushedBack.set(peerId, at + DEPRIORITIZE_MS);
     },
 
-    /** Call this after the network has changed, which makes all measurements useless. */
+    /** Forgets all measurements, because the network has changed. */
     invalidate(): void {
       probed = [];
       probedAt = 0;

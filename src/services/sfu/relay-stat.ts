@@ -6,11 +6,11 @@ const REGION_PENALTY = 80;
 /** What a relay reports about itself. Missing numbers are NaN. */
 export interface RelayStat {
   peerId: string;
-  /** In server time. */
+  /** When the relay has measured these numbers, in server time. */
   sampledAt: number;
   clients: number;
   maxClients: number;
-  /** From 0 to 1. */
+  /** How busy the processor is, from 0 to 1. */
   cpu: number;
   accepting: boolean;
   region?: string;
@@ -34,7 +34,10 @@ export function parseStat(answer: unknown): RelayStat | null {
   };
 }
 
-/** The round trip in milliseconds plus penalties. Lower is better. Unknown load counts as full. */
+/**
+ * Rates a relay by its round trip in milliseconds, plus penalties for its load. Lower is better.
+ * Unknown load counts as full.
+ */
 export function scoreRelay(
   { rttMs, stat, record }: { rttMs: number; stat: RelayStat; record: Pick<RelayEntry, 'region'> },
   preferRegion?: string,

@@ -97,7 +97,7 @@ export function tokenSignedBytes({ meetingId, did, nonce, ts }: TokenRequest): U
   return concatBytes(utf8ToBytes(SIGN_TAG + meetingId + did), nonce, u64BE(ts));
 }
 
-/** The keys are in hex. */
+/** Creates the functions that sign requests for tokens. The keys are in hex. */
 export function createTokenSigner(keys: {
   signerSk: string;
   signerPub: string;
@@ -312,7 +312,7 @@ export function createRoomTokenCache() {
     },
 
     /**
-     * Call this if a connection with the token has failed, so that the next attempt requests a new
+     * Forgets a token with which a connection has failed, so that the next attempt requests a new
      * one.
      */
     invalidate: (meetingId: string, did: Did): void => void tokens.delete(keyOf(meetingId, did)),

@@ -175,7 +175,10 @@ export function createSelfConnect(ports: SelfConnectPorts) {
   }
 
   return {
-    /** Ends another meeting's connection, because only one can use microphone and camera. */
+    /**
+     * Enters a media room. Another meeting's connection ends, because only one can use microphone
+     * and camera.
+     */
     async connectToSfu(request: SelfConnectRequest): Promise<SfuConnection> {
       const { meetingId } = request;
       const { state, meetingId: connected } = conn.getConnSnapshot();

@@ -41,7 +41,7 @@ interface MeetingMediaRequest {
   peerId: string;
   ticket: MediaTicket;
   signal: AbortSignal;
-  /** In server time. */
+  /** The present server time, in milliseconds. */
   now: number;
   onKeyProvider: OnKeyProvider;
   standby?: boolean;
@@ -54,7 +54,7 @@ export interface RoomEntry {
   onKeyProvider?: OnKeyProvider;
   standby?: boolean;
   isLoud?: boolean;
-  /** Fails if the meeting was given up. */
+  /** Fails if the meeting was given up while this device was still connecting. */
   assertWanted(): void;
 }
 
@@ -137,7 +137,10 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
     getConnSnapshot,
     subscribeConn,
 
-    /** Fails without changing anything if another meeting is using the microphone and camera. */
+    /**
+     * Enters the media room of a meeting. Fails without changing anything if another meeting is
+     * using the microphone and camera.
+     */
     async connectMeetingMedia(request: MeetingMediaRequest): Promise<SfuConnection> {
       const { meetingId, identity, peerId, ticket, signal, now, onKeyProvider } = request;
       const token = roomTokenFromMeetingTicket(ticket, { now, identity, meetingId, peerId });
@@ -179,7 +182,10 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
     },
 
     disconnectFromSfu,
-    /** Does nothing and returns false if the room belongs to another meeting. */
+    /**
+     * Leaves the media room of a meeting. Does nothing and returns false if the room belongs to
+     * another one.
+     */
     disconnectFromSfuIfMeeting,
 
     /** For connections without a meeting's control channel, such as tests of the servers. */

@@ -41,6 +41,6 @@ export const { connectToSfu } = createSelfConnect({
   selector: sfuSelector,
   tokens: roomTokenCache,
   measureCallStep,
-  // Wrapped in a function, because an import cycle may load that module later.
+  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
 });

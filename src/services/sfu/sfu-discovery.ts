@@ -12,8 +12,8 @@ import { type RejectedSfu, type SfuCandidate, verifySfuRecords } from './sfu-rec
 const LIMIT = 20;
 const MAX_LIMIT = 50;
 /**
- * The longest peer id that is converted to text. Real ones have about 40 bytes. Base58 gets very
- * slow for long input, and relays may send anything.
+ * Longer peer ids aren't converted to text. Real ones have about 40 bytes, but relays may send
+ * anything, and the conversion to base58 gets very slow for long input.
  */
 const MAX_PEER_ID_BYTES = 128;
 /** How long the answer "no media servers" is kept before the relays are asked again. */
@@ -52,7 +52,10 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
   let cached: { at: number; result: SfuLookupResult } | undefined;
   let running: Promise<SfuLookupResult> | undefined;
 
-  /** Takes the first answer with a server. An empty one may come from a relay that just started. */
+  /**
+   * Asks the relays, and takes the first answer with a server. An empty one may come from a relay
+   * that just started.
+   */
   async function discover(options: LookupOptions): Promise<SfuLookupResult> {
     const { limit = LIMIT, timeoutMs, diagnosticMeetingId: id = '' } = options;
     const body = { limit: Math.min(Math.max(1, limit), MAX_LIMIT) };
@@ -139,7 +142,10 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
       return lookup;
     },
 
-    /** Call this after the network has changed, because other servers may be reachable now. */
+    /**
+     * Forgets the known media servers after the network has changed, because others may be
+     * reachable now.
+     */
     invalidate(): void {
       running = undefined;
       cached = undefined;

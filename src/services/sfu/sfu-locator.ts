@@ -88,7 +88,7 @@ export function createSfuLocator(ports: LocatorPorts) {
       }
     },
 
-    /** Call this after the network has changed. Drops all that was measured and prepared. */
+    /** Forgets all that was measured and prepared, because the network has changed. */
     invalidateCallPrewarm(): void {
       directory.invalidate();
       selector.invalidate();

@@ -20,7 +20,7 @@ interface SfuStat {
   /** Whether the server accepts new meetings. */
   accepting: boolean;
   participants: number;
-  /** From 0 to 1. Higher values are in percent. */
+  /** How busy the processor is, from 0 to 1. Higher values are in percent. */
   cpu: number;
   region?: string;
 }
@@ -33,7 +33,7 @@ interface SfuProbe {
 }
 
 interface SelectOptions {
-  /** True if missing. */
+  /** Whether the server has to accept new meetings. True if missing. */
   forNewMeeting?: boolean;
   preferRegion?: string;
   diagnosticMeetingId?: string;
@@ -132,12 +132,18 @@ export function createSfuSelector(ports: SelectorPorts) {
       pushedBack.set(peerId, now() + DEPRIORITIZE_MS);
     },
 
-    /** Call this after a server has failed, so that the next meeting measures again. */
+    /**
+     * Marks the measurements as outdated after a server has failed, so that the next meeting
+     * measures again.
+     */
     expire(): void {
       probedAt = 0;
     },
 
-    /** Call this after the network has changed. Failed servers are still avoided for a while. */
+    /**
+     * Forgets all measurements after the network has changed. Failed servers are still avoided for
+     * a while.
+     */
     invalidate(): void {
       probed = [];
       probedAt = 0;
@@ -146,7 +152,10 @@ export function createSfuSelector(ports: SelectorPorts) {
   };
 }
 
-/** The round trip in milliseconds plus penalties. A server with an unknown load comes last. */
+/**
+ * Rates a media server by its round trip in milliseconds, plus penalties for its load. One with an
+ * unknown load comes last.
+ */
 export function scoreCandidate(
   {
     rttMs,

@@ -47,7 +47,10 @@ export function createWarmUps(now = nowMonotonic) {
       return task;
     },
 
-    /** Call this after the network has changed, because all warm-ups have to be repeated then. */
+    /**
+     * Forgets which warm-ups have succeeded, because all have to be repeated after a change of the
+     * network.
+     */
     invalidate(): void {
       for (const key of [...warmUps.keys()]) stop(key);
     },

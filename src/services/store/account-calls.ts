@@ -83,7 +83,7 @@ export const storeRevokeDevice = (did: Did, body: object) =>
 export const storeRevokeDID = (did: Did, body: object) =>
   changeDevices(did, '/v1/did/revoke', body);
 
-/** `opkTotal` is the number of one-time prekeys that the store has now. */
+/** Sends new one-time prekeys. In the answer, `opkTotal` is the number that the store has now. */
 export const storeReplenishOPK = (did: Did, body: object) =>
   ask<{ opkTotal: number }>(did, '/v1/users/prekeys', body);
 

@@ -5,7 +5,7 @@ import { b64ToHex } from './bytes';
 import { postProto } from './post-proto';
 import { resolveStoreForBackupIndex } from './store-route';
 
-/** The phone has sealed both values. They are in base64. */
+/** The parts of a backup, in base64. The phone has encrypted them, so the store can't read them. */
 export interface BackupBlobs {
   encBlob: string;
   encSalt: string;

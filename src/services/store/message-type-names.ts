@@ -16,7 +16,10 @@ export const MSG_TYPE_NAMES: ReadonlyMap<string, number> = new Map(
 
 const reported = new Set<string>();
 
-/** Stores send a type as its name, or as a number if they don't know the name. */
+/**
+ * Reads the type of a stored message. Stores send its name, or a number if they don't know the
+ * name.
+ */
 export function parseMsgType(type: string | number | null | undefined): number {
   if (!type) return MessageType.MESSAGE_TYPE_UNSPECIFIED;
   const known = MSG_TYPE_NAMES.get(`${type}`) ?? Number(type);

@@ -15,7 +15,10 @@ import { storesOf } from './stores-of';
 
 export const PRESENCE_POLL_MS = 30_000;
 
-/** Shorter than the polling interval, so that every poll sends a request. */
+/**
+ * How long an answer is used without asking the store again. This is shorter than the polling
+ * interval, so that every poll sends a request.
+ */
 const FRESH_MS = 25_000;
 
 /** How long a person counts as online without a newer answer. */
@@ -105,7 +108,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
       raiseVersion();
     },
 
-    /** Polls until the returned function is called. */
+    /** Asks again and again whether a person is online, until the returned function is called. */
     observePresence(did: Did, onChange: () => void): () => void {
       let isObserved = true;
       async function refresh(): Promise<void> {

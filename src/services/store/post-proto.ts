@@ -9,7 +9,9 @@ import { ServiceError } from '@/services/http/service-error';
 const TIMEOUT_MS = 20_000;
 const REPEAT_AFTER_MS = 300;
 
-/** A proxy sends these codes while a server is starting or overloaded. */
+/**
+ * HTTP codes of errors that soon pass. A proxy sends them while a server is starting or overloaded.
+ */
 const PASSING_STATUS = [502, 503, 504];
 
 /** Ids that allow a paid registration to be traced. */
@@ -61,8 +63,8 @@ interface Limits {
 }
 
 /**
- * The time limit covers the whole request with its answer, because other tasks may wait for the
- * caller.
+ * Sends a request and reads its answer. The time limit covers both, because other tasks may wait
+ * for the caller.
  */
 async function ask(
   baseUrl: string,

@@ -19,7 +19,7 @@ export interface PullCursor {
   senderSeq: string;
 }
 
-/** Bytes are in base64, here and in the following types. */
+/** Asks a store for a page of messages. Bytes are in base64, here and in the following types. */
 export interface PullRequest {
   /** The DID of this identity. The device id belongs to this device. */
   did: string;
@@ -99,10 +99,16 @@ export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Par
     return reply;
   });
 
-/** Comes before all devices in the order of the store. */
+/**
+ * With this device, a cursor stands before all messages of the same time, because stores order
+ * those by device.
+ */
 const NO_DEVICE = bytesToB64(new Uint8Array(16));
 
-/** Far more than the app ever asks for. Opening thousands at once would halt it for many seconds. */
+/**
+ * An answer with more messages than this is refused. The app never asks for so many, and opening
+ * thousands at once would halt it for many seconds.
+ */
 const MOST_MESSAGES = 200;
 
 async function pullPage(baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> {
@@ -117,7 +123,8 @@ async function pullPage(baseUrl: string, request: PullRequest): Promise<Partial<
   if ((reply.messages?.length ?? 0) > MOST_MESSAGES) {
     throw new CodedError('ERR_ANSWER_TOO_LONG', 'The store has sent too many messages');
   }
-  // The last page doesn't count, because it may be quick only because it is short.
+  // Whether the store is fast enough for longer pages. The last page doesn't tell, because it may
+  // be quick only because it is short.
   const isQuick = !reply.reachedEnd && nowMonotonic() - askedAt < QUICK_MS;
   if (isQuick) mostOnPage = Math.max(mostOnPage, 2 * limit);
   const { maxPullIndex: _, ...rest } = reply;

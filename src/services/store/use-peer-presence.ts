@@ -11,7 +11,10 @@ import {
 /** Redraws a screen that reads `presenceSnapshot` for a whole list. */
 export const usePresenceVersion = (): number => useSyncExternalStore(subscribeVersion, getVersion);
 
-/** Polls while the screen is shown. The caller has to translate the label. */
+/**
+ * Tells whether a person is online, and asks the store again and again while the screen is shown.
+ * The caller has to translate the label.
+ */
 export function usePeerPresence(did?: Did): { online: boolean; label: string } {
   // The function must stay the same, because a new one would restart the polling.
   const subscribe = useCallback(

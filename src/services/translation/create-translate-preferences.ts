@@ -62,7 +62,7 @@ export function createTranslatePreferences({
     loadTranslatePrefs: async (): Promise<TranslatePrefs> =>
       withDefaults(await kvGet(KEY).catch(logFailure('[translate-prefs] 读取失败,用默认值:'))),
 
-    /** Resolves to all settings once the change is stored. */
+    /** Changes some of the settings. Resolves to all of them once the change is stored. */
     patchTranslatePrefs: (patch: Partial<TranslatePrefs>): Promise<TranslatePrefs> =>
       inTurn(async () => {
         // If reading fails, this fails too, because the stored settings may still exist and must

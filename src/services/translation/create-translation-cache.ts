@@ -7,7 +7,7 @@ import type { LanguageCode } from './language-names';
 
 export interface CachedTranslation {
   translation: string;
-  /** Empty if no service has named the language. */
+  /** The language of the original text. Empty if no service has named it. */
   srcLang: LanguageCode;
 }
 

@@ -17,7 +17,7 @@ const GREETINGS: ReadonlyMap<string, LanguageCode> = new Map(
   }).flatMap(([language, words]) => words.split(' ').map((word) => [word, language])),
 );
 
-/** The first 1000 characters of a text are enough to identify its language. */
+/** How many characters of a text are used to identify its language. */
 const ENOUGH = 1000;
 
 /** Returns an empty text if the language can't be identified. */

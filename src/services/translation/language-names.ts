@@ -42,7 +42,10 @@ const LANGUAGE_NAMES: ReadonlyMap<LanguageCode, LanguageLabel> = new Map(
   }),
 );
 
-/** Variants may use the name of their language. Unknown languages are named by their code. */
+/**
+ * The name of a language for the user. Variants may use the name of their language. Unknown
+ * languages are named by their code.
+ */
 export const languageName = (code: LanguageCode): LanguageLabel =>
   LANGUAGE_NAMES.get(code) ?? LANGUAGE_NAMES.get(primarySubtag(code)) ?? label(code);
 

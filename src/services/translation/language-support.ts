@@ -43,7 +43,10 @@ export function isSupported(kind: TranslateServiceKind, code: LanguageCode): boo
   return language === 'auto' ? kind === 'thirdparty' : PRALWEN_LANGS.includes(language);
 }
 
-/** If the pair is supported, both codes are spelled as the service expects them. */
+/**
+ * Whether a service can translate between two languages. If so, both codes are spelled as the
+ * service expects them.
+ */
 export type LangCheckResult =
   | { ok: true; src: LanguageCode; tgt: LanguageCode }
   | { ok: false; reason: 'same-lang' | 'src-unsupported' | 'tgt-unsupported' };

@@ -23,7 +23,10 @@ export interface TranslationJob {
   tgt: LanguageCode;
 }
 
-/** The request contains only the text of a message, nothing else about it. */
+/**
+ * Builds and signs the request to a translation server. It contains only the text of a message,
+ * nothing else about it.
+ */
 export function signedTranslateRequest(
   kind: RemoteService,
   { text, src, tgt }: TranslationJob,

@@ -13,15 +13,15 @@ import { isTraditional, toTraditional } from './traditional-converter';
 import type { TranslationJob } from './translate-request';
 
 /**
- * Texts shorter than this are easily taken for Estonian or Latvian. So their language is only
- * searched among those that the servers translate.
+ * The length of a short text in characters. The language of such a text is only searched among
+ * those that the servers translate, because it is easily taken for Estonian or Latvian.
  */
 const FEW_WORDS = 20;
 const USUAL_LANGS = THIRDPARTY_LANGS.map(mlkitModelCode);
 
 export interface TranslationRequest {
   text: string;
-  /** The code may be spelled in any way. */
+  /** The language into which to translate. Its code may be spelled in any way. */
   target: LanguageCode;
   kind: TranslateServiceKind;
   /** The stored translations of a message. Drafts have none. */
@@ -29,9 +29,9 @@ export interface TranslationRequest {
 }
 
 export interface TranslationResult {
-  /** Null if the text needs no translation or its language is unknown. */
+  /** The translated text. Null if the text needs no translation or its language is unknown. */
   translation: string | null;
-  /** Empty if the language is unknown. */
+  /** The language of the original text. Empty if it is unknown. */
   srcLang: LanguageCode;
 }
 

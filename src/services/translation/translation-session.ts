@@ -120,7 +120,10 @@ export function createMessageTranslationSession(ports: typeof live = live) {
         .catch(() => {});
     },
 
-    /** Returns the text unchanged if it needs no translation. Fails with a `TranslationError`. */
+    /**
+     * Translates a text that the user is about to send. Returns it unchanged if it needs no
+     * translation. Fails with a `TranslationError`.
+     */
     async translateDraft(text: string, target: LanguageCode, prefs: TranslatePrefs) {
       logStart('send', prefs.service, target);
       const request = { text, target, kind: prefs.service };

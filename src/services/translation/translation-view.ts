@@ -74,7 +74,10 @@ export const sentTranslationView = oncePer((message: ChatMessage): TranslationVi
 export const isWritten = (message: ChatMessage): boolean =>
   isForwardable(message) && ownTextOf(message.text).trim() !== '';
 
-/** Own messages that already show their translation can't be translated again. */
+/**
+ * Whether the user can have a message translated. Own messages that already show their translation
+ * can't be translated again.
+ */
 export const canTranslate = (message: ChatMessage): boolean =>
   isWritten(message) && !sentTranslationView(message);
 

@@ -1,7 +1,7 @@
 import { receivedText } from '@/lib/received-values';
 import { ServiceError } from '@/services/http/service-error';
 
-/** The longest version name that the update dialog can show, in characters. */
+/** The length of the longest version name that the update dialog can show, in characters. */
 const MOST_NAME = 50;
 const MOST_CHANGELOG = 5000;
 
@@ -45,7 +45,7 @@ export function parseAppVersion(json: unknown, platform: string): AppVersionInfo
   };
 }
 
-/** Null if the installed build isn't known. */
+/** Compares the installed build with the newest one. Null if the installed build isn't known. */
 export function compareVersion(
   { build, version_name, changelog, url }: AppVersionInfo,
   installed: string | number | null | undefined,

@@ -36,7 +36,7 @@ export function createUpdateStore(ports: UpdateStorePorts) {
     return next;
   }
 
-  /** Null if the check fails. An earlier result is kept. */
+  /** Asks the server for the newest version. Null if that fails. An earlier result is kept. */
   async function checkForUpdate({ force = false } = {}): Promise<UpdateInfo | null> {
     const known = info.get();
     if (!force && known && ports.serverTimeNow() - checkedAt < cacheMs) return known;
@@ -60,7 +60,10 @@ export function createUpdateStore(ports: UpdateStorePorts) {
     return prompted !== found.build;
   }
 
-  /** If this can't be stored, the dialog will open once more. */
+  /**
+   * Remembers that the update dialog has opened by itself for this build. If that can't be stored,
+   * it will open once more.
+   */
   async function markAutoPrompted(): Promise<void> {
     const found = info.get();
     if (found) await ports.kvSet(PROMPTED_KEY, found.build).catch(() => {});
@@ -83,7 +86,7 @@ export function createUpdateStore(ports: UpdateStorePorts) {
       return true;
     },
 
-    /** Returns whether the page or store with the new version was opened. */
+    /** Opens the page or store with the new version. Returns whether that worked. */
     async triggerUpgrade(): Promise<boolean> {
       const url = info.get()?.url;
       if (!url) return false;

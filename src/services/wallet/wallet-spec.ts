@@ -64,7 +64,10 @@ export const COINBASE: WalletSpec = {
   androidPackages: ['org.toshi'],
 };
 
-/** Any wallet may answer to such a pairing address. If several do, Android asks the user. */
+/**
+ * Stands for every other wallet. Any wallet may answer to such a pairing address, and if several
+ * do, Android asks the user.
+ */
 export const OTHER_WALLET: WalletApp = {
   id: 'other',
   displayName: '其他钱包',

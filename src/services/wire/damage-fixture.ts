@@ -67,7 +67,7 @@ export function nest(input: Uint8Array, random: Random): Uint8Array {
   return nested;
 }
 
-/** Replaces one value with another. */
+/** Damages JSON by replacing one of its values with another. */
 export function changeJson(input: Uint8Array, random: Random): Uint8Array {
   const others = ['null', '-1', '1e999', '0.5', '""', '[]', '{}', 'true', '{"toString":1}'];
   others.push('['.repeat(5000) + ']'.repeat(5000));

@@ -6,7 +6,10 @@ export type MessageRef = string;
 
 export const messageRefHex = (id: MessageId): MessageRef => bytesToHex(encMessageId(id));
 
-/** Null if the reference names no device, or isn't valid. */
+/**
+ * Reads the sending device from a message's reference. Null if there is none, or if the reference
+ * isn't valid.
+ */
 export const senderDeviceHexFromRef = (ref: unknown): string | null =>
   msgRefParts(ref)?.senderDeviceHex ?? null;
 

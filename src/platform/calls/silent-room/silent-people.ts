@@ -15,7 +15,7 @@ const SOURCES: { [source in TrackSource]?: string } = {
 
 export type Writable<T> = { -readonly [Name in keyof T]: T[Name] };
 
-/** A participant as the server last described them. */
+/** Creates a participant without tracks. The room fills in what the server reports about them. */
 export function createPerson<Publication extends SfuPublication>(identity: string) {
   const trackPublications = new Map<string, Publication>();
   const find = (source: string) => [...trackPublications.values()].find((p) => p.source === source);

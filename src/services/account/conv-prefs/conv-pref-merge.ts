@@ -7,7 +7,7 @@ import {
 } from './conv-pref-model';
 import type { ConvPref } from './conv-pref-requests';
 
-// This file converts and merges the preferences of this device and those of the store.
+// This file merges the conversation settings of this device with those that the store has.
 
 type Merged =
   | { action: 'apply'; pref: ConversationPref }
@@ -53,7 +53,8 @@ export const toRemotePref = (pref: ConvPref): SyncedPref => ({
   pinnedAt: pref.pinnedAt || undefined,
   muted: pref.muted,
   muteUntil: pref.muteUntil || undefined,
-  // A read mark in the future would mark all later messages as read.
+  // The read mark is limited to the present, because one in the future would mark all later
+  // messages as read.
   readWatermark: Math.min(pref.readWm, latestTime()),
   version: pref.version,
   updatedAt: pref.updatedAt,

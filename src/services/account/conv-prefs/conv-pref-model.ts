@@ -7,7 +7,9 @@ export interface ConversationDraft {
 
 /** The settings of one conversation. Times are server time in milliseconds. */
 export interface ConversationPref {
-  /** 64 lower-case hexadecimal digits, the same on all devices. */
+  /**
+   * Names the conversation in the same way on all devices, with 64 lower-case hexadecimal digits.
+   */
   sessionId: string;
   pinned: boolean;
   pinnedAt?: number;

@@ -27,7 +27,7 @@ const MOST_PAGES = 50;
 
 /** A conversation's settings as the store keeps them. Times that aren't set are 0. */
 export interface ConvPref {
-  /** 64 hexadecimal digits. */
+  /** The id of the conversation: 64 hexadecimal digits. */
   sessionAddr: string;
   pinned: boolean;
   pinnedAt: number;
@@ -183,7 +183,10 @@ export async function listConvPrefs(
   };
 }
 
-/** Loads all pages. If one is missing, `maxOwnerSeq` stays, so that the next call loads it. */
+/**
+ * Loads the settings of all conversations that have changed since the last call. If a page is
+ * missing, `maxOwnerSeq` doesn't grow, so that the next call loads the same changes again.
+ */
 export async function listAllConvPrefs(
   sinceOwnerSeq: number,
   mostPages = MOST_PAGES,
@@ -196,7 +199,8 @@ export async function listAllConvPrefs(
     const reply = await list(sinceOwnerSeq, cursor, undefined, owner);
     prefs.push(...reply.prefs);
     if (reply.reachedEnd) {
-      // If this number were too high, later changes would never be loaded.
+      // The store's own number is only used up to the highest one in its records. If it were
+      // higher, later changes would never be loaded.
       const newest = Math.max(sinceOwnerSeq, ...prefs.map(({ ownerSeq }) => ownerSeq));
       return { prefs, maxOwnerSeq: Math.min(reply.maxOwnerSeq, newest) };
     }

@@ -50,9 +50,14 @@ export function createConvPrefsStore({
    */
   const defaults = new Map<string, ConversationPref>();
   let owner: Did | null = null;
-  /** Grows with each new owner, so that work for the former one is dropped. */
+  /**
+   * Grows when another identity's settings are loaded, so that work for the former identity stops.
+   */
   let generation = 0;
-  /** Changes made while the database is being read, which are then repeated. Null afterwards. */
+  /**
+   * Changes that the user makes while the settings are still being read from the database. They are
+   * applied again afterwards. Null once the settings are loaded.
+   */
   let early: (() => void)[] | null = null;
   /**
    * Called when another device has read messages. Kept from the last synchronisation, because

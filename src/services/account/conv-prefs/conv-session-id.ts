@@ -4,7 +4,8 @@ import { receivedId } from '@/lib/received-values';
 import { groupAddr, sessionAddr } from '@/services/relay/addresses';
 import { bytesToHex } from '@/services/store/bytes';
 
-// The ids under which all devices of an identity know a conversation: 64 hexadecimal digits.
+// This file calculates the id under which all devices of an identity know a conversation. It has 64
+// hexadecimal digits.
 
 interface SessionParts {
   kind: string;
@@ -18,7 +19,7 @@ export const directSessionId = (own: Did, peer: Did): string =>
 export const groupSessionId = (groupId: string): string =>
   bytesToHex(groupAddr(hexToBytes(groupId)));
 
-/** Returns undefined if a part that identifies the conversation is missing or invalid. */
+/** Returns a conversation's id, or undefined if the group or the peer is missing or invalid. */
 export function sessionIdOf(
   { kind, groupId, peerDid }: SessionParts,
   own: Did | null | undefined,

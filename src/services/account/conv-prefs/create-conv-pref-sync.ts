@@ -85,7 +85,9 @@ export function createPrefSync(ports: PrefSyncPorts) {
       .catch(logFailure('[convPref] 写水位失败,下次会重拉这一批:'));
   }
 
-  /** Resolves to whether anything was sent. */
+  /**
+   * Sends the unsent settings of a conversation to the store. Resolves to whether there were any.
+   */
   async function send(own: Account, sessionId: string, prefs: LocalPrefs): Promise<boolean> {
     await own.outbox.ready();
     for (let tries = 1; isLive(own); tries += 1) {

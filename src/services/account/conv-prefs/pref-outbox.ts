@@ -74,7 +74,7 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
 export const fieldsOf = (unsent: Unsent = {}): SyncedField[] =>
   SYNCED_FIELDS.filter((field) => unsent[field] !== undefined);
 
-/** Returns an empty record if the text is damaged. */
+/** Reads the stored list of unsent changes. If the text is damaged, the list is empty. */
 function parse(text: string | null | undefined): Record<string, Unsent> {
   try {
     return Object(JSON.parse(text || '{}'));

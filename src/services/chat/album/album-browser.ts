@@ -31,7 +31,9 @@ interface AlbumBrowserPorts {
   onFailure(): void;
 }
 
-/** Goes through the phone's library while the app may read it. */
+/**
+ * Lists the albums, pictures and videos in the phone's library, as long as the app may read them.
+ */
 export function createAlbumBrowser(ports: AlbumBrowserPorts) {
   const { library, platform } = ports;
   const isIos = platform === 'ios';
@@ -82,7 +84,9 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
     show({ albums: [{ ...RECENT, count, cover }, ...others] });
   }
 
-  /** Returns null for an album without pictures and videos. */
+  /**
+   * Adds cover and number of items to an album. Returns null if it has neither pictures nor videos.
+   */
   async function entryOf(entry: Omit<AlbumListEntry, 'count'>): Promise<AlbumListEntry | null> {
     const { assets, totalCount: count } = await library.queryMedia({ ...queryOf(entry), first: 1 });
     const [newest] = assets;
@@ -137,7 +141,7 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
       isReadable = () => false;
     },
 
-    /** Returns whether the album could be opened. */
+    /** Shows the items of an album. Returns false if the app may no longer read the library. */
     choose(album: AlbumListEntry): boolean {
       if (!isReadable()) return false;
       goTo(album);

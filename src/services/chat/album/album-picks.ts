@@ -10,8 +10,8 @@ type ResolveLocalUri = (asset: MediaAsset) => Promise<string | null>;
 const HEIC = /\.hei[cf]$/i;
 const JPEG_QUALITY = 0.9;
 /**
- * While a picture is converted, memory holds several whole copies of it. Converting all nine of an
- * album at once would crash the app on some iPhones.
+ * How many pictures are converted at the same time. Memory holds several whole copies of each, so
+ * converting all nine of an album at once would crash the app on some iPhones.
  */
 const DRAWN_AT_ONCE = 2;
 

@@ -21,7 +21,7 @@ import { resolveAlbumAssetUri, resolveAlbumPicks } from './album-picks';
 interface AlbumSelectionPorts {
   /** The items that were picked before the app was locked. */
   before?: readonly MediaAsset[];
-  /** Fails if the app may no longer read the asset. */
+  /** Finds the file of an item in the phone's library. Fails if the app may no longer read it. */
   fileOf(assetId: string): Promise<string | null>;
   /** Items that the user has just chosen in the system's own picker. They start out as picked. */
   takeChosen(): MediaAsset[];
@@ -113,13 +113,19 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
   return {
     picked: { get: picked.get, subscribe: picked.subscribe },
 
-    /** To be called when the access has changed: the results of running steps are dropped. */
+    /**
+     * Call this when the app's access to the library has changed. Taps that are still being handled
+     * have no effect then.
+     */
     suspend(): void {
       isReadable = () => false;
       inOrder = createQueue();
     },
 
-    /** To be called after `suspend`. Returns false if the access changed again in the meantime. */
+    /**
+     * Continues after `suspend` with the items that the app may still read, and adds newly chosen
+     * ones. Returns false if the access has changed again in the meantime.
+     */
     async open(isGranted: boolean, isAllowed: () => boolean): Promise<boolean> {
       arrivals.push(...ports.takeChosen());
       const before = isGranted ? picked.get() : [];

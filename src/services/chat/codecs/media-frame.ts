@@ -106,7 +106,8 @@ const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
   filesFit(item, mediaType) && (item.videoChunks === undefined || mediaType === 'video');
 
 /**
- * The frame must repeat the album's first item. With chunks, a difference would show two contents.
+ * Whether an album's frame repeats its first item. This is required of items with chunks, because
+ * one place could otherwise show another file than the next.
  */
 function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
   if (![frame, ...items].some(hasChunks)) return true;

@@ -10,7 +10,10 @@ const MANIFEST_VERSION = 2;
 const VIDEO_MAX_REFS = 128;
 const FILE_MAX_REFS = Math.ceil(FILE_TRANSFER_MAX_BYTES / MEDIA_CHUNK_BYTES);
 export const THUMBNAIL_MAX_BYTES = 1024 * 1024;
-/** One day. No file within the size limits plays longer, whatever duration the sender claims. */
+/**
+ * Longer durations are ignored. No file within the size limits plays longer than a day, whatever
+ * the sender claims.
+ */
 const LONGEST_MS = 24 * 3_600_000;
 
 /** The location of an encrypted object, and its key and nonce in base64. */
@@ -67,8 +70,8 @@ export function mediaItemRefs(item: MediaItem): FrameMediaRef[] {
 }
 
 /**
- * Items with the same content have the same key. For items with chunks, the key is too long for a
- * file name.
+ * Identifies the content of an item: items with the same content have the same key. For items with
+ * chunks, the key is too long for a file name.
  */
 export function mediaItemKey(item: MediaItem): string {
   const digests = mediaItemRefs(item).map(({ sha256 }) => sha256);
@@ -171,7 +174,10 @@ function validChunkRef(value: unknown, expectedSize: number): boolean {
   );
 }
 
-/** Thumbnails are loaded without asking the user, so their size is limited. */
+/**
+ * Whether a thumbnail can be downloaded without asking the user: its reference is complete and its
+ * size small.
+ */
 export const validThumbnail = (value: unknown): value is FrameMediaRef =>
   hasRefTexts(value) && isSize(value.size, THUMBNAIL_MAX_BYTES);
 

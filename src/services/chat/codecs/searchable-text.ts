@@ -5,8 +5,8 @@ import { parseMention } from './mentions';
 import { parseReply } from './reply';
 
 /**
- * A stranger's text can consist of combining marks only, and normalising it would take time that
- * grows with the square of their number.
+ * Matches long rows of combining marks, which are shortened. A stranger's text can consist of
+ * nothing else, and normalising it would take time that grows with the square of their number.
  */
 const TOO_MANY_MARKS = /(\p{M}{30})\p{M}+/gu;
 

@@ -24,7 +24,7 @@ export interface AccountDataPorts {
     isReady(): boolean;
     clear(): void;
     clearForDid(did: Did): void;
-    /** Works for any identity on this device, not only the current one. */
+    /** Lists the groups of any identity on this device, not only of the current one. */
     listForAccount(did: Did): Promise<readonly { groupId: string }[]>;
   };
   preferences: { clear(): void };
@@ -65,7 +65,10 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
     chatOwnerDid: (): Did | null => messages.ownerDid(),
     localAccountDataLoad: (): Promise<unknown> => localLoad,
 
-    /** Conversations that are already loaded stay in memory. */
+    /**
+     * Loads the data of an identity that has signed in. Conversations that are already loaded stay
+     * in memory.
+     */
     loadAccountData(did: Did): void {
       if (did !== messages.ownerDid()) {
         // The texts that are being sent belong to the previous identity.
@@ -101,7 +104,10 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
       database.close().catch(logFailure('[account-data] closeAccountDb failed during logout', {}));
     },
 
-    /** Leaves the database open, because the caller deletes it afterwards. */
+    /**
+     * Clears the memory after the identity was revoked. Leaves the database open, because the
+     * caller deletes it afterwards.
+     */
     clearRevokedSessionState(): void {
       clearChats();
       preferences.clear();

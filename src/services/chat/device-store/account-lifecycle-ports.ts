@@ -120,7 +120,10 @@ export function accountLifecycleDeps(
   const accountsBut = (did: Did) =>
     accounts.listAccounts().filter((entry) => bodyOf(entry.did) !== bodyOf(did));
 
-  /** Keeps the cursors of groups that another identity on this device is also in. */
+  /**
+   * Removes the notes that say up to where the identity's messages were pulled. Those of groups
+   * that another identity on this device is also in stay.
+   */
   async function clearCursors(did: Did): Promise<void> {
     const kept: string[] = [];
     for (const other of accountsBut(did)) {
@@ -180,8 +183,8 @@ export function accountLifecycleDeps(
       await (await import('@/services/media/media-folders')).removeMediaFiles(did);
     },
     async removeEntries(did) {
-      // The cursors must be cleared first, because they tell which other entries exist for a
-      // conversation.
+      // The cursors must be cleared before the other entries of the conversations, because they
+      // tell which ones exist.
       await clearCursors(did);
       // The logs show who wrote to whom, and mix all identities of this device.
       const logs = [clearDiagLog(), clearKeyDiagnostics(), clearAppLog()];

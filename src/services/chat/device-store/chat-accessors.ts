@@ -13,7 +13,10 @@ interface ChatAccessorPorts {
   isConvVisible(sessionId: string): boolean;
 }
 
-/** Questions about the chats that need more than one of their parts. */
+/**
+ * Functions that combine several parts of the chats, for example the messages with the user's
+ * settings.
+ */
 export function createChatAccessors({ messages, lent, isConvVisible }: ChatAccessorPorts) {
   return {
     lastMessage: ({ messages }: Conversation): ChatMessage | undefined => newestMessage(messages),

@@ -88,8 +88,8 @@ export function assembleChatStore(
       outgoing.stopUnsentChanges();
       outbox.stop();
     },
-    // When a push wakes the app, no messages are in memory yet. The outbox starts by itself once
-    // they are loaded.
+    // Sends the waiting texts and changes. Before the messages are loaded, as when a push wakes the
+    // app, this does nothing: the outbox starts by itself afterwards.
     async flushOutbox() {
       if (!state.loaded) return;
       await Promise.all([outbox.flush(), outgoing.sendUnsentChanges()]);

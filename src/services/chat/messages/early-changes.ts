@@ -6,11 +6,14 @@ import { logFailure } from '@/lib/errors';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { type EarlyChange, keptChanges } from '@/services/chat/tables/kept-changes';
 
-/** Enough for the edits and reactions of a lively group while a text is missing. */
+/**
+ * How many edits and reactions are kept while their messages are missing. This is enough for a
+ * lively group.
+ */
 export const MAX_EARLY_CHANGES = 500;
 /**
- * The length of all waiting changes together, in UTF-16 units. They are read at each start of the
- * app.
+ * The maximum length of all waiting changes together, in UTF-16 units. It is limited because they
+ * are read at each start of the app.
  */
 const MAX_EARLY_LENGTH = 4_000_000;
 /** An edit or reaction is dropped after this time, because its message will never arrive. */

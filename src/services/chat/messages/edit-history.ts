@@ -3,7 +3,8 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 type Edit = Required<Pick<ChatMessage, 'text' | 'editedAt'>>;
 
 /**
- * Without a limit, a peer could edit a message until no phone can load it and its chat any more.
+ * How many edits of a message are kept. Without a limit, a peer could edit a message until no phone
+ * can load it and its chat any more.
  */
 const EDITS_MAX = 20;
 

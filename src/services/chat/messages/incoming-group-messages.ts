@@ -46,7 +46,7 @@ export function createIncomingGroupMessages(
   state: MessageState,
   ports: IncomingGroupMessagePorts,
 ): Commands {
-  /** Returns whether the item was a reaction. */
+  /** Applies a reaction to its message. Returns whether the item was a reaction. */
   function takeReaction(groupId: string, item: GroupItem): boolean {
     const reaction = item.system || item.meeting ? null : parseReaction(item.text);
     if (reaction) {
@@ -61,8 +61,8 @@ export function createIncomingGroupMessages(
     const conversation = conversationById(state, conversationId);
     const existing = messageById(conversation, item.id);
     const beside = idWithTextHash(item);
-    // The message that has the short id may be in the database only. This one was then stored under
-    // the longer id.
+    // The short id may belong to a message that is only in the database. This message was then
+    // stored under the longer id, and has now arrived again.
     if (messageById(conversation, beside)) return beside;
     return item.senderSignPub
       ? privacyMessageRowId(item.id, item.text, existing)

@@ -30,7 +30,7 @@ type Incoming = Parameters<Commands['appendIncomingMessage']>[1];
 
 /** Receives messages from the relay. A message that arrives a second time changes nothing. */
 export function createIncomingMessages(state: MessageState, ports: IncomingMessagePorts) {
-  /** Returns whether the text was a reaction. */
+  /** Applies a reaction to its message. Returns whether the text was a reaction. */
   function takeReaction(peer: Did, reactor: string, text: string): boolean {
     const reaction = parseReaction(text);
     if (reaction) ports.applyIncomingReaction(peer, reaction.t, reactor, reaction.e, 'add');
@@ -112,7 +112,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
   return { ...commands, traceCommit };
 }
 
-/** `key` is the peer's DID or the group's id. */
+/** Logs what became of a received message. `key` is the peer's DID or the group's id. */
 function traceCommit(
   kind: '1v1' | 'self-sync' | 'group' | 'group-self',
   key: string,

@@ -18,7 +18,10 @@ export function createMessageChanges(
   state: MessageState,
   { writeMessage, stored = storedMessages }: MessageChangePorts,
 ) {
-  /** Returns whether the message changed, or null if it isn't in memory. */
+  /**
+   * Changes a message in memory and writes it. Returns whether it changed, or null if it isn't in
+   * memory.
+   */
   function changeLoaded(conversationId: string, id: MessageRowId, change: Change): boolean | null {
     const conversation = conversationById(state, conversationId);
     const message = messageById(conversation, id);
@@ -42,7 +45,7 @@ export function createMessageChanges(
     if (changed) writeMessage(conversationId, changed);
   }
 
-  /** Returns whether the message changed on screen. */
+  /** Changes a message, wherever it is. Returns whether it changed on the screen. */
   return function changeMessage(conversationId: string, id: MessageRowId, change: Change): boolean {
     const isChanged = changeLoaded(conversationId, id, change);
     if (isChanged === null && conversationById(state, conversationId)?.hasMore) {

@@ -9,7 +9,8 @@ export interface MessageAnchor {
 }
 
 /**
- * Returns null for ids that only this device knows, such as those of unsent messages and of calls.
+ * Reads the device and number from a message's id. Returns null for ids that only this device
+ * knows, such as those of unsent messages and of calls.
  */
 export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
   const colon = id.lastIndexOf(':');
@@ -49,8 +50,8 @@ export function privacyMessageRowId(
 }
 
 /**
- * The id of a message in a normal group. A member may use the number that another member's device
- * will use next. That must not block the other member's message.
+ * The id of a message in a normal group. If another member's message has it already, the hash of
+ * the text is added. Otherwise a member could block others' messages by using their next numbers.
  */
 export function groupMessageRowId(
   canonicalId: MessageRowId,
@@ -63,7 +64,7 @@ export function groupMessageRowId(
 
 export type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 
-/** Undefined for lines that the app wrote itself. */
+/** The author of a group message. Undefined for lines that the app wrote itself. */
 export const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
   fromMe ? 'me' : senderDid;
 

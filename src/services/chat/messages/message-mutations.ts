@@ -94,7 +94,8 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
     if (emoji) {
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'add' : 'remove');
     } else {
-      // If the message has a later edit, it came from another device of the user and has been sent.
+      // Whether the message still shows the unsent edit. A later edit came from another device of
+      // the user and was sent.
       const isShown = ({ editedAt }: ChatMessage) => editedAt === changedAt;
       changeMessage(conversationId, id, (message) =>
         isShown(message) ? withoutEdits(message, begunAt) : null,
@@ -137,7 +138,8 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
       if (!message) return false;
       const wasOn = hasOwnReaction(message, emoji);
       const change = { conversationId, id, emoji, changedAt: serverTimeNow(), wasOn };
-      // Records of calls and lines of the app exist only on this device.
+      // Whether other people have the message too. Records of calls and lines of the app exist only
+      // on this device.
       const isShared = anchorFromLocalId(id) !== null || message.status !== undefined;
       if (isShared) unsent.note(change);
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'remove' : 'add');
@@ -167,7 +169,10 @@ function lent<Sender>(sender: Sender | null): Sender {
 const hasOwnReaction = ({ reactions }: ChatMessage, emoji: string): boolean =>
   reactions?.me?.includes(emoji) ?? false;
 
-/** Undefined in private groups, and for messages whose order was made on this device. */
+/**
+ * Gives the message's clock, by which receivers find it. Undefined in private groups, and for
+ * messages whose order was made on this device.
+ */
 function clockHintOf({ kind }: Conversation, { order }: ChatMessage): ClockHint | undefined {
   return order && order.dev !== MADE_HERE && kind !== 'privacy'
     ? { l: order.l, c: order.c }

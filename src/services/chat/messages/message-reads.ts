@@ -8,13 +8,13 @@ import { conversationById } from './in-memory';
 import { createReadReceipts, type ReadReceiptPorts } from './read-receipts';
 
 /**
- * The longest delay before messages that are read on arrival are reported, so that several share
- * one report.
+ * How long at most it takes until messages that are read on arrival are reported. The delay lets
+ * several of them share one report.
  */
 const SHARE_MS = 1000;
 
 interface MessageReadPorts extends ReadReceiptPorts {
-  /** Empty if nobody is signed in. */
+  /** The signed-in identity, or an empty text if there is none. */
   accountDid(): Did;
   /** False until the account's blocked people are loaded. */
   blockListReady(account: Did): boolean;
@@ -76,7 +76,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     return msgAllowlist.some((did) => didHex(did) === didHex(peer));
   }
 
-  /** Sends no receipt to people who may not write to the user. */
+  /** Sends read receipts for a conversation, except to people who may not write to the user. */
   function fireReadReceipt(conversation: Conversation): void {
     if (!ports.privacyKnown()) hold(conversation);
     else if (ports.privacy().hideReadReceipt) return;
@@ -156,7 +156,9 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 
     markRead,
 
-    /** Applies only to this device: the other devices and the peer aren't told. */
+    /**
+     * Marks a conversation as unread on this device. The other devices and the peer aren't told.
+     */
     markUnread(id) {
       const conversation = conversationById(state, id);
       const watermark = conversation && watermarkForMarkUnread(conversation.messages);

@@ -105,7 +105,10 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
       if (conversation?.groupId) send(conversation, text, { order }, translation);
     },
 
-    /** Nothing is sent until the translation is done. */
+    /**
+     * Translates a text and then sends the translation. Nothing is sent until the translation is
+     * done.
+     */
     sendMessageAutoTranslate(conversationId, body, translate, sendText, onError): void {
       const text = body.trim();
       if (!text || !conversationById(state, conversationId)) return;

@@ -16,7 +16,7 @@ interface PrivacyReadMark {
 /** Each sender is null while the relay service isn't running. */
 export interface ReadReceiptPorts {
   readSender(): ((peer: Did, marks: ReceiptMark[]) => unknown) | null;
-  /** The sender resolves to true if the receipt was sent. */
+  /** The function that sends receipts to a group. It resolves to true if the receipt was sent. */
   groupReadSender(): ((groupId: string, marks: ReceiptMark[]) => Promise<unknown>) | null;
   privacyReadSender():
     | ((groupId: string, marks: PrivacyReadMark[], references: string[]) => Promise<unknown>)
@@ -66,7 +66,10 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
       for (const { deviceHex } of marks) sent.delete(`${id}|${deviceHex}`);
     },
 
-    /** The receipt names all authors, even if only one of them has new marks. */
+    /**
+     * Tells a private group which messages were read. The receipt names all authors, even if only
+     * one of them has newly read messages.
+     */
     privateGroup({ groupId, messages }: Conversation): void {
       const send = ports.privacyReadSender();
       if (!send || !groupId) return;

@@ -172,7 +172,8 @@ function acknowledgedIn(
   { status, marks, exclusions, references }: AppliedReceipt,
 ): ChatMessage[] {
   const watermarks = highestByDevice(marks);
-  // Old direct messages have no record of the device that sent them.
+  // Old direct messages have no record of the device that sent them, so the highest number of any
+  // device counts for them.
   const anyDevice = conversation.groupId ? -1 : Math.max(...watermarks.values());
   const wanted = references && new Set(references);
   const ambiguous = wanted ? new Set() : ambiguousIdsIn(conversation);
@@ -194,7 +195,10 @@ function leadsOn(from: MessageStatus | undefined, to: MessageStatus): boolean {
   return before !== undefined && after !== undefined && before < after;
 }
 
-/** Some own messages of private groups were stored with only the first half of the signing key. */
+/**
+ * The device that sent an own message, or in a private group the signing key. Some messages were
+ * stored with only the first half of the key, but their ids contain all of it.
+ */
 function sendingDeviceOf(
   { kind }: Conversation,
   { id, sentDev, sentSeq }: ChatMessage,

@@ -6,8 +6,8 @@ export type { ReceiptMark } from '@/services/chat/codecs/payloads';
 export const MAX_EXCLUSION_RANGES = 255;
 
 /**
- * Far more devices than anybody has. Without a limit, a peer could name new devices in each receipt
- * and fill the memory.
+ * For how many of this identity's devices a peer's receipts are remembered. Nobody has so many, but
+ * a peer could otherwise name new ones in each receipt and fill the memory.
  */
 const MAX_OWN_DEVICES = 100;
 
@@ -16,7 +16,7 @@ export type SeqRange = readonly [from: number, to: number];
 
 /** The messages from one device that were refused, and so must not be acknowledged. */
 export interface ExclusionState {
-  /** Ascending, and never touching each other. */
+  /** The refused messages, as ranges in ascending order that never touch each other. */
   ranges: readonly SeqRange[];
   /**
    * Whether the newest message was refused. If the next one is refused too, the missing numbers
@@ -64,8 +64,8 @@ function normalize(ranges: readonly SeqRange[]): SeqRange[] {
 }
 
 /**
- * Joins the ranges with the smallest gaps between them. Leaving a message unacknowledged is better
- * than acknowledging a refused one.
+ * Reduces the number of ranges by joining those with the smallest gaps between them. Leaving a
+ * message unacknowledged is better than acknowledging a refused one.
  */
 function cap(ranges: readonly SeqRange[]): SeqRange[] {
   const kept = [...ranges];

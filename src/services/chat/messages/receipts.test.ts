@@ -100,7 +100,7 @@ test.each([
     }));
     receipts.applyEarlyReceipts('c1', `${dev}:${seq}`);
   };
-  // No receipt has said that the first message arrived.
+  // The receipt that arrived early doesn't cover the first message.
   confirm(1);
   expect(statuses()).toBe('sent sending');
   confirm(2);

@@ -81,7 +81,10 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     });
   }
 
-  /** In normal groups, edits from the user's other devices name only the device. */
+  /**
+   * The identity that has made an edit. In normal groups, edits from the user's other devices name
+   * only the device.
+   */
   const editorDidOf = ({ did, deviceHex, privacy }: Editor): Did | undefined =>
     did ?? (deviceHex && !privacy ? ports.accountDid() : undefined);
 
@@ -136,7 +139,10 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     }
   }
 
-  /** `chat` identifies the conversation even before it is created. */
+  /**
+   * Applies a change, or keeps it until its message arrives. `chat` names the conversation even
+   * before it is created.
+   */
   function receive(
     chat: string,
     conversation: Conversation | undefined,
@@ -177,8 +183,8 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if (!ambiguousPrivacyAnchor(conversation, id)) {
       for (const { change } of waiting) apply(conversation, id, JSON.parse(change));
     }
-    // Changes to messages in the database run one after another, so these ones are done when this
-    // step runs.
+    // Changes to messages in the database run one after another, so the changes above are done when
+    // this step runs.
     void changeStoredInTurn(async () => early.forget(waiting));
   }
 

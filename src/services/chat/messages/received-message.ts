@@ -19,7 +19,10 @@ export interface ReceivedMessagePorts {
   isForeground(): boolean;
 }
 
-/** Whether the message is in memory and decrypted. A placeholder doesn't count. */
+/**
+ * Whether the message is in memory and could be decrypted. The placeholder of one that couldn't
+ * doesn't count.
+ */
 export function hasReadable(state: MessageState, conversationId: string, id: MessageRowId) {
   const message = messageById(conversationById(state, conversationId), id);
   return message !== undefined && !message.undecryptable;
@@ -69,7 +72,8 @@ function withinTime(message: ChatMessage): ChatMessage {
 
 function withMessage(conversation: Conversation, message: ChatMessage): ChatMessage[] {
   if (!messageById(conversation, message.id)) return insertLoaded(conversation, message);
-  // A placeholder stands where it arrived, so the messages are sorted again.
+  // The placeholder stood where the undecrypted message had arrived, which can be another place
+  // than the message's own, so the messages are sorted again.
   return conversation.messages
     .map((entry) => (entry.id === message.id ? message : entry))
     .sort(cmpMessage);

@@ -21,7 +21,8 @@ async function start() {
   const all = Array.from({ length: 2 * PAGE + 5 }, (_, index) =>
     message(id(index + 1), index + 1, { ...rest, sentSeq: index + 1 }),
   );
-  // Another conversation had used the id of the oldest one, so that it got a longer one here.
+  // The oldest message has a longer id on this phone than on others, because another conversation
+  // had already used the short one.
   all[0] = { ...message(`${id(1)}~${'ab'.repeat(32)}`, 1), ...rest, sentSeq: 1 };
   await dao.upsertConversation(db, chat(), 1);
   await Promise.all(all.map((entry) => dao.upsertMessage(db, 'c1', entry)));

@@ -26,7 +26,7 @@ export type MessageSender = (
 ) => Promise<SendConfirmation>;
 
 export interface TextDeliveryPorts {
-  /** Resolves when the message is written, or when writing has failed. */
+  /** Writes the message to the database. Resolves when that is done or has failed. */
   writeMessage(conversationId: string, message: ChatMessage): Promise<void>;
   deleteMessage(conversationId: string, id: MessageRowId): void;
   /** Replaces the row with the former id. At every moment, one of the two rows exists. */
@@ -85,8 +85,8 @@ export function createTextDelivery(
     ) ?? false;
 
   /**
-   * Returns the message's new id. Null if the group has already returned the message, or if it was
-   * deleted.
+   * Gives a sent message its final id, and returns that id. Returns null if the group has already
+   * returned the message, or if it was deleted.
    */
   function confirm(
     { conversation, id }: Pick<Attempt, 'conversation' | 'id'>,

@@ -22,7 +22,10 @@ const others = [message('d:1', now - 3, ANN), message('d:3', now - 1, { fromMe: 
 
 let identities = 0;
 
-/** A group's chat from which one text was set aside. */
+/**
+ * A group's chat without one of its texts: it was set aside, because the group's store seemed to
+ * have refused it.
+ */
 async function setUp(text = lost) {
   const db = await openAccountDb(`did:zq:${String(++identities).padStart(32, '0')}`);
   const group = chat({ groupId: 'walks', did: '', messages: [...others] });

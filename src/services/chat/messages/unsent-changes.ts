@@ -19,8 +19,8 @@ import { storedMessages } from './stored-messages';
 import { reasonOf } from './text-delivery';
 
 /**
- * A late edit or reaction still makes sense after a long outage, but the screen must not show an
- * unsent one for ever.
+ * After this time, an edit or reaction that couldn't be sent is undone. It is long enough for most
+ * outages, but the screen must not show an unsent change for ever.
  */
 const GIVE_UP_MS = 24 * 3_600_000;
 /**
@@ -29,7 +29,10 @@ const GIVE_UP_MS = 24 * 3_600_000;
  * the change is sent at once.
  */
 const LONG_WAIT_MS = 15 * 60_000;
-/** The change can't be sent before its message has a final id. Trying again later wouldn't help. */
+/**
+ * The code of the error for a change whose message has no final id yet. Until it has one, trying
+ * again doesn't help.
+ */
 const NOT_YET = 'ERR_CHANGE_NOT_YET';
 
 interface UnsentChangePorts {
@@ -63,8 +66,8 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
   const runs = createSharedRuns<void>();
 
   /**
-   * To be called before the message itself is changed. If the app ends in between, the screen can't
-   * show a change that is never sent.
+   * Remembers an own edit or reaction that must be sent. Call this before the message itself is
+   * changed: if the app ends in between, the screen can't show a change that is never sent.
    */
   function note({ wasOn = false, ...change }: Change): void {
     const before = waiting.get(keyOf(change));
@@ -153,8 +156,8 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
     isUnsent: (change: Pick<UnsentChange, 'id' | 'emoji'>): boolean => waiting.has(keyOf(change)),
 
     /**
-     * To be called when an own message has got its final id, because its changes can only be sent
-     * with that id.
+     * Names the waiting changes of an own message by its final id, because they can only be sent
+     * with that one. Call this when the message has got the id.
      */
     renameUnsent(formerId: MessageRowId, id: MessageRowId): void {
       for (const { tries, nextAt, ...change } of [...waiting.values()]) {

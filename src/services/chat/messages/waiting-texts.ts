@@ -13,7 +13,7 @@ import { conversationById, messageById } from './in-memory';
 type Clock = Pick<MessageOrder, 'l' | 'c'>;
 
 interface WaitingTextsPorts {
-  /** Resolves when the message is written, or when writing has failed. */
+  /** Writes the message to the database. Resolves when that is done or has failed. */
   writeMessage(conversationId: string, message: ChatMessage): Promise<void>;
 }
 

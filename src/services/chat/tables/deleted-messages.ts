@@ -6,7 +6,10 @@ import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { againIfDiskFull } from './disk-full';
 
-/** Longer than group stores keep messages, which is two weeks. */
+/**
+ * How long deleted messages are remembered. This is longer than group stores keep messages, which
+ * is two weeks.
+ */
 const KEPT_MS = 30 * 24 * 3_600_000;
 
 /**

@@ -50,7 +50,10 @@ interface EarlyRow {
  * identity's database is closed.
  */
 export const keptChanges = {
-  /** If a change of the same message already waits, its `begunAt` and `wasOn` stay. */
+  /**
+   * Stores an own change until it is sent. If a change of the same message already waits, its
+   * `begunAt` and `wasOn` stay.
+   */
   putUnsent: (owner: Did, change: UnsentChange): Promise<void> =>
     run(
       owner,

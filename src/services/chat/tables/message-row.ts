@@ -126,8 +126,8 @@ const sourcesOf = (uris: string[]) => ({
 });
 
 /**
- * A single video keeps its local file so that it can still be played. Pictures are in a cache of
- * their own.
+ * Whether the message is a single video. Such a message keeps its local file, so that it can still
+ * be played. Pictures are in a cache of their own.
  */
 function isSingleVideo(text: string): boolean {
   const frame = isMediaPayload(text) ? parseMedia(text) : null;

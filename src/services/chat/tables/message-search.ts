@@ -5,7 +5,10 @@ import { mediaItemSize } from '@/services/chat/codecs/media-items';
 import { decodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 
-/** The search index consists of sequences of three characters and can't find shorter texts. */
+/**
+ * The length of the shortest text that the search index can find, because the index consists of
+ * sequences of three characters.
+ */
 const MIN_INDEXED = 3;
 
 interface HitRow {

@@ -15,8 +15,8 @@ import { setTextAside } from './set-aside-texts';
 
 const NOT_READY_INTERVAL_MS = 10_000;
 /**
- * If a conversation has more messages in memory, only the newest stay there, because each new
- * message takes time in proportion to their number.
+ * How many messages of a conversation stay in memory at most. Each new message takes time in
+ * proportion to their number.
  */
 const MOST_LOADED = 500;
 const LEFT_LOADED = 100;
@@ -72,8 +72,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
    */
   const rows = new Set<string>();
   /**
-   * The new messages of a merge batch, by conversation. Each conversation's messages are written
-   * together.
+   * The new messages of a merge batch, in which many arrive in a row. The keys are conversations.
+   * Each conversation's messages are written together.
    */
   const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
   /** Conversations with messages that couldn't be written and exist only in memory. */
@@ -279,7 +279,10 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     persistConvNow,
     recountUnread,
     leaveNewest,
-    /** Writes the conversation, but during a merge batch only at its end. */
+    /**
+     * Writes the conversation. During a merge batch, in which many messages arrive in a row, this
+     * happens only at its end.
+     */
     persistConv: (id: string): void => state.persistConversation(id),
 
     /**
@@ -329,7 +332,9 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       return crowdedOut.size === 0;
     },
 
-    /** With `setAside`, the message is kept apart, so that it can return. */
+    /**
+     * Deletes a message from the database. If it is also passed as `setAside`, it can return later.
+     */
     persistDelMsg(name: string, id: MessageRowId, setAside?: ChatMessage): void {
       const db = persistable();
       const { id: conversationId } = conversationById(state, name) ?? { id: name };

@@ -4,7 +4,10 @@ import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { changingColumnsOf, type MessageRow, messageOfRow } from './message-row';
 
-/** Group stores keep messages for two weeks. After that, none can show that it has a text. */
+/**
+ * How long texts that were set aside can return. Group stores keep messages for two weeks, and
+ * afterwards none can show that it has a text.
+ */
 const KEPT_MS = 14 * 24 * 3_600_000;
 
 /**

@@ -1,7 +1,7 @@
 /** The level of silence. It isn't zero, so that the wave stays visible. */
 const FLOOR = 0.12;
 const QUIETEST_DB = -60;
-/** In points. */
+/** The bars in the wave of a voice note, and the space between them, in points. */
 export const WAVE_BAR = { width: 2.5, gap: 2 } as const;
 
 /**

@@ -17,7 +17,10 @@ export function relativeTime(at: number, t: Translator, now = serverTimeNow()): 
   return [day.getFullYear(), day.getMonth() + 1, day.getDate()].join('/');
 }
 
-/** `name` is empty in private groups, where nobody may know who wrote the announcement. */
+/**
+ * The line that tells who wrote an announcement, and when. `name` is empty in private groups, where
+ * nobody may know the author.
+ */
 export function announceByline(name: string, at: number, t: Translator, now?: number): string {
   const when = relativeTime(at, t, now);
   return name ? t('群主 {name} · {when}发布', { name, when }) : t('群主 · {when}发布', { when });

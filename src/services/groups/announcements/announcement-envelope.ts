@@ -38,7 +38,7 @@ type KeyOf = (epoch: number) => Uint8Array | null | undefined;
 export const encodeAnnouncePlain = ({ text, by, at }: Announcement): Uint8Array =>
   utf8ToBytes(JSON.stringify({ t: text, by, at }));
 
-/** Null if the bytes hold no text. */
+/** Reads an announcement that was decrypted. Null if the bytes hold no text. */
 export function decodeAnnouncePlain(bytes: Uint8Array): Announcement | null {
   try {
     const { t: text, by, at } = Object(JSON.parse(utf8Decode(bytes)));
@@ -66,7 +66,9 @@ export function packAnnounceEnc(
   return concatBytes(Uint8Array.of(ver), epoch, nonce, ciphertext);
 }
 
-/** Null if the bytes are no sealed announcement. */
+/**
+ * Takes a sealed announcement apart without decrypting it. Null if the bytes have another format.
+ */
 export function unpackAnnounceEnc(bytes: Uint8Array): Envelope | null {
   const ver = bytes[0];
   if (bytes.length < CIPHERTEXT_START + TAG_LENGTH || (ver !== 1 && ver !== 2)) return null;

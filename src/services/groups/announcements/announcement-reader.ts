@@ -21,8 +21,8 @@ interface AnnouncementReaderPorts {
 export type AnnouncedRecord = Partial<Pick<GroupInfo, 'announcementEnc' | 'metaVersion'>>;
 
 /**
- * Members may send announcement keys before the record that they open. This many are kept besides
- * the one that opened the last record.
+ * How many announcement keys from members are kept besides the one that opened the last record.
+ * Members may send them before the record that they open.
  */
 const MOST_WAITING = 7;
 
@@ -104,8 +104,8 @@ export function createAnnouncementReader({
     },
 
     /**
-     * Keeps an announcement key that a member has sent until a record proves it. Returns false if
-     * the key isn't needed.
+     * Keeps an announcement key that a member has sent, until it is known which key opens the
+     * group's announcement. Returns false if this device doesn't need the key.
      */
     async holdAnnouncementKey(did: Did, groupId: string, given: EpochKey): Promise<boolean> {
       const { envelope, plain } = announcements.getAnnouncement(groupId);

@@ -34,7 +34,10 @@ export function createAnnouncementSeen(store: SecretStore) {
     return persist(key, () => store.set(key, JSON.stringify(record)));
   }
 
-  /** Resolves once a change is stored. */
+  /**
+   * Compares an announcement with what the user has read, so that a new text gets a banner.
+   * Resolves once a change is stored.
+   */
   async function observeAnnouncement(key: string, state: AnnouncementState): Promise<void> {
     const mark = marks.get(key);
     if (mark?.record === undefined) return;
@@ -81,7 +84,8 @@ export function createAnnouncementSeen(store: SecretStore) {
     },
 
     /**
-     * Returns null if another banner is shown by now. Otherwise resolves once the change is stored.
+     * Notes that the user has read the announcement of this banner. Returns null if another banner
+     * is shown by now. Otherwise resolves once the change is stored.
      */
     markSeen(key: string, bannerId: string): Promise<void> | null {
       const mark = marks.get(key);
@@ -95,7 +99,7 @@ export function createAnnouncementSeen(store: SecretStore) {
       return persist(key, () => store.remove(key));
     },
 
-    /** Clears the memory only. The stored records stay. */
+    /** Forgets in memory which announcements were read. The stored records stay. */
     forgetSeen: (): void => marks.clear(),
   };
 }

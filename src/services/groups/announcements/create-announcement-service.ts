@@ -35,7 +35,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     await ports.applyAnnouncement(did, groupId, { announcementEnc, metaVersion });
   }
 
-  /** Null if this device has no key of the group. */
+  /** The newest key of the group that this device has. Null if it has none. */
   async function newestKey(did: Did, groupId: string) {
     const ring = await ports.loadGroupKeyRing(did, groupId);
     const epoch = Math.max(...ring.keys());
@@ -43,7 +43,10 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     return key ? { epoch, key } : null;
   }
 
-  /** Returns whether the store has answered. Never fails. */
+  /**
+   * Reads the group's announcement from its store. Returns whether the store has answered. Never
+   * fails.
+   */
   async function fetchLatest(did: Did, groupId: string, isPrivacy: boolean): Promise<boolean> {
     const group = groupId.slice(0, 8);
     const record = await (isPrivacy ? ports.getPrivacyGroup : ports.getGroup)(groupId).catch(
@@ -79,7 +82,10 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
   }
 
   return {
-    /** Returns the last known state if the store can't be reached. */
+    /**
+     * Asks the group's store for the announcement. Returns the last known state if the store can't
+     * be reached.
+     */
     async refreshAnnouncement(
       did: Did,
       groupId: string,
@@ -112,8 +118,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     },
 
     /**
-     * Call this after the group got a new key, because members who join from then on can't read an
-     * announcement that needs the old one.
+     * Encrypts the announcement again if that is necessary. Call this after the group got a new
+     * key, because members who join from then on can't read an announcement that needs the old one.
      */
     resealAnnouncementIfNeeded: (did: Did, groupId: string, isPrivacy: boolean): Promise<void> =>
       reseal(
@@ -124,8 +130,9 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       ).catch(logFailure('[announce] 重封失败(下次改公告/换代会自愈):')),
 
     /**
-     * Call this before new members get keys. Another device may have sealed the announcement again,
-     * and its first format can't be read without the old group key.
+     * Makes sure that new members can read the announcement. Call this before they get keys,
+     * because another device may have encrypted it in the first format, which needs the old group
+     * key.
      */
     async readyAnnouncement(
       did: Did,

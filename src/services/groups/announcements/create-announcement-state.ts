@@ -58,7 +58,10 @@ export function createAnnouncementState(store: SecretStore) {
       changed();
     },
 
-    /** Null if there is nothing new to read. */
+    /**
+     * The id of the banner for an announcement that the user hasn't read. Null if there is nothing
+     * new to read.
+     */
     getAnnouncementBannerId: (did: Did, groupId: string): string | null =>
       isBound(did) ? seen.bannerIdOf(seenKey(did, groupId)) : null,
 
@@ -87,7 +90,10 @@ export function createAnnouncementState(store: SecretStore) {
       return decodeKeys(text ?? '');
     },
 
-    /** Fails if the stored keys can't be read, because they would be lost. */
+    /**
+     * Changes the stored keys of announcements. Fails if they can't be read, because they would be
+     * overwritten.
+     */
     changeAnnouncementKeys: (
       did: Did,
       groupId: string,

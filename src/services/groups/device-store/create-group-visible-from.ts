@@ -36,7 +36,9 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
     return shown;
   }
 
-  /** Fails if the stored times can't be read, because they would be overwritten. */
+  /**
+   * Adds times to the stored ones. Fails if those can't be read, because they would be overwritten.
+   */
   async function save(markers: Markers): Promise<void> {
     const { owner, times } = markers;
     if (markers.isPartial) {
@@ -77,7 +79,10 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
     isBeforeVisibleFrom: (groupId: string, time: number): boolean =>
       time < (groupVisibleFrom(groupId) ?? Number.NEGATIVE_INFINITY),
 
-    /** Waits for running writes. Otherwise a time that isn't stored yet would be missing. */
+    /**
+     * Reads the stored times of an identity. Waits for running writes, because a time that isn't
+     * stored yet would be missing otherwise.
+     */
     loadGroupVisibleFrom: (did: Did): Promise<void> =>
       inTurn(async () => {
         await load(did);
@@ -93,7 +98,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
      */
     async deviceSince(did: Did): Promise<number> {
       const since = await mark(did, DEVICE, (known) => Math.min(now(), ...known));
-      // If the clock was ahead at the first call, messages up to that time would be hidden.
+      // The stored time may lie in the future, if the clock was ahead at the first call. Messages
+      // up to that time would be hidden.
       return Math.min(since, now());
     },
   };

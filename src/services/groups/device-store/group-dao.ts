@@ -57,10 +57,13 @@ export function createGroupDao({ dbWrite }: GroupDaoPorts) {
         );
       }),
 
-    /** The members stay in the database. A group that was dissolved is remembered as dissolved. */
+    /**
+     * Removes a group from the list. Its members stay in the database. A group that was dissolved
+     * is remembered as dissolved.
+     */
     removeMyGroup: (db: AccountDb, groupId: string, isDissolved = false): Promise<void> =>
       dbWrite(async () => {
-        // A database trigger removes the group from the list.
+        // When this row is inserted, a database trigger removes the group from the list.
         const dissolve = `INSERT OR IGNORE INTO local_group_dissolution
           SELECT group_id FROM my_group_ref WHERE group_id = ?`;
         const remove = 'DELETE FROM my_group_ref WHERE group_id = ?';

@@ -25,7 +25,7 @@ export function createGroupMuteRules(clock: () => number) {
 
     isPermanent: (until: number, now = clock()): boolean => until > 0 && until - now > PERMANENT_MS,
 
-    /** A duration of 0 means for ever. */
+    /** Returns when a mute of this duration ends. A duration of 0 means for ever. */
     untilFromDuration: (ms: number, now = clock()): number =>
       ms <= 0 ? PERMANENT_UNTIL : now + ms,
 

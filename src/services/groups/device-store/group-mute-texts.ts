@@ -4,7 +4,8 @@ import { daysBetween } from '@/lib/create-time-formatters';
 import { formatBubbleTime } from '@/lib/time-format';
 import { canSpeak, isMuteActive, isPermanent, type Mutes } from './group-mute-rules';
 
-// Texts that contain no time are returned untranslated, and translated where they are shown.
+// The functions in this file write the texts about mutes. Texts that contain no time are returned
+// untranslated, and translated where they are shown.
 
 const DAY_MS = 86_400_000;
 

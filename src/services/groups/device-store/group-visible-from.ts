@@ -8,7 +8,7 @@ export const {
   isBeforeVisibleFrom,
   deviceSince,
 } = createGroupVisibleFrom({
-  // Wrapped in a function, because an import cycle may load that module later.
+  // `kvGet` is looked up only when it is called, because its module is part of an import cycle.
   kvGet: (key) => kvGet(key),
   kvSet: (key, value) => kvSet(key, value),
 });

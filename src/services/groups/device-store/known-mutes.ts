@@ -9,11 +9,14 @@ import { isPermanent } from './group-mute-rules';
 // Remembers since when this device has known that a member is muted. With it, a message that a
 // muted member has sent anyway can be recognised.
 
-/** A sender's clock may be ahead. What they wrote before the mute must not be hidden. */
+/**
+ * A message counts as sent during a mute only if it is at least this much later than the mute. Its
+ * sender's clock may be ahead, and what was written before must not be hidden.
+ */
 const MARGIN_MS = 10_000;
 /**
- * A mute without an end may have been lifted and set again without this device noticing. So it only
- * counts for messages that are no older than this.
+ * A mute without an end only applies to messages that are no older than this. It may have been
+ * lifted and set again without this device noticing.
  */
 const NEW_MS = 60_000;
 /** The key for a mute of the whole group, which the store reports apart from those of members. */

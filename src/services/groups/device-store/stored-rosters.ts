@@ -5,7 +5,10 @@ import type { GroupDao } from './group-dao';
 
 export type Members = readonly GroupMember[];
 
-/** Remembers which lists of members are stored. The lists are recognised by object identity. */
+/**
+ * Remembers which lists of members are in the database, so that an unchanged list isn't written
+ * again. The lists are compared by object identity.
+ */
 export function createStoredRosters({
   replaceGroupMembers,
 }: Pick<GroupDao, 'replaceGroupMembers'>) {

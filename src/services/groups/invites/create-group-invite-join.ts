@@ -101,7 +101,10 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
     return 'preview';
   }
 
-  /** Fails if a normal group can't be looked up. */
+  /**
+   * Finds out what the user has to do to join the group, and shows its preview if it has one. Fails
+   * if a normal group can't be looked up.
+   */
   async function prepareGroupInvite(
     invitation: GroupInvitation,
     options: PrepareOptions = {},
@@ -154,7 +157,10 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
       return !invite || !isOpenTo(await ports.getPrivacyGroup(invitation.gid), invite.ver);
     },
 
-    /** Returns the group's conversation. Fails only if joining itself fails. */
+    /**
+     * Joins the group and returns its conversation. Fails only if joining itself fails, and not if
+     * a later step does.
+     */
     completeGroupInviteJoin: (request: GroupJoinRequest): Promise<string> =>
       request.link ? joinPrivate(request, request.link) : joinNormal(request),
   };

@@ -202,7 +202,10 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
       return request.isPrivate ? loadPrivate(request, signal) : loadNormal(request, signal);
     },
 
-    /** Fails if `expected` isn't the current version. The new invite doesn't expire. */
+    /**
+     * Replaces the group's invite by a new version, which doesn't expire. Fails if `expected` isn't
+     * the current version.
+     */
     async regenerateGroupInvite(
       request: GroupInviteRequest,
       expected: number,

@@ -89,7 +89,10 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
     return issued === undefined ? state : { ...state, originalExpiry: issued };
   }
 
-  /** Returns the invite that the store has now, which may be a newer version. */
+  /**
+   * Asks the store for the group's invite and its expiry. The result may be a newer version than
+   * `target`.
+   */
   async function refreshGroupInviteExpiry(target: InviteExpiryTarget): Promise<InviteExpiryState> {
     const { selfDid, groupId, isPrivate } = target;
     await checkIdentity(selfDid);
@@ -127,7 +130,10 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
     return saved;
   }
 
-  /** After a failed write, the store may or may not have the new expiry, so it is read again. */
+  /**
+   * Reads the expiry from the store after a failed write, because the store may or may not have the
+   * new one.
+   */
   async function reconcile({ selfDid, groupId, ver, ...rest }: InviteExpiryTarget, error: unknown) {
     const { code, status } = Object(error);
     const details = { groupId, ver, code, status, message: messageOf(error) };

@@ -55,7 +55,10 @@ export function createGroupKeyring(store: SecretStore) {
     rings.set(key, Promise.resolve(ring));
   }
 
-  /** Fails if the stored keys can't be read, because they would be overwritten. */
+  /**
+   * Changes the stored keys of a group. Fails if they can't be read, because they would be
+   * overwritten.
+   */
   const change = (
     did: Did,
     groupId: string,
@@ -68,7 +71,10 @@ export function createGroupKeyring(store: SecretStore) {
       return changed;
     });
 
-  /** Empty if the stored keys can't be read. */
+  /**
+   * Loads the keys of a group that this device has. The result is empty if the stored keys can't be
+   * read.
+   */
   async function loadGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing> {
     const ring = await read(did, groupId).catch(logFailure('[group-keyring] load 失败:'));
     return ring ?? emptyKeyRing();
@@ -89,7 +95,7 @@ export function createGroupKeyring(store: SecretStore) {
       }, held),
     );
 
-  /** Ordered by epoch, the oldest first. */
+  /** The keys of a group that this device has, ordered by epoch, the oldest first. */
   async function heldGroupKeys(did: Did, groupId: string): Promise<EpochKey[]> {
     const ring = await loadGroupKeyRing(did, groupId);
     return Array.from(ring, ([epoch, key]) => ({ epoch, key })).sort((a, b) => a.epoch - b.epoch);

@@ -27,7 +27,7 @@ async function read(key: string): Promise<readonly number[]> {
   return epochs;
 }
 
-/** Never fails. */
+/** Notes whether the key of an epoch may be false. Never fails. */
 async function setDoubt(entry: string, epoch: number, isInDoubt: boolean): Promise<void> {
   const former = await read(entry);
   if (former.includes(epoch) === isInDoubt) return;

@@ -10,7 +10,10 @@ interface Distribution {
   allowed?: readonly Did[];
 }
 
-/** Stores the group key of a frame. An announcement key in the frame is left to the caller. */
+/**
+ * Stores the group key that a member's message contains. An announcement key in the same message is
+ * left to the caller.
+ */
 export async function ingestKeyDist(
   putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) => Promise<unknown>,
   { self, sender, owner, allowed = [] }: Distribution,

@@ -46,7 +46,10 @@ export function decodeKeyDistFrame(frame: Uint8Array): KeyDistFrame {
   };
 }
 
-/** The group's id in 16 bytes. If only one epoch's key is wanted, the epoch follows in 8 bytes. */
+/**
+ * The request for a group's keys: the group's id in 16 bytes. If only one epoch's key is wanted,
+ * the epoch follows in 8 bytes.
+ */
 export const encodeKeyReqFrame = (groupId: string, epoch?: number): Uint8Array =>
   concatBytes(hexToBytes(groupId), epoch === undefined ? new Uint8Array() : u64BE(epoch));
 

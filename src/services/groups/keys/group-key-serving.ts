@@ -26,7 +26,7 @@ interface Request {
   kind: GroupKind;
   groupId: string;
   held: readonly EpochKey[];
-  /** `sameAccount`: the request comes from another device of this identity. */
+  /** `sameAccount` tells whether the request comes from another device of this identity. */
   requester: ServedMember & { sameAccount: boolean };
   isJoinEpoch: JoinEpochTest;
   /** The only epoch whose key is wanted. All keys if missing. */
@@ -91,7 +91,10 @@ export function planServe(request: Request): Plan {
   return give([...readable, ...derived.filter(({ epoch }) => epoch >= first)], derived);
 }
 
-/** Never fails: a member who gets no key asks again. */
+/**
+ * Sends a member the group keys that they have asked for. Never fails, because a member who gets no
+ * key asks again.
+ */
 export async function serveGroupKey(
   ports: ServingPorts,
   request: {

@@ -12,7 +12,10 @@ import { currentGroupKey, putGroupKey } from './group-keyring';
 //
 // Until the new key is drawn, this device seals no messages for the group.
 
-/** Far more members than could join and be removed while this device was away. */
+/**
+ * How far the store's epoch may be ahead of this device's keys. This is far more than the number of
+ * members who could join and be removed while the device was away.
+ */
 const MOST_EPOCHS_AHEAD = 10_000;
 
 const UNDRAWN = 'undrawn';

@@ -6,16 +6,17 @@ import { kvGet, kvSet } from '@/state/persist';
 import { chainPosition } from './group-key-chain';
 import { sealingGroupKey } from './owed-rotation';
 
-// Names those who were removed from a normal group before this device got its newest key, so that
-// they don't have that key. Somebody who joins, leaves and joins again leaves an epoch without a
-// key, like a removal. If an earlier removal counted then, the group would stay silent until its
-// owner is back.
+// Names the members who were removed from a normal group before this device got its newest key.
+// They don't have that key, so it needn't be replaced because of them. Otherwise the group would
+// stay silent until its owner is back.
 
 type Stay = Pick<GroupMember, 'memberRef' | 'joinedEpoch' | 'status'>;
 
 const keyOf = (did: Did, groupId: string): string => `group-removals.${didHex(did)}.${groupId}`;
 
-/** The same person can be removed twice. */
+/**
+ * Names a membership rather than a person, because the same person can join and be removed twice.
+ */
 const nameOf = ({ memberRef, joinedEpoch }: Stay): string => `${bodyOf(memberRef)}:${joinedEpoch}`;
 
 async function read(did: Did, groupId: string): Promise<string[]> {
@@ -34,7 +35,8 @@ export async function notePastRemovals(
 ): Promise<void> {
   const note = async () => {
     const held = await sealingGroupKey(did, groupId);
-    // Every group has an owner, so this device doesn't know the members yet.
+    // Every group has at least its owner, so an empty list means that the members aren't loaded
+    // yet.
     if (!held || members.length === 0) return;
     if (chainPosition('normal', held.keyEpoch) < highestEpoch(groupId)) return;
     const removed = members.filter(({ status }) => status === 'removed').map(nameOf);

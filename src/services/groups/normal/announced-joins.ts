@@ -30,7 +30,10 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
     return last;
   }
 
-  /** If the storage fails, the entries are still kept until the app ends. */
+  /**
+   * Notes that these members were announced. If the storage fails, the notes are still kept until
+   * the app ends.
+   */
   async function add({ key, entries }: Joins, added: readonly string[]): Promise<void> {
     for (const entry of added) entries.add(entry);
     await kvSet(key, [...entries]).catch(logFailure('[group-join] 已播报名单保存失败:'));
@@ -40,7 +43,10 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
     hasAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => (await joinsOf(did)).entries.has(entryOf(groupId, member))),
 
-    /** Returns false if another call has marked the member, and so makes the announcement. */
+    /**
+     * Marks a member as announced. Returns false if another call has already done that, and so
+     * makes the announcement.
+     */
     markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => {
         const joins = await joinsOf(did);
@@ -71,7 +77,7 @@ const entryOf = (groupId: string, member: Did): string => `${groupId}|${bodyOf(m
 
 export const { hasAnnouncedJoin, markAnnouncedJoin, forgetAnnouncedJoin, baselineAnnouncedJoins } =
   createAnnouncedJoinState({
-    // Wrapped in a function, because an import cycle may load that module later.
+    // `kvGet` is looked up only when it is called, because its module is part of an import cycle.
     kvGet: (key) => kvGet(key),
     kvSet: (key, value) => kvSet(key, value),
   });

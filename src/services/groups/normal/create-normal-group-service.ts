@@ -141,9 +141,9 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
     },
 
     /**
-     * Another device of the identity has left the group. The identity may have joined again since,
-     * so the store is asked. If the store can't be reached, this fails, and the notice will be
-     * delivered again.
+     * Removes a group that another device of the identity has left. The identity may have joined
+     * again since, so the store is asked. If the store can't be reached, this fails, and the notice
+     * will be delivered again.
      */
     async applyGroupLeave(did: Did, groupId: string): Promise<void> {
       const { gen } = authSnapshot();
@@ -164,7 +164,10 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
         },
       ),
 
-    /** Fields that the patch lacks stay. This device shows the change after the next refresh. */
+    /**
+     * Changes the group's name, picture or texts. Fields that the patch lacks stay. This device
+     * shows the change after the next refresh.
+     */
     updateGroupMeta: (groupId: string, patch: GroupMetaPatch): Promise<void> =>
       changes(groupId, async () => {
         const group = await getGroup(groupId, { foreground: true });

@@ -40,7 +40,10 @@ export function createGroupInviteState() {
   };
 }
 
-/** 0 for never. A private group's link names the expiry until the owner changes it. */
+/**
+ * When an invite expires, 0 for never. The link of a private group names the time that applies
+ * until the owner changes it.
+ */
 export const effectiveInviteExpiry = ({
   found,
   expiry,

@@ -25,7 +25,7 @@ import {
   type GroupBundle,
 } from '@/services/wire/relay-codec';
 
-/** The store's member list is fetched again for the same epoch only after this time. */
+/** For this time after a request, the store isn't asked again for the members at the same epoch. */
 const ROSTER_HOLDS_MS = 60_000;
 
 export type OpenedGroupMessage =
@@ -77,7 +77,10 @@ export function createGroupMessageSealing() {
   }
 
   return {
-    /** `head` contains the message's number. */
+    /**
+     * Seals a message with the group's newest key, and signs it. `head` contains the message's
+     * number.
+     */
     async sealGroupOutgoing(
       signer: GroupSigner,
       groupId: string,
@@ -91,7 +94,7 @@ export function createGroupMessageSealing() {
       return { keyEpoch, content: encodeGroupBundle(bundle) };
     },
 
-    /** Fails if the message can't come from this sender. */
+    /** Opens a message that a member has sealed. Fails if it can't come from this sender. */
     async openGroupIncoming(
       selfDid: Did,
       groupId: string,

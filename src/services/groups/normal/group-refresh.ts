@@ -76,7 +76,10 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     groups.removeMyGroup(groupId);
   }
 
-  /** The identity's other devices find the group by this entry. Old groups may lack it. */
+  /**
+   * Adds the group to the identity's list, by which its other devices find the group. Old groups
+   * may be missing there.
+   */
   function addToIndex(groupId: string, did: Did, { role }: GroupMembership): void {
     const entry = `${bodyOf(did)}:${groupId}`;
     if (indexed.has(entry)) return;
@@ -190,7 +193,10 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
 const UNKNOWN: MembershipVerdict = { verdict: 'unknown' };
 const GONE: MembershipVerdict = { verdict: 'gone' };
 
-/** Undefined if the store can't be reached. */
+/**
+ * Asks the store whether the identity is a member of the group. Undefined if the store can't be
+ * reached.
+ */
 async function askStatus(groupId: string, did: Did): Promise<MemberStatus | undefined> {
   const answer = await checkGroupMember(groupId, did).catch(
     logFailure('[group-exit] Member status unavailable:'),

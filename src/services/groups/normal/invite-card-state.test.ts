@@ -17,7 +17,8 @@ test('cards stay as they were left, each identity for itself', async () => {
     ...[cards.markInviteCardUsed(ANN, 'm1'), cards.markInviteCardUsed(ANN, 'm2')],
     ...[cards.markInviteCardRevoked(ANN, 'm3'), cards.markInviteCardRevoked(BEN, 'm4')],
   ]);
-  // A used card, or one whose application waits for the owner, can't become revoked.
+  // An invitation that was used, or whose application waits for the owner, can't be marked as
+  // revoked.
   await cards.submitInviteApplication(ANN, 'G', 'm5', async () => {});
   await Promise.all(['m1', 'm5'].map((card) => cards.markInviteCardRevoked(ANN, card)));
 

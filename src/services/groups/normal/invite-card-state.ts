@@ -7,7 +7,10 @@ import { createSnapshot } from '@/lib/snapshot';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { InviteCardStatuses } from '@/services/groups/requests/group-types';
 
-/** Applicants don't hear of a refusal. After this time they can apply again. */
+/**
+ * After this time without an answer, a user can apply again, because applicants don't hear of a
+ * refusal.
+ */
 const WAIT_MS = 24 * 3_600_000;
 
 interface InviteCardPorts {
@@ -76,7 +79,10 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
   const hasPendingInviteApplication = async (did: Did, groupId: string): Promise<boolean> =>
     statusOf(await cardsOf(did), slotOf(groupId)) === 'pending';
 
-  /** Also true for unanswered applications that are old enough to be repeated. */
+  /**
+   * Whether the identity has applied to join the group. Also true if the application is unanswered
+   * and old enough to be repeated.
+   */
   const hasAppliedToGroup = async (did: Did, groupId: string): Promise<boolean> =>
     (await cardsOf(did)).statuses[slotOf(groupId)] === 'pending';
 
@@ -103,7 +109,10 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
   return {
     subscribe: loaded.subscribe,
 
-    /** Until this has resolved, all cards seem unused. */
+    /**
+     * Loads how the identity has used the invitations in its chats. Until this has resolved, all of
+     * them seem unused.
+     */
     hydrateInviteCardUsed: (did: Did): Promise<void> =>
       inTurn(async () => {
         loaded.set(NOBODYS);
@@ -119,7 +128,10 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
         cards.used.has(card) ? cards : { ...cards, used: new Set([...cards.used, card]) },
       ),
 
-    /** Does nothing if the card was used or its application is pending. */
+    /**
+     * Notes that an invitation can't be used any more. Does nothing if it was used or its
+     * application is pending.
+     */
     markInviteCardRevoked: (did: Did, card: MessageRowId): Promise<void> =>
       change(did, (cards) => {
         const isSettled = cards.used.has(card) || statusOf(cards, card) === 'pending';

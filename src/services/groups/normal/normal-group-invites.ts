@@ -46,7 +46,7 @@ export interface NormalGroupInvitesPorts {
   };
 }
 
-/** Invites, and applications to join a group. */
+/** Manages the invites of normal groups, and the applications to join them. */
 export function createNormalGroupInvites({
   authSnapshot,
   groups,
@@ -60,7 +60,7 @@ export function createNormalGroupInvites({
     return group;
   }
 
-  /** The new version of the invite doesn't expire. */
+  /** Begins a new version of the invite, which doesn't expire. */
   async function issueInvite(groupId: string, ver: number, owner: Did): Promise<number> {
     await putInviteToken(groupId, ver, 0, owner);
     const state = { ver, found: true, expiry: 0, revision: '0' };
@@ -98,7 +98,10 @@ export function createNormalGroupInvites({
       return issueInvite(groupId, expected + 1, selfDid);
     },
 
-    /** `ownerDid` is empty if the group can't be read after joining. */
+    /**
+     * Joins a group by its invite. In the result, `ownerDid` is empty if the group can't be read
+     * afterwards.
+     */
     async joinGroupByInvite(
       groupId: string,
       ver: number,

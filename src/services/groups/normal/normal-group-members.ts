@@ -100,7 +100,10 @@ export function createNormalGroupMembers({
       return announce(groupId, t('{who} 加入了群组', { who: nameForOthers(did) }));
     },
 
-    /** Returns the epoch for which the caller has to make a new key. */
+    /**
+     * Removes a member. Returns the epoch for which the caller has to make a new key, which the
+     * removed member doesn't get.
+     */
     async removeGroupMember(groupId: string, did: Did): Promise<number> {
       const memberRef = normalizeDid(did);
       const label = nameForOthers(memberRef);
@@ -115,7 +118,7 @@ export function createNormalGroupMembers({
       return updatedEpoch;
     },
 
-    /** An `until` of 0 ends the mute. */
+    /** Mutes everybody but the owner until a given time. An `until` of 0 ends the mute. */
     async setGroupMuteAll(groupId: string, until: number): Promise<void> {
       await step(setGroupMute(groupId, null, until));
       groups.setMuteAllUntil(groupId, until);

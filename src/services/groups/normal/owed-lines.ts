@@ -25,7 +25,7 @@ async function read(key: string): Promise<OwedLine[]> {
 const isSame = (a: OwedLine, b: OwedLine): boolean =>
   a.text === b.text && a.order?.seq === b.order?.seq;
 
-/** Never fails. */
+/** Changes the stored lines that a group still has to get. Never fails. */
 const change = (
   did: Did,
   groupId: string,

@@ -59,7 +59,10 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     privacyLeaves,
     getGk,
 
-    /** A failure is only logged: the sealed copy at the identity's store can replace the keys. */
+    /**
+     * Stores the identity's keys in a group. A failure is only logged, because the sealed copy at
+     * the identity's store can replace the keys.
+     */
     async putGk(did: Did, groupId: string, { sign, box }: GroupIdentity): Promise<void> {
       const stored: StoredIdentity = {
         signSk: bytesToHex(sign.secretKey),
@@ -73,7 +76,10 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
         .catch(logFailureOf('put'));
     },
 
-    /** Unlike `getGk`, this tells missing keys from keys that can't be read. */
+    /**
+     * Tells whether this device has the identity's keys in a group. Unlike `getGk`, it
+     * distinguishes missing keys from keys that can't be read.
+     */
     async readGkState(did: Did, groupId: string): Promise<'absent' | 'present' | 'error'> {
       try {
         const text = await store.get(identityKey(did, groupId));
@@ -127,7 +133,9 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
 
     subscribePrivacySignPub: signPubs.subscribe,
 
-    /** Null until the keys were read. */
+    /**
+     * The key by which the group knows this identity, in hex. Null until the stored keys were read.
+     */
     getMySignPubHex: (did: Did, groupId: string): string | null =>
       signPubs.get().get(identityKey(did, groupId)) ?? null,
 

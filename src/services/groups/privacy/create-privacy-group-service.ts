@@ -161,7 +161,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     ...restore,
     amIStillMember,
 
-    /** To continue a failed attempt, pass its group id. */
+    /** Creates a private group. To continue a failed attempt, pass its group id. */
     async createPrivacyGroup(
       did: Did,
       name: string,
@@ -204,7 +204,10 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
       return joins.run(`${bodyOf(did)}:${invite.gid}`, () => join(did, invite));
     },
 
-    /** Fields that the patch doesn't have stay as they are. Only the owner can do this. */
+    /**
+     * Changes the group's name, picture or texts, which only the owner can do. Fields that the
+     * patch doesn't have stay as they are.
+     */
     async updatePrivacyGroupMeta(did: Did, groupId: string, patch: MetaPatch): Promise<void> {
       const owner = await getGk(did, groupId);
       if (!owner) throw new Error('无本群匿名密钥(gk),无法改群元数据');

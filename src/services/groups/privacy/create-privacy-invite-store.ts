@@ -39,7 +39,10 @@ export function createPrivacyInviteLinks(store: SecretStore) {
   return {
     capturePrivacyInviteLinkWrite,
 
-    /** Null if no link is saved, or one of another version. */
+    /**
+     * Reads the invite link that the owner has given out. Null if none is saved, or only one of
+     * another version.
+     */
     async readPrivacyInviteLink(
       did: Did,
       groupId: string,

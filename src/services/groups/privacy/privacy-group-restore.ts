@@ -112,7 +112,7 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
 export const roleIn = ({ gk, ownerAnon }: PrivacyStay): GroupRole =>
   toHex(gk.sign.publicKey) === ownerAnon ? 'owner' : 'member';
 
-/** Null if the entry has no keys. */
+/** Decrypts the identity's keys in an entry of the list of groups. Null if the entry has none. */
 function openEntry(
   dataKey: Uint8Array,
   { groupId, myGkEnc }: PrivacyIndexEntry,

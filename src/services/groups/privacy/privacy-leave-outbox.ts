@@ -53,7 +53,10 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
         knownEmpty.delete(didHex(did));
       }),
 
-    /** Stops at the first notice that can't be sent. That one and the later ones stay. */
+    /**
+     * Sends the pending notices of an identity. If one can't be sent, it and the later ones stay
+     * for the next call.
+     */
     flush: (did: Did, send: SendLeave): Promise<void> =>
       flushes.run(didHex(did), async () => {
         for (const notice of await inTurn(() => pendingOf(did))) {

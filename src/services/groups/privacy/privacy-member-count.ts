@@ -55,12 +55,13 @@ export function createPrivacyRoster(ports: PrivacyRosterPorts) {
       return () => void listeners.delete(listener);
     },
 
-    /** Returns 0 until the stored number was read. */
+    /** The known number of members, for screens. It is 0 until the stored number was read. */
     snapshot: (did: Did, groupId: string): number => counts.get(keyOf(did, groupId)) ?? 0,
 
     /**
-     * Never fails: the last known number stays. The store can send only the whole member list, so
-     * screens with many groups pass a `maxAgeMs` and show older numbers.
+     * Asks the store for the number of members. Never fails, because the last known number stays.
+     * The store can send only the whole member list, so screens with many groups pass a `maxAgeMs`
+     * and show older numbers.
      */
     async refreshPrivacyMemberCount(did: Did, groupId: string, maxAgeMs = 0): Promise<void> {
       const key = keyOf(did, groupId);

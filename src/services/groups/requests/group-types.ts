@@ -147,13 +147,16 @@ export interface InviteExpiryState {
   found: boolean;
   /** When the invite expires. 0 for never. */
   expiry: number;
-  /** A number of up to 64 bits, as text. */
+  /** Changes with the expiry. It is a number of up to 64 bits, as text. */
   revision: string;
   /** The expiry that the link of a private group names. */
   originalExpiry?: number;
 }
 
-/** The keys are ids of cards, or those under which applications to groups are kept. */
+/**
+ * How the user has used invitations. Each key is the id of a card that invites to a group, or names
+ * a group that the user has applied to join.
+ */
 export type InviteCardStatuses = Readonly<Record<string, 'pending' | 'revoked'>>;
 
 /** Tells the identity's other devices that it has left a private group. */

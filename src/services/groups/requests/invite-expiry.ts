@@ -33,7 +33,10 @@ function updateForm(tag: string) {
   };
 }
 
-/** `operation` names the request in error messages. */
+/**
+ * Checks the expiry of an invite in a store's answer. `operation` names the request in error
+ * messages.
+ */
 export function parseInviteExpiryState(state: unknown, operation: string): InviteExpiryState {
   try {
     return read(state);
@@ -58,14 +61,14 @@ function read(state: unknown): InviteExpiryState {
   };
 }
 
-/** Returns the number without leading zeros. */
+/** Checks the revision in a store's answer, and returns it without leading zeros. */
 export function inviteExpiryRevision(value: unknown): string {
   const revision = decimal(value);
   if (revision === null || revision > MAX_REVISION) throw failure('revision');
   return `${revision}`;
 }
 
-/** `label` names the value in error messages. */
+/** Checks a time in a store's answer. `label` names it in error messages. */
 export function inviteExpiryMillis(value: unknown, label: string): number {
   const millis = decimal(value);
   if (millis === null || millis > Number.MAX_SAFE_INTEGER) throw failure(label);

@@ -51,7 +51,10 @@ interface MyGroupDeletion {
   expectRev: string;
 }
 
-/** Returns false if the entry has changed meanwhile or doesn't exist any more. */
+/**
+ * Removes a group from the identity's list. Returns false if the entry has changed meanwhile or
+ * doesn't exist any more.
+ */
 export async function deleteMyGroupRef({
   ownerDid,
   groupId,

@@ -19,7 +19,10 @@ interface WireEntry {
   rev?: string;
 }
 
-/** If the sealed keys are missing, the identity's other devices can't open the group. */
+/**
+ * Saves a private group in the identity's list. Without the sealed keys, the identity's other
+ * devices can't open the group.
+ */
 export async function upsertMyPrivacyGroupRef({
   groupId,
   gk: { sign, box },

@@ -21,7 +21,7 @@ interface NewGroup {
   avatarUrl?: string | undefined;
 }
 
-/** The new group has an invite of version 1 that doesn't expire. */
+/** Creates a private group at its store, with an invite of version 1 that doesn't expire. */
 export async function createPrivacyGroup({
   groupId,
   ownerGk,

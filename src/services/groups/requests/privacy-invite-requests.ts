@@ -56,7 +56,10 @@ export async function rotatePrivacyInvite(
   return { newVer };
 }
 
-/** Includes the expiry that the invite link names, if the store can prove it. */
+/**
+ * Asks the group's store when the invite expires. The result also has the expiry that the invite
+ * link names, if the store can prove it.
+ */
 export async function getPrivacyInviteExpiry(
   groupId: string,
   owner: GroupIdentity,

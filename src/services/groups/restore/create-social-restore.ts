@@ -115,7 +115,10 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     return new Set(entries.map(({ groupId }) => groupId));
   }
 
-  /** A failure is retried. Otherwise contacts would look like strangers until the next start. */
+  /**
+   * Loads the contacts from the store. A failure is retried, because contacts would look like
+   * strangers until the next start.
+   */
   async function restoreContacts(
     { did, isCurrent }: RestoreTask,
     blocked?: Promise<readonly Did[]>,
@@ -169,7 +172,9 @@ export function createSocialRestore(ports: SocialRestorePorts) {
   return {
     syncGroupsFromIndex,
 
-    /** If one part fails, the others still run. */
+    /**
+     * Restores all data of the identity from its store. If one part fails, the others still run.
+     */
     async restoreSocialFromStore(
       did: Did,
       { isCurrentAccount: isCurrent, blockedSnapshot }: RestoreOptions,

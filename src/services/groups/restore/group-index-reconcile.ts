@@ -22,7 +22,7 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 /** How many groups are looked up at the same time. */
 export const GROUPS_AT_ONCE = 3;
-/** The most passes for which a failed entry is left out before the next attempt. */
+/** For how many passes at most a failed entry is left out before it is tried again. */
 const MOST_SKIPS = 29;
 /**
  * How long a group's store must report that the membership is over before the entry is deleted. The

@@ -4,7 +4,10 @@ import {
 } from '@/services/groups/normal/normal-group-service';
 import { createNormalGroupTransport } from './normal-group-transport';
 
-/** For normal groups. Private groups use the functions of `privacy-group-transport`. */
+/**
+ * The functions that send and read messages of normal groups. Private groups use those of
+ * `privacy-group-transport`.
+ */
 export const {
   publishGroupMessage,
   publishGroupReaction,

@@ -37,7 +37,7 @@ export type HeadRemarks = Pick<
   'messageType' | 'anchorMsgId' | 'anchorHlc' | 'mentionAll' | 'ackMarks' | 'ackDevice'
 >;
 
-/** `sender` is empty in private groups. */
+/** Builds a message for a group, still without its content. `sender` is empty in private groups. */
 export function outgoingHead(
   groupId: string,
   { sender, deviceId }: { sender: Uint8Array; deviceId: Uint8Array },

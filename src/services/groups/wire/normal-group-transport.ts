@@ -30,14 +30,17 @@ import {
 } from './group-wire-message';
 
 interface NormalGroupTransportPorts {
-  /** Fails without a group key. `head` contains the message's number. */
+  /**
+   * Seals a message with the group's newest key. Fails if this device has none. `head` contains the
+   * message's number.
+   */
   sealGroupOutgoing(
     signer: GroupSigner,
     groupId: string,
     head: GroupHead,
     body: string | Uint8Array,
   ): Promise<{ keyEpoch: number; content: Uint8Array }>;
-  /** Fails if the message can't come from this sender. */
+  /** Opens a message of the group. Fails if it can't come from this sender. */
   openGroupIncoming(
     self: Did,
     groupId: string,
@@ -70,9 +73,15 @@ export interface NormalGroupReceipt {
   marks: ReceiptMark[];
 }
 
-/** For groups whose members know each other by DID. The sending device signs each message. */
+/**
+ * Sends and reads messages of groups whose members know each other by DID. The sending device signs
+ * each message.
+ */
 export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
-  /** Returns the epoch of the key that the message was sealed with. */
+  /**
+   * Seals a message and sends it to the group. Returns the epoch of the key that it was sealed
+   * with.
+   */
   async function publish(
     sending: NormalGroupSending,
     body: string | Uint8Array,
@@ -116,7 +125,10 @@ export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
       return publish(sending, body, { messageType });
     },
 
-    /** Fails if the sender's key can't be fetched. The message then has to be delivered again. */
+    /**
+     * Reads a message that came from the relay. Fails if the sender's key can't be fetched, and the
+     * message then has to be delivered again.
+     */
     async parseGroupMessage(
       message: Message,
       self: DidHex,
@@ -165,7 +177,10 @@ export async function publishGroupReadReceipt(
   await publishToGroup(transport, head, encodeGroupBundle(bundle));
 }
 
-/** Null if the sender didn't sign the receipt. Fails if the sender's key can't be fetched. */
+/**
+ * Reads a receipt and checks its signature. Null if the sender didn't sign it. Fails if the
+ * sender's key can't be fetched.
+ */
 export async function parseGroupReceipt(
   message: Message,
   accountKeyOf: AccountKeyOf,
@@ -207,7 +222,10 @@ const senderOf = ({ sender, messageId }: Message): GroupSender => ({
   seq: messageId?.senderSeq ?? 0,
 });
 
-/** Null if the message can't come from a member. This check needs no network. */
+/**
+ * Reads the sealed content of a message, without opening it. Null if it can't come from a member.
+ * This check needs no network.
+ */
 function readBundle(message: Message): GroupBundle | null {
   const { messageContent, sender, receiver, messageId } = message;
   if (!messageContent.length || !messageId?.groupId?.length) return null;

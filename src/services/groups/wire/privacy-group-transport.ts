@@ -90,7 +90,10 @@ export const publishPrivacyGroupEdit = (
 export const publishPrivacyKeyReq = (sending: PrivacyGroupSending): Promise<void> =>
   publish(sending, {}, (nonce) => ({ keyEpoch: 0, nonce, ciphertext: new Uint8Array() }));
 
-/** `deviceTag` tells the push service which device has read the messages, and nothing else. */
+/**
+ * Tells the members which of their messages were read. `deviceTag` tells the push service which
+ * device has read them, and nothing else.
+ */
 export const publishPrivacyReadReceipt = (
   sending: PrivacyGroupSending,
   marks: readonly PrivacyReadMark[],

@@ -20,7 +20,10 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** `own` is the store responsible for the index. Returns what was written, by host. */
+/**
+ * Imitates the stores. `own` is responsible for the hint, `down` can't be reached, and `kept` has
+ * the hints that stores already have. Returns the hints that are written, by host.
+ */
 function play({ own = 'own.example', down = '', kept = {} as Record<string, object> } = {}) {
   const written: [string, object][] = [];
   vi.stubGlobal('fetch', async (url: string, { body }: { body: string }) => {

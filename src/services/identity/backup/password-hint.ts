@@ -14,7 +14,10 @@ interface WireHint {
   enabled?: boolean;
 }
 
-/** `index` is the name of the backup, in base64. */
+/**
+ * Stores the encrypted hint for a two-step password. `index` is the name of the backup that has the
+ * password, in base64.
+ */
 export async function putPasswordHint(
   index: string,
   { hintEnc, enabled }: PasswordHintRecord,

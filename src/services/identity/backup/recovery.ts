@@ -73,7 +73,10 @@ type RecoveryPorts = GatePorts &
 
 /** Restores identities with their credential and, if one is set, the two-step password. */
 export function createRecovery(ports: RecoveryPorts) {
-  /** Kept from the last sign-in, because it can be used for reading again. */
+  /**
+   * The proof of the last sign-in, if its credential had no identity. The registration that follows
+   * reads the backup with it, so that the user needn't sign again.
+   */
   let proofWithoutIdentity: { index: string; gate: OpenGate } | undefined;
   /** The identity that this phone was creating when the creation failed. */
   let unfinished: Did | undefined;
@@ -236,7 +239,7 @@ export function createRecovery(ports: RecoveryPorts) {
   };
 }
 
-/** Removes the hint when the two-step password is turned off. */
+/** Store this record to remove the hint when the two-step password is turned off. */
 export const NO_HINT = { hintEnc: new Uint8Array(), enabled: false };
 
 export function openRecovered(

@@ -27,8 +27,8 @@ const DEFAULT_VERSION = 'v2';
  */
 const PATIENCE_MS = 1500;
 /**
- * The timeout for the remaining nodes when there are enough shares but they don't fit. Usually the
- * password is missing or wrong then, and the user is waiting.
+ * The timeout for the remaining nodes when there are enough shares but they don't restore the right
+ * key. Usually the password is missing or wrong then, and the user is waiting.
  */
 const DOUBT_MS = 3000;
 
@@ -59,7 +59,7 @@ export interface ThresholdMeta {
 export type SignChallenge = (challenge: Uint8Array) => Promise<Uint8Array>;
 
 export interface WalletSigner {
-  /** 20 bytes. */
+  /** The address of the wallet, in 20 bytes. */
   address: Uint8Array;
   signChallenge: SignChallenge;
 }
@@ -83,7 +83,7 @@ export interface OidcGateInput {
   iss: string;
   eph: KeyPair;
   maxEpoch: number;
-  /** 16 bytes. */
+  /** The random part of the nonce in the token, in 16 bytes. */
   randomness: Uint8Array;
 }
 
@@ -288,7 +288,7 @@ function* choose(count: number, shares: readonly ShamirShare[]): Generator<Shami
 const without = ({ x }: ShamirShare, shares: readonly ShamirShare[]): ShamirShare[] =>
   shares.filter((share) => share.x !== x);
 
-/** Returns undefined if the node stores no share. */
+/** Requests a node's share of a key. Returns undefined if the node stores none. */
 async function fetchShare(
   baseUrl: string,
   gate: NodeGate,

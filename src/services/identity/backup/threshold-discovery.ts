@@ -20,7 +20,7 @@ export interface SrvTarget {
 
 let cached: { at: number; targets: SrvTarget[] } | null = null;
 
-/** Only for tests. */
+/** Forgets the answers of the resolvers. Only for tests. */
 export function __clearSrvCache(): void {
   cached = null;
 }
@@ -45,7 +45,10 @@ const nodeAt = ({ host, port }: SrvTarget, place: number): ThresholdNode => ({
   shareIndex: place + 1,
 });
 
-/** Returns null if no resolver gave a usable answer. Never rejects. */
+/**
+ * Looks up which servers stand behind a DNS name. Returns null if no resolver gave a usable answer.
+ * Never rejects.
+ */
 export async function resolveSrv(name: string): Promise<SrvTarget[] | null> {
   const now = serverTimeNow();
   if (cached && now - cached.at < CACHE_MS) return cached.targets;

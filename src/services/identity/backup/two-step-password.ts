@@ -117,8 +117,8 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
         const blobs = { encBlob: hexToB64(sealed.encBlob), encSalt: hexToB64(sealed.encSalt) };
         const putHint = (record: PasswordHintRecord) =>
           ports.putPasswordHint(index, record, writeGating);
-        // The backup is written after the hint. If an error is reported, the old password must
-        // still be valid.
+        // The hint is written before the backup. If writing it fails, the user sees an error, and
+        // the old password must still be valid.
         if (newPassword !== null) {
           const hintEnc = hexToBytes(sealHint(deriveHintKey(wrapKey), hint, index));
           await putHint({ hintEnc, enabled: true });

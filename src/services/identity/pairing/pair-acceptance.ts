@@ -45,7 +45,7 @@ export function createPairAcceptance(ports: AcceptancePorts) {
       { pairEph, dev, signerKey }: PendingPair,
       checkCurrent: () => void = () => {},
     ): Promise<{ did: Did; session: DeviceSession; identity: PairIdentity | null }> {
-      /** Stops if the code was replaced while a request was running. */
+      /** Waits for a request. Fails if the code on the screen was replaced in the meantime. */
       const whileShown = async <T>(work: Promise<T>): Promise<T> => {
         const result = await work;
         checkCurrent();

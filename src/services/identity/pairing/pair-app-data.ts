@@ -19,7 +19,10 @@ export interface PairRecoveryKey {
   signature: string;
 }
 
-/** Sent as JSON. The order of the fields must not change. */
+/**
+ * What the old device tells the new one about the identity. It is sent as JSON, with the fields
+ * always in this order.
+ */
 export interface PairAppData extends PairIdentity {
   v: typeof VERSION;
   did: Did;

@@ -37,7 +37,10 @@ export type EndorsementPorts = Pick<
 
 /** Runs on a device of the identity: it authorizes the new device whose code was scanned. */
 export function createPairEndorsement(ports: EndorsementPorts) {
-  /** The account key is wiped at the end, even after an error. */
+  /**
+   * Signs and encrypts the permission for the new device. The account key is wiped at the end, even
+   * after an error.
+   */
   async function endorse(
     { ik, salt }: RecoveredKey,
     offer: PairQrOffer,
@@ -77,7 +80,9 @@ export function createPairEndorsement(ports: EndorsementPorts) {
 
   return {
     /**
-     * With `options`, or if the new device asks for a key, the grant says how the user signs in.
+     * Adds a new device to the identity, after the user has signed in again with Google or Apple.
+     * With `options`, or if the new device asks for a key, the grant also says how the user signs
+     * in.
      */
     async endorseDeviceOidc(
       material: ZkMaterial,

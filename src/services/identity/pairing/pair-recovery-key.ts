@@ -5,7 +5,10 @@ import { toHex, utf8 } from '@/services/store/bytes';
 import type { PairRecoveryKey } from './pair-app-data';
 import { type PairQrOffer, requestsRecoveryKey } from './pair-session';
 
-/** Sends the account data key to the new device, which can't derive it without the account key. */
+/**
+ * The account data key for the new device, if it has asked for the key. It can't derive the key
+ * itself, because it doesn't get the account key.
+ */
 export function recoveryKeyFor(
   accountIk: KeyPair,
   did: Did,
@@ -37,6 +40,9 @@ export function checkRecoveryKey(
   }
 }
 
-/** Covers the identity and the offer, so that the key can't be used for another pairing. */
+/**
+ * The text that the account key signs when it hands over the account data key. It names the
+ * identity and the offer, so that the signature can't be used for another pairing.
+ */
 export const recoverySigningBytes = (did: Did, { sigD2 }: PairQrOffer, pdk: string): Uint8Array =>
   utf8(JSON.stringify(['kelbo:pair-recovery:v1', did, sigD2, pdk]));

@@ -15,7 +15,10 @@ import {
 import { toHex, utf8 } from '@/services/store/bytes';
 
 const OFFER_LIFE_MS = 120_000;
-/** Twice as long as an offer is valid, because the clocks of the two devices may differ. */
+/**
+ * Offers that claim to be valid for longer than this are refused. It is twice as long as an offer
+ * is really valid, because the clocks of the two devices may differ.
+ */
 const LONGEST_LIFE_MS = 2 * OFFER_LIFE_MS;
 
 const LABEL_MOST = 60;
@@ -53,7 +56,10 @@ export function createPairSessionManager(deviceLabel: () => string) {
       scannedOffer = offer;
     },
 
-    /** `now` is server time. An invalid `deviceId` is ignored. */
+    /**
+     * Creates the code that this new device shows. `now` is server time. An invalid `deviceId` is
+     * ignored.
+     */
     createPairSession(now: number, deviceId?: string): { offer: PairQrOffer; qr: string } {
       const signerKey = generateSignerKey();
       const dev = generateDeviceKeys();

@@ -7,7 +7,7 @@ export type RegisterBody = RegistrationBody;
 /** How the fee for a wallet identity was paid. Ignored without a transaction. */
 export interface FeePayment {
   chain?: string;
-  /** Hexadecimal, with or without "0x". */
+  /** The hash of the payment's transaction, in hexadecimal, with or without "0x". */
   txHash?: string;
   payer?: string;
 }

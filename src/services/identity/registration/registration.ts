@@ -35,7 +35,7 @@ export type { PaymentFlow };
 export interface WalletRegistration extends FeePayment {
   /** The id under which the payment of the fee was logged so far. */
   diagnosticId?: string;
-  /** "0x" and 40 hexadecimal digits. */
+  /** The address of the wallet: "0x" and 40 hexadecimal digits. */
   address: string;
   salt: string;
   web3SignChallenge?: SignChallenge;
@@ -145,7 +145,10 @@ export function createRegistration(ports: RegistrationPorts) {
   }
 
   return {
-    /** `iss` is only used if the token names no issuer. */
+    /**
+     * Creates an identity for a sign-in with Google or Apple. `iss` is only used if the token names
+     * no issuer.
+     */
     async registerWithZkProof(
       material: ZkMaterial,
       idToken: string,
@@ -159,7 +162,10 @@ export function createRegistration(ports: RegistrationPorts) {
       return register({ credential, salt: material.salt, proof, onProgress });
     },
 
-    /** The user has to sign twice with the wallet. */
+    /**
+     * Creates an identity for a wallet. The user has to sign twice: to log in, and to store the
+     * backup.
+     */
     async registerWalletWithProof(
       registration: WalletRegistration,
       onProgress?: OnProgress,

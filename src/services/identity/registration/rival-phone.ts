@@ -64,7 +64,10 @@ export function watchForRival(
 
   const readBackup = () => ports.storeGetBackup({ index: credential.index, gating: reader.gating });
 
-  /** Returns undefined if the node can't be reached. The registration continues in this case. */
+  /**
+   * Requests a node's share. Returns undefined if the node can't be reached, because the
+   * registration goes on without it.
+   */
   const shareOf = (node: ThresholdNode) =>
     ports
       .readShare(node, reader.gate, reader.eph)
@@ -99,7 +102,10 @@ export function watchForRival(
     await writer.postShare(node, rivals);
   }
 
-  /** Call this after each stored share, which may have damaged a finished backup. */
+  /**
+   * Gives up the registration if the store has another phone's backup, and repairs the share on
+   * `node` that this phone has overwritten. Call this after each stored share.
+   */
   async function yieldToBackup(node: ThresholdNode): Promise<void> {
     const backup = await readBackup();
     if (!backup || isSame(backup, blobs)) return;

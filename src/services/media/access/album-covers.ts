@@ -11,7 +11,10 @@ import { utf8 } from '@/services/store/bytes';
 export const ALBUM_COVER_MAX_FILES = 500;
 export const ALBUM_COVER_MAX_BYTES = 30 * 1024 * 1024;
 
-/** With fewer covers, checking their sizes isn't worth the time. */
+/**
+ * If there are at most this many covers, their sizes aren't added up, because that isn't worth the
+ * time.
+ */
 const FEW_FILES = 50;
 const KEPT_SHARE = 4 / 5;
 
@@ -47,7 +50,10 @@ export function createAlbumCovers(covers: AlbumCoverPorts) {
       );
     },
 
-    /** Runs once per start of the app, because the folder grows slowly. */
+    /**
+     * Deletes the oldest covers if there are too many. Once per start of the app is enough, because
+     * the folder grows slowly.
+     */
     pruneAlbumCovers(): void {
       if (isPruned) return;
       isPruned = true;
@@ -60,7 +66,10 @@ export function createAlbumCovers(covers: AlbumCoverPorts) {
   };
 }
 
-/** The name depends on the time of the last change, so an edited video gets a new cover. */
+/**
+ * The name of a cover's file. It depends on the time of the last change, so that an edited video
+ * gets a new cover.
+ */
 export function albumCoverName(uri: string, modificationTime?: number, size?: number): string {
   const facts = JSON.stringify([uri, modificationTime ?? null, size ?? null]);
   return `${bytesToHex(primitives.sha256(utf8(facts)))}.jpg`;

@@ -28,7 +28,8 @@ export function createImageAccess({ identity, resolveImage }: ImageAccessPorts):
         if (signal?.aborted) throw imageCancelled();
         return uri;
       }
-      // A picture without a reference is the user's own and isn't uploaded yet.
+      // A picture without a reference is the user's own and not uploaded yet, so it can only be
+      // read from `localUri`.
       if (!localUri) return null;
       const uri = readableLocalVideo(localUri);
       if (!uri) throw new Error('ERR_IMAGE_LOCAL_MISSING');

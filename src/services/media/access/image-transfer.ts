@@ -15,12 +15,15 @@ import { SEAL_BYTES } from '@/services/media/transfer/transfer-storage';
 import { b64ToBytes } from '@/services/store/bytes';
 import { downloadImageCiphertext, imageCancelled } from './image-download';
 
-/** The progress stays below 1 until the picture itself can be shown. */
+/**
+ * The highest progress while a picture is loading. It only becomes 1 when the picture itself can be
+ * shown.
+ */
 const MOST_PROGRESS = 0.99;
 
 /**
- * The limit for small pictures. They load without asking the user, and many messages can bring them
- * at once.
+ * The most pixels that a small picture may have. Small pictures load without asking the user, and
+ * many messages can bring them at once.
  */
 const MOST_SMALL_PIXELS = 25_000_000;
 

@@ -67,7 +67,10 @@ export async function uploadCiphertext(
   }
 }
 
-/** Stops if the file is larger than the sender stated, or if the server stops sending. */
+/**
+ * Downloads an encrypted object. Stops if it is larger than the sender stated, or if the server
+ * stops sending.
+ */
 export async function downloadCiphertext(url: string, expectedBytes: number): Promise<Uint8Array> {
   const file = newFile('mdl');
   const { signal } = new AbortController();

@@ -1,7 +1,9 @@
 import { logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 
-/** Deletes the file after the task, even if the task fails. */
+/**
+ * Runs a task that uses a temporary file, and deletes the file afterwards, even if the task fails.
+ */
 export async function withTemporaryFile<T>(
   file: string,
   warning: string,

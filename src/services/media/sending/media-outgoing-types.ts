@@ -44,7 +44,9 @@ export interface MediaOutgoingPorts {
   texts: Pick<ReturnType<typeof createOutgoingMessages>, 'waiting' | 'publish' | 'confirm'> & {
     resendText: MessageCommands['resend'];
   };
-  /** The generation of the outbox changes with the identity. */
+  /**
+   * `generation` changes with the identity, so that an attempt to send notices that it must stop.
+   */
   outbox: Pick<Outbox, 'generation'>;
   outboxHoldInfo: OutboxDao['outboxHoldInfoOf'];
   removeOutbox: OutboxDao['removeOutbox'];

@@ -102,7 +102,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     await publish(send, begun).catch((error) => fail('publish', reasonOf(error)));
   }
 
-  /** Resolves when the message is on screen. With an id, that message is sent again. */
+  /**
+   * Begins to send media, and resolves when the message is on screen. With an id, that message is
+   * sent again.
+   */
   async function start(
     conversationId: string,
     prepare: Prepare,

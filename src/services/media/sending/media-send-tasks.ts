@@ -12,7 +12,7 @@ export interface FileSendTask {
   signal: AbortSignal;
   /** Resolves when an earlier, stopped attempt to send the same message has ended. */
   turn: Promise<void>;
-  /** Resolves when `finish` is called. */
+  /** Resolves when this attempt has called `finish`, so that the next one can use the files. */
   done: Promise<void>;
   finish(): void;
 }

@@ -8,7 +8,7 @@ export function assertTransferActive(signal?: AbortSignal): void {
   if (signal?.aborted) throw transferCancelled();
 }
 
-/** Rejects as soon as the signal is aborted. */
+/** Waits before a request is repeated. Rejects as soon as the signal is aborted. */
 export async function waitTransferRetry(ms: number, signal?: AbortSignal): Promise<void> {
   assertTransferActive(signal);
   await (signal ? wait(ms, signal) : pause(ms));

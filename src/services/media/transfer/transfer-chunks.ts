@@ -62,7 +62,10 @@ export function createTransferChunks(io: typeof transferIo) {
     },
   };
 
-  /** Checks the file first, because it may have been shortened or deleted since the last chunk. */
+  /**
+   * Adds decrypted bytes to the end of the file. Checks the file first, because it may have been
+   * shortened or deleted since the last chunk.
+   */
   async function append(
     { file, handle }: { file: string; handle: FileHandle },
     bytes: Uint8Array,

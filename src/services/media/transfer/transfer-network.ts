@@ -9,8 +9,8 @@ import { isRetryableTransferNetworkError } from './transfer-storage';
 const MOST_ATTEMPTS = 3;
 const RETRY_MS = 500;
 /**
- * A phone may be offline this long before a request fails, because leaving a WiFi or an elevator
- * interrupts its connection for some seconds.
+ * How long a phone may be offline before a request fails. Leaving a WiFi or an elevator interrupts
+ * its connection for some seconds.
  */
 const MOST_OFFLINE_MS = 15_000;
 

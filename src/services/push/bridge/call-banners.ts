@@ -98,7 +98,10 @@ export function createCallBanners(
     if (invite && !ringingNow()) quietly(foreground.stopRing());
   }
 
-  /** Decides synchronously, so that the latest call of this function always wins. */
+  /**
+   * Shows or removes the notification, depending on what rings now. Decides without waiting, so
+   * that the latest call of this function always wins.
+   */
   function sync(): void {
     inviteRing.sync();
     const ringing = ringingNow();

@@ -61,7 +61,7 @@ export function createChatSessions(chats: ChatSource) {
     unreadIn: (sessionId: string): number =>
       entries().find(([id]) => id === sessionId)?.[1].unread ?? 0,
 
-    /** Also false if the conversation isn't known. */
+    /** Whether the conversation has no unread messages. Also false if it isn't known. */
     isRead: (sessionId: string): boolean =>
       entries().some(([id, { unread }]) => id === sessionId && unread === 0),
 

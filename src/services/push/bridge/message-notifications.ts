@@ -25,7 +25,10 @@ import type { NotifyChoices } from './notify-choices';
  * conversation is opened.
  */
 const OWN_BANNER_MAX = 50;
-/** Messages older than this may have been read on another device, which sends no event for that. */
+/**
+ * Older messages may already have been read on another device, which sends no event for that. So
+ * the store is asked before the user is notified of them.
+ */
 const LIVE_MS = 60_000;
 const READ_MARKS_WAIT_MS = 5000;
 

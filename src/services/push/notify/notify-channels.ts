@@ -2,7 +2,10 @@ import { t } from '@/i18n/i18n';
 import type { NotificationChannel } from '@/platform/push/notifications';
 import type { NotifyPrefs } from '@/services/push/notify-rules';
 
-/** The channel has no sound, because the app itself rings. */
+/**
+ * Describes the notifications of calls to the system. They have no sound, because the app itself
+ * rings.
+ */
 export const callChannel = (): NotificationChannel => ({
   id: 'call_v2',
   name: t('来电'),

@@ -22,7 +22,7 @@ interface IncomingCallerPorts {
 
 /** Gives the name and DID of a person for notifications, in the same form as in pushes. */
 export function createIncomingCaller(ports: IncomingCallerPorts) {
-  /** Fails if the text is no DID. */
+  /** Describes a person by their public names. Fails if the text is no DID. */
   function identityOf(did: Did, groupName?: string): PushSender {
     const { nickname, username } = ports.getPeerCard(did) ?? {};
     return { did: canonicalDid(did), nickname, username, groupName };

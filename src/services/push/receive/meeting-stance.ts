@@ -22,7 +22,10 @@ interface MeetingStancePorts {
 }
 
 export function createMeetingStance(ports: MeetingStancePorts) {
-  /** If the user is invited again to the meeting that they are in, this counts as an invite. */
+  /**
+   * Tells whether the user is in a meeting or invited to one. An invitation back to the meeting
+   * that they are in counts as an invite.
+   */
   function meetingStance(now = ports.serverTimeNow()): MeetingStance {
     const invite = ports.pendingInvite();
     const { meetingId, seededFromInvite } = ports.conferenceState();

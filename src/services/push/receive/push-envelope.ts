@@ -34,9 +34,9 @@ export interface PushSender {
 export interface PushEnvelope {
   kind: 'msg' | 'call_audio' | 'call_video';
   ref: MessageRef;
-  /** May be empty. */
+  /** Empty if the push doesn't say for which account it is. */
   acct: string;
-  /** 0 if the time isn't known. */
+  /** When the message or call was sent. 0 if that isn't known. */
   ts: number;
   sender: PushSender | null;
   /** The call's message in base64. Usually empty, so that it must be fetched. */
@@ -90,7 +90,8 @@ function senderOf({ s, sn, su, gn }: PushData): PushSender | null {
 export const isCallKind = (kind: PushEnvelope['kind']): boolean => kind !== 'msg';
 
 /**
- * A push without a time never counts as expired, because missing a call is worse than a late ring.
+ * Whether a call's push is too old for the phone to ring. One without a time never is, because
+ * missing a call is worse than a late ring.
  */
 export function isCallExpired({ ts }: PushEnvelope, now: number): boolean {
   if (ts > 0) return now - ts > CALL_RINGING_TTL_MS;

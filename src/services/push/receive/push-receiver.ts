@@ -149,7 +149,10 @@ async function notify(
   return done('presented');
 }
 
-/** Returns null after a failure. The message then arrives with a later sync. */
+/**
+ * Fetches the announced messages. Returns null after a failure, because they then arrive with a
+ * later sync.
+ */
 async function syncQuietly(
   envelope: PushEnvelope,
   target: Did,

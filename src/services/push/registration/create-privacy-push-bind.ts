@@ -37,7 +37,7 @@ export interface PushBindState {
    */
   deviceId?: string;
   keyId: number;
-  /** In hex. Missing in data of former versions. */
+  /** The key that the push token was encrypted with, in hex. Missing in data of former versions. */
   pushKey?: string;
   ver: number;
   /** When the registration expires and when it was written, in the server's time. */

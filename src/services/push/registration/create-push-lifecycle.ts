@@ -28,7 +28,10 @@ interface PushLifecyclePorts {
   >;
   currentIdentity(): Did | null;
   setPushAccountContext(accountTag: string | null, isSignedIn: boolean): void;
-  /** Null while there is no push service. */
+  /**
+   * Calls the listener when the push service has changed the token. Null while there is no push
+   * service.
+   */
   subscribeTokenRefresh(listener: () => void): Promise<(() => void) | null>;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
@@ -139,8 +142,8 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
     },
 
     /**
-     * "retry" means that the store still sends the identity's pushes to this phone. The next
-     * sign-in repeats the deletion.
+     * Ends the pushes for an identity on this phone. "retry" means that the store still sends them,
+     * and the next sign-in repeats the deletion.
      */
     unbindPushAccount: async (did: Did | null): Promise<'done' | 'retry'> =>
       did ? unbind(did) : 'done',

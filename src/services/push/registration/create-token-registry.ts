@@ -36,7 +36,7 @@ export interface PushTokenState {
   voipToken?: string | undefined;
   deviceId: string;
   keyId: number;
-  /** In hex. Missing in data of former versions. */
+  /** The key that the push token was encrypted with, in hex. Missing in data of former versions. */
   pushKey?: string;
   ver: number;
   /**
