@@ -29,7 +29,7 @@ export default function AccountStatusScreen() {
 
   function create() {
     if (method === 'wallet') router.replace({ pathname: '/register-wallet', params: { wallet } });
-    // `add` is needed if another identity is already signed in.
+    // Without `add`, the next screen would send the user home if another identity is signed in.
     else router.replace({ pathname: '/register', params: { add: '1', autostart: method } });
   }
 

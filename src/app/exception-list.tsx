@@ -27,7 +27,7 @@ export default function ExceptionListScreen() {
 
 interface Props {
   list: (typeof PRIVACY_FIELDS)[PrivacyRule]['list'];
-  /** May contain people who are no longer contacts. They stay in the list. */
+  /** The people who are on the list so far. Some may no longer be contacts, but they stay on it. */
   stored: readonly Did[];
   canSave: boolean;
 }

@@ -118,7 +118,9 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
   );
 }
 
-/** Runs one change at a time. The controls are disabled until the server has answered. */
+/**
+ * Mutes or unmutes one member at a time. The controls are disabled until the server has answered.
+ */
 function useOneAtATime() {
   const [isBusy, setBusy] = useState(false);
   const [hasFailed, setFailed] = useState(false);

@@ -91,7 +91,10 @@ function IdentityCard() {
   );
 }
 
-/** A wallet's address is shortened to its beginning and end. */
+/**
+ * The account or wallet that owns the identity. A wallet's address is shortened to its beginning
+ * and end.
+ */
 function ownerText(method: string | undefined, owner: string | undefined): string | undefined {
   const shown = visibleOwner(method, owner);
   const isAddress = method === 'wallet' && shown?.startsWith('0x');

@@ -1,7 +1,7 @@
 import { IconApple20, IconGoogle20 } from '@/components/icons';
 
 interface Props {
-  /** Every method other than Apple is drawn as Google. */
+  /** How the user signs in. "apple" shows Apple's mark, any other value Google's logo. */
   method?: string;
   size: number;
   /** The colour of Apple's mark. Google's logo keeps its own colours. */

@@ -9,10 +9,11 @@ export type PairTransport = Pick<RelayTransport, 'connect' | 'disconnect' | 'sub
 
 interface PairReceiverPorts {
   /**
-   * The connection of the signed-in identity, which must stay open. Null if nobody is signed in.
+   * The connection that the signed-in identity uses already, so the receiver must not close it.
+   * Null if nobody is signed in.
    */
   sharedTransport(): Promise<PairTransport | null>;
-  /** A connection of the receiver's own, which it opens and closes itself. */
+  /** A new connection for a phone without an identity. The receiver opens and closes it. */
   temporaryTransport(): PairTransport;
 }
 
@@ -43,8 +44,8 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
   }
 
   /**
-   * Retries without telling the user: the pairing code is already on the screen, and somebody may
-   * scan it before this phone is connected.
+   * Connects, and retries without telling the user: the pairing code is already on the screen, and
+   * somebody may scan it before this phone is connected.
    */
   async function keepConnecting(): Promise<void> {
     const failed = logFailure('[pair] 配对通道连接失败(稍后重试):');
@@ -61,7 +62,7 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
   }
 
   return {
-    /** Retries until the receiver is connected or closed. */
+    /** Connects to the relay. Failed attempts are repeated until the receiver is closed. */
     async open(): Promise<void> {
       if (closing) throw new Error('PairReceiver 已关闭');
       opening ??= keepConnecting();
@@ -69,8 +70,8 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
     },
 
     /**
-     * Listens to this channel instead of the last one. `handle` may get the same message several
-     * times.
+     * Listens for messages on this channel, and no longer on the previous one. `handle` may get the
+     * same message several times.
      */
     listen(channelId: string, handle: (message: PairMessage) => void): void {
       if (!transport || closing) throw new Error('PairReceiver 未 open 或已关闭');

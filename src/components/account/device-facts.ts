@@ -56,8 +56,8 @@ export const deviceFacts = (
     });
 
 /**
- * The label "Android 14 · Pixel 8" means a Pixel 8 with Android 14. Some phones add their build's
- * name, which is left out.
+ * Splits a device's label: "Android 14 · Pixel 8" is a Pixel 8 with Android 14. Some phones add the
+ * name of their build, which is left out.
  */
 export function deviceName(label: string): { name: string; system?: string } {
   const parts = label
@@ -71,7 +71,10 @@ const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 
-/** The text's key for translation, and the number to put into it. */
+/**
+ * Says when a device was last online: the Chinese text, which is the key of its translation, and
+ * the number to put into it.
+ */
 export function lastSeenText(
   { current, online, lastMs }: Pick<DeviceFact, 'current' | 'online' | 'lastMs'>,
   now: number,

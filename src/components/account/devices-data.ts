@@ -37,7 +37,7 @@ function itemOf({ deviceLabel, formFactor, ...fact }: DeviceFact): DeviceListIte
   };
 }
 
-/** The store gives a device's form factor as a number or as text. */
+/** The kinds of devices by their form factor, which the store gives as a number or as text. */
 const KINDS = new Map<string, DeviceListItem['kind']>([
   ['2', 'desktop'],
   ['DEVICE_FORM_FACTOR_DESKTOP', 'desktop'],

@@ -25,7 +25,7 @@ interface Props {
   ownerIcon?: ReactNode;
   ownerName: string;
   ownerSub?: string;
-  /** The text that is copied if the user taps the owner. */
+  /** What a press on the owner's name copies: the whole address of the wallet. */
   ownerCopy?: string;
   onStart: () => void;
 }

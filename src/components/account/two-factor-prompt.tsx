@@ -29,7 +29,10 @@ export interface TwoFactorPromptProps {
   onCancel: () => void;
   submitLabel?: string;
   busyLabel?: string;
-  /** If this is missing, the prompt offers no hint. */
+  /**
+   * Fetches the hint that the user has set for the password. If this function is missing, the
+   * prompt offers no hint.
+   */
   onFetchHint?: () => Promise<string | null | undefined>;
 }
 

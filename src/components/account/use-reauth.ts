@@ -19,7 +19,10 @@ export type { ReauthCredential } from '@/services/identity/identity-security';
 
 type Owner = Pick<AuthState, 'method' | 'owner' | 'walletId'>;
 
-/** The user cancelled the sign-in, or has already been told why it failed. */
+/**
+ * Means that the user needs no message: they cancelled the sign-in, or have already been told why
+ * it failed.
+ */
 export class ReauthCancelled extends Error {
   override name = 'ReauthCancelled';
 
@@ -33,8 +36,8 @@ export class ReauthCancelled extends Error {
  * `WalletKitBoundary` around it, and runs one sign-in at a time.
  */
 export function useReauth() {
-  // All attempts share this material: a token is only valid with the material from which its nonce
-  // was made.
+  // The key for the proof of a sign-in. All attempts share it, because a token is only valid with
+  // the key from which its nonce was made.
   const [material] = useState(() => prepareZkMaterial());
   const google = GoogleSignIn.useRequest({
     clientIds: GOOGLE_OIDC_CLIENT_IDS,
@@ -55,7 +58,8 @@ export function useReauth() {
   }
 
   async function askWallet({ owner, walletId }: Owner): Promise<ConnectedWallet | null> {
-    // If the wallet is on another phone, the user scans a code with it.
+    // Whether the wallet is an app on this phone. Otherwise the user scans a code with the phone
+    // that has the wallet.
     const isHere = isConnectedByLink(walletId) && (await isInstalled(specFor(walletId)));
     const wallet = await (isHere
       ? connectWalletApp(walletId, { fresh: false })
@@ -67,8 +71,8 @@ export function useReauth() {
 
   return {
     /**
-     * Lets the owner sign in again. Fails with `ReauthCancelled` if the caller has nothing to tell
-     * the user.
+     * Lets the owner sign in again. Fails with `ReauthCancelled` if they cancelled, or if a message
+     * has already told them why it failed.
      */
     async acquire(identity: Owner): Promise<ReauthCredential> {
       const { method } = identity;

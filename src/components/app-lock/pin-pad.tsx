@@ -9,7 +9,9 @@ import { PIN_LENGTH } from '@/services/app-lock/lock-policy';
 import { DESIGN_W } from '@/theme/layout-constants';
 import { C } from '@/theme/tokens';
 
-/** "lock" for the lock screen, "sheet" for the sheets in the settings. */
+/**
+ * The colours of the digits: "lock" for the lock screen, "sheet" for the sheets in the settings.
+ */
 type PinTone = 'lock' | 'sheet';
 
 /**
@@ -93,7 +95,7 @@ interface KeypadProps {
   disabled?: boolean;
 }
 
-/** The digits on a hardware keyboard work too. */
+/** The keys for typing a PIN. The digits on a hardware keyboard work, too. */
 export function PinKeypad({ tone, onDigit, onBackspace, disabled = false }: KeypadProps) {
   const scale = usePinScale();
   const look = LOOKS[tone];

@@ -48,7 +48,8 @@ export function useBiometricSetting(showToast: ShowToast) {
 }
 
 /**
- * Checks again whenever the user returns to the app, as they may have changed the phone's settings.
+ * Whether the phone can check a face or fingerprint now. Read again whenever the user returns to
+ * the app, because they may have changed the phone's settings.
  */
 function useAvailability(): boolean {
   const [isAvailable, setAvailable] = useState(false);

@@ -15,7 +15,10 @@ export function useUnlock() {
   const isCooling = lockCooldownLeft(useDeadlineClock([cooldownUntil])) > 0;
   const isBusy = isChecking || isPrompting;
 
-  /** A failure needs no message here, because the system's prompt shows its own. */
+  /**
+   * Asks for a face or fingerprint. A failure needs no message here, because the system's prompt
+   * shows its own.
+   */
   async function askBiometric(): Promise<void> {
     if (!biometric || isBusy) return;
     setPrompting(true);

@@ -18,7 +18,10 @@ interface Props {
   onPress?: () => void;
   disabled?: boolean;
   'aria-label': string;
-  /** Whether the device that the button switches is on. Leave it out if the label says so. */
+  /**
+   * Whether the microphone, camera or loudspeaker that the button switches is on. Leave it out if
+   * the label says so.
+   */
   'aria-checked'?: boolean;
   style?: StyleProp<ViewStyle>;
   children: ReactNode;

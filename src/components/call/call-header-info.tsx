@@ -11,7 +11,7 @@ interface Props {
   name: string;
   avatarRef: string | null | undefined;
   avatarUri?: string | null;
-  /** A Chinese text, which gets translated, or a duration. */
+  /** What the call is doing, as a Chinese text that gets translated, or how long it has lasted. */
   status?: string;
   /** Whether the call is connected. */
   active?: boolean;

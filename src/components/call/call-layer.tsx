@@ -17,7 +17,7 @@ import type { FloatingBounds } from './snap-to-edge';
 /** Where the small window of a call first appears, as a share of the screen's height. */
 const FIRST_TOP = 390 / 874;
 
-/** What a running call draws on top of all screens except its own. */
+/** What a call shows on top of all other screens, so that the user can get back to it. */
 export const CallLayer = ({ isConnecting }: { isConnecting: boolean }) =>
   isConnecting ? (
     <View style={StyleSheet.absoluteFill}>

@@ -20,9 +20,10 @@ test('an invite opens once, and not over another call', () => {
   expect(step({})).toEqual({ open: true, prev: invite });
   expect(step({ prev: invite }).open).toBe(false);
   expect(step({ fresh: false }).open).toBe(false);
-  // The invitation counts as handled, so it doesn't open after the other call has ended either.
+  // During another call the invitation doesn't open. It counts as handled, so it doesn't open after
+  // that call either.
   expect(step({ view: viewOf('other', 'live') })).toEqual({ open: false, prev: invite });
-  // The invitation isn't handled yet, and opens when the user leaves the other call's screen.
+  // On another call's screen the invitation waits, and opens when the user leaves that screen.
   expect(step({ pathname: '/call/x' })).toEqual({ open: false, prev: null });
   expect(step({ systemOwnsIncoming: true })).toEqual({ open: false, prev: null });
   expect(step({ systemOwnsIncoming: true, invite: { ...invite, autoJoin: true } }).open).toBe(true);

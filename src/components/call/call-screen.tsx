@@ -53,7 +53,8 @@ export function CallScreen() {
   const { micOn } = useDeviceState();
   const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
   const networkText = useCallNetworkText();
-  // The notice takes the place of the text about the network.
+  // While a notice is shown, for example that no camera was found, the text about a bad network is
+  // hidden, because both have the same place.
   const hasNotice = useCallNotice() !== null;
   useCallExit(routeMeetingId);
 
@@ -197,7 +198,7 @@ function Minimize() {
 }
 
 /**
- * Interruptions of the call: the user's other device has answered, or a call couldn't be started.
+ * Tells the user that another of their devices has answered, or that a call couldn't be started.
  */
 function Notices() {
   const isOtherDeviceBusy = useOtherDeviceBusy();

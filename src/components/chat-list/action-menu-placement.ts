@@ -10,8 +10,8 @@ interface Space {
 }
 
 /**
- * The top of the card. It is below its row, or above if there is no room below. If neither fits, it
- * covers the row.
+ * Where the menu's card begins: below its row, or above if there is no room below. If neither fits,
+ * it covers the row.
  */
 export function actionMenuTop({ rowTop, rowHeight, cardHeight, windowHeight, insets }: Space) {
   const highest = insets.top + GAP;

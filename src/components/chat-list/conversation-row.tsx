@@ -119,7 +119,10 @@ function MediaPreview({
   );
 }
 
-/** Adds the space at the end, which most translations lack. */
+/**
+ * The mark in front of a preview in which the user is mentioned. The space after it is added here,
+ * because most translations lack it.
+ */
 function MentionBadge({ style, ...props }: AppTextProps) {
   const text = useT()(MENTION_BADGE_TEXT).trimEnd();
   return (
@@ -129,7 +132,7 @@ function MentionBadge({ style, ...props }: AppTextProps) {
   );
 }
 
-/** Browsers drop a normal space at the end of a line. */
+/** Makes the space at the end a non-breaking one, because browsers drop a normal space there. */
 const withBlank = (text: string): string => text.replace(/ $/, '\u00a0');
 
 function Marks({ time, muted, pinned, unread, hasUnsent, readReceipt }: MarkProps) {
@@ -183,7 +186,10 @@ const styles = StyleSheet.create({
   draft: { ...T.hint, color: '#E5484D', lineHeight: 20 },
   mention: { ...T.bodyMedium, color: MENTION_BADGE_COLOR, lineHeight: 20 },
   media: { alignItems: 'center', flexDirection: 'row' },
-  /** A long name shrinks, so that there is room for the caption. */
+  /**
+   * The author's name and the mark for a mention shrink if the row is too narrow, so that the
+   * picture's caption stays visible.
+   */
   shrinks: { flexShrink: 1 },
   caption: { flex: 1, marginLeft: PREVIEW_ICON_GAP, minWidth: 60 },
   marks: { alignItems: 'flex-end', gap: S.xs },

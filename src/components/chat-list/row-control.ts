@@ -6,7 +6,10 @@ export interface ConvRowControl {
   /** The conversation whose swipe buttons are open. */
   openSwipeId: string | null;
   setOpenSwipeId: (id: string | null) => void;
-  /** `active` is true while a row is being swiped sideways. */
+  /**
+   * Called with `true` when the user begins to swipe a row sideways, and with `false` when the
+   * swipe ends.
+   */
   onSwipeActiveChange: (active: boolean) => void;
   /** `rowTop` is the distance from the top of the window to the row. */
   onLongPress: (

@@ -40,13 +40,17 @@ export function useChatListUpkeep(did: Did, conversations: readonly Conversation
   );
 }
 
-/** Failures aren't logged, as each step is repeated at the next interval. */
+/**
+ * Restores the user's groups and counts their members, now and at intervals. Failures aren't
+ * logged, because the next interval tries again.
+ */
 function startUpkeep(did: Did, refreshMemberCounts: () => void) {
   const retry = () => void retryRestore(did).catch(() => {});
   refreshMemberCounts();
   retry();
   return setInterval(() => {
-    // Does nothing in a hidden browser page, whose timers continue.
+    // Timers go on in a hidden browser page, but nobody looks at its list, so the servers are
+    // spared.
     if (appState.current === 'background') return;
     // Retries even if the phone reports that it is offline: some phones report that wrongly, and
     // would never get their groups back.

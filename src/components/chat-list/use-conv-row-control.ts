@@ -64,8 +64,8 @@ export function useConvRowControl(onSwipeActiveChange: (active: boolean) => void
 const sessionOf = ({ id }: Conversation): string => conversationSessionId(id) ?? '';
 
 /**
- * Does nothing for a conversation without a session id. The preferences are stored by that id, so
- * all such conversations would share one entry.
+ * Changes the stored preferences of a conversation. They are stored by session id, so a
+ * conversation without one is left alone: all such conversations would share one entry.
  */
 function withSession(conversation: Conversation, change: (session: string) => void): void {
   const session = sessionOf(conversation);

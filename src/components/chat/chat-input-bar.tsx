@@ -36,7 +36,7 @@ import { InputScrollTrack, type ScrolledText } from './input-scroll-track';
 const LINE = 23;
 const MAX_LINES = 5;
 const TEXT_PAD_V = 11.5;
-/** The height reserved for `floating` above the bar. */
+/** The height reserved for a button that floats above the bar. */
 const FLOATING_H = 42;
 
 interface Props {

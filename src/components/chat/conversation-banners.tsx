@@ -37,7 +37,7 @@ interface OfferProps {
   /** The storage key under which it is noted that the user has closed the banner. */
   record: string;
   did: string;
-  /** Shown until the person's current name is known. */
+  /** The name to show until the person's current name is known. */
   name: string;
 }
 

@@ -23,7 +23,7 @@ interface Props {
   notice?: ReactNode;
   /** A list that lies on top of the messages, such as the people who can be mentioned. */
   picker?: ReactNode;
-  /** `height` doesn't include the emoji pad. */
+  /** Reports the composer's height, without the emoji pad. */
   onHeight: (height: number) => void;
 }
 

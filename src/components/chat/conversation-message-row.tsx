@@ -26,7 +26,9 @@ export interface MessageActions {
   retry: () => void;
   goToQuoted: (id: MessageRowId) => void;
   react: (id: MessageRowId, emoji: string) => void;
-  /** Missing in groups, because they have no calls between two people. */
+  /**
+   * Calls the other person back. Missing in groups, because they have no calls between two people.
+   */
   callBack?: ((media: CallRecord['mediaType']) => void) | undefined;
   toggle: (id: MessageRowId) => void;
   expand: (id: MessageRowId, expanded: boolean) => void;
@@ -40,7 +42,7 @@ interface Props extends MessageContext {
   hasOlder: boolean;
   isHighlighted: boolean;
   isExpanded: boolean;
-  /** Undefined unless the user is selecting messages. */
+  /** Whether the message is selected. Undefined unless the user is selecting messages. */
   isSelected?: boolean;
 }
 
@@ -112,7 +114,10 @@ function Message({ Bubble, actions, isExpanded, onMenu, ...shown }: MessageProps
 
 const nothing = () => {};
 
-/** A message in which nothing can be pressed. */
+/**
+ * A message in which nothing can be pressed: the copy in the menu, and each message while the user
+ * selects some.
+ */
 export const StillMessage = ({ Bubble, ...shown }: MessageContext) => (
   <View style={styles.untouched}>
     <Boundary value={shown.message}>
@@ -149,7 +154,10 @@ function SelectableRow({ message, isSelected, onToggle, children }: SelectableRo
   );
 }
 
-/** The name of a day, or an information of the app between the messages. */
+/**
+ * A line between the messages: the name of a day, or something that the app tells, such as that a
+ * member has joined.
+ */
 export const ChatLine = memo(function ChatLine({ text }: { text: string }) {
   return (
     <View style={styles.line}>

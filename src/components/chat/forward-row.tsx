@@ -7,7 +7,7 @@ import { C, S } from '@/theme/tokens';
 export const FORWARD_AVATAR = 48;
 export const FORWARD_AVATAR_RADIUS = 22;
 
-/** Cuts the picture to the shape that is used in these rows. */
+/** Cuts a picture to the shape that it has in a `ForwardRow`. */
 export const ForwardAvatarShell = ({ children }: { children: ReactNode }) => (
   <View style={styles.shell}>{children}</View>
 );

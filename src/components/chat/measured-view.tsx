@@ -8,8 +8,8 @@ interface Props {
 }
 
 /**
- * Reports its height before it is first drawn. `onLayout` alone comes too late: the views that make
- * room for this one would jump.
+ * A view that reports its height before it is first drawn. `onLayout` alone comes too late: the
+ * views that make room for this one would jump.
  */
 export function MeasuredView({ children, style, onHeight }: Props) {
   const box = useRef<View>(null);

@@ -1,8 +1,8 @@
 /** The gap between the reactions, the message and the actions. */
 export const ANCHOR_GAP = 8;
-/** The smallest distance from the safe areas at the top and bottom. */
+/** The smallest distance between the menu and the safe areas at the top and bottom. */
 export const EDGE_PAD = 8;
-/** The distance from the side of the screen at which the message is. */
+/** The distance between the menu and the side of the screen at which the message is. */
 export const SIDE_PAD = 16;
 /** The preferred top of the menu, as a share of the window's height. */
 export const BAR_TOP_MINE_RATIO = 264 / 874;

@@ -52,7 +52,7 @@ interface BodyProps {
   /** A copy of the message, shown between reactions and actions. */
   preview: ReactNode;
   actions: readonly MsgMenuAction[];
-  /** Shown above the actions. */
+  /** Says when the message was edited. Shown above the actions. */
   editedNote?: string;
   /** If this is missing, no reactions are offered. */
   onReact?: (emoji: string) => void;
@@ -153,8 +153,8 @@ interface ReactProps {
 }
 
 /**
- * In a browser, a user who opened the menu with the keyboard would otherwise have to tab through
- * all messages to reach it.
+ * Moves the focus into the menu. In a browser, a user who opened it with the keyboard would
+ * otherwise have to tab through all messages to reach it.
  */
 const takeFocus = (button: View | null): void => {
   if (Platform.OS === 'web') button?.focus();

@@ -12,7 +12,7 @@ interface Props {
   onClose: () => void;
   /** The name of the message's author. */
   senderLabel?: string;
-  /** Replaces "回复 …". */
+  /** The heading. By default it is "回复 …" with the author's name. */
   title?: string;
   icon?: 'pencil';
 }

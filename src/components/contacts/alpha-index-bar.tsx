@@ -51,7 +51,7 @@ export function AlphaIndexBar({ available, currentLetter, onJump, style }: Props
   const [touched, setTouched] = useState<string | null>(null);
   const [jumped, setJumped] = useState<string | null>(null);
   const height = useRef(0);
-  // This letter is in a ref, because touches can come faster than renderings.
+  // The letter under the finger. It is in a ref, because touches can come faster than renderings.
   const underFinger = useRef<string | null>(null);
 
   const present = new Set<string>(available);

@@ -16,12 +16,12 @@ interface Props {
   conversationId: string;
   onMessage: () => void;
   /**
-   * Gets the pressed tile, to place a menu at it. Missing for groups, because they have no such
-   * calls.
+   * Called with the pressed tile, beside which a menu can be opened. Missing for groups, because
+   * they have no calls between two people.
    */
   onCall?: ((tile: View | null) => void) | undefined;
   onSearch: () => void;
-  /** Gets the whole bar, to place a menu at it. */
+  /** Called with the whole bar of buttons, beside which a menu can be opened. */
   onMore: (bar: View | null) => void;
 }
 

@@ -138,8 +138,8 @@ const refusal = (error: unknown): string =>
   isInviteInvalidError(error) ? INVALID_INVITE : '网络错误，请重试';
 
 /**
- * Calls `onGone` when the present preview has been closed. Returns a function that closes it
- * without calling `onGone`.
+ * Calls `onGone` when the user has closed the invitation to a group that is now shown. Returns a
+ * function that closes the invitation without calling `onGone`.
  */
 function followPreview(onGone: () => void): () => void {
   const preview = getGroupInvitePreview();

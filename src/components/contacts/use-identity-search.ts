@@ -10,7 +10,7 @@ const IDENTITY_SEARCH_DELAY_MS = 300;
 
 interface Answer {
   query: string;
-  /** Undefined if the name server couldn't be reached. */
+  /** The people who were found. Undefined if the name server couldn't be reached. */
   hits: NameCard[] | undefined;
 }
 

@@ -3,11 +3,17 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createWakuDiagnostics } from '@/services/relay/waku-diagnostics';
 
-/** A DID that belongs to nobody. All devices that run this check use it. */
+/**
+ * The sender and receiver of the test message: a DID that belongs to nobody, so the message
+ * disturbs no user.
+ */
 const CHECK_DID = 'did:zq:00000000000000000000000000c4ec4e';
 const STACK_LINES = 8;
 
-/** Connects, subscribes and sends a message once by itself. The message has to come back. */
+/**
+ * Tests the connection to a relay: connects, subscribes, and sends a message to itself, which has
+ * to come back.
+ */
 export function useRelayCheck() {
   const [check] = useState(() => createWakuDiagnostics(CHECK_DID));
   const [status, setStatus] = useState<string>(check.state);

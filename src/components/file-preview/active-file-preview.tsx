@@ -14,7 +14,7 @@ interface Props {
 }
 
 interface LoadedFile {
-  /** The old address stays while the file is downloaded again. */
+  /** The address of the downloaded file. It stays the same while the file is downloaded again. */
   uri?: string;
   error?: unknown;
   isLoading: boolean;

@@ -75,7 +75,7 @@ export function filePreviewFailureReason(error: unknown): FilePreviewFailureReas
   return DOWNLOAD_CODES.has(filePreviewErrorCode(error) ?? '') ? 'download' : 'preview';
 }
 
-/** Accepts plain strings, too, because viewers report only an error code. */
+/** The code of an error. Plain strings are accepted, too, because viewers report only a code. */
 export function filePreviewErrorCode(error: unknown): string | undefined {
   if (typeof error === 'string') return error;
   const { code } = Object(error) as { code?: unknown };

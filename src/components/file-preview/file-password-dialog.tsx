@@ -10,7 +10,7 @@ import { PasswordViewport, type PasswordViewportProps } from './sheet/password-v
 
 interface Props extends Omit<PasswordViewportProps, 'children'> {
   prompt: PasswordPrompt;
-  /** Returns false if nothing is waiting for this password any more. */
+  /** Tries the typed password. Returns false if the preview doesn't wait for one any more. */
   onSubmit: (promptId: number, password: string) => boolean;
   onEdit: (promptId: number) => void;
   onCancel: () => void;

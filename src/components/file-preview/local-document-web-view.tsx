@@ -11,7 +11,10 @@ import { usePreviewSession } from './preview-session-provider';
 import type { SearchableViewerProps } from './viewer-props';
 
 interface Props extends SearchableViewerProps {
-  /** Address of the file. Only a PDF may still be locked. */
+  /**
+   * Address of the file. Only a PDF may still need its password: Office files have been unlocked
+   * before.
+   */
   uri: string;
   kind: DocumentKind;
   onReady?(): void;

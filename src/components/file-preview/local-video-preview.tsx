@@ -35,8 +35,8 @@ export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
     let folder: string | undefined;
     const load = async () => {
       if (!PLAYS_BY_NAME) return player.load(uri);
-      // The player needs a file extension, which received files don't have. On the systems
-      // concerned, a copy takes no extra space.
+      // Copies the file to a name with an extension, which the player needs and received files
+      // don't have. On the systems concerned, a copy takes no extra space.
       folder = folders.make();
       const named = `${folder}video${/\.(mov|m4v)$/i.exec(name)?.[0] ?? '.mp4'}`;
       await fileSystem.copy(uri, named);
@@ -52,8 +52,8 @@ export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
 
   useEffect(() => {
     let isCurrent = true;
-    // The session only stops the playback, because the player itself is freed together with this
-    // component.
+    // When the preview closes, its session only stops the playback. The player itself is freed
+    // together with this component.
     const owned = session?.own({ cancel: () => isCurrent && player.pause(), dispose: () => {} });
     return () => {
       isCurrent = false;

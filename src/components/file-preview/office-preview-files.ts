@@ -76,8 +76,8 @@ export function createOfficePreviewFiles({
       kind: OfficeKind,
     ): Promise<{ bytes: number; container: OfficeContainer }> =>
       whileActive(async () => {
-        // Deletes unlocked copies that are left if the app was killed. This can't wait until the
-        // next locked document is opened.
+        // Deletes unlocked copies that are left if the app was killed. It happens now, and not only
+        // when a copy is written again, because they show what the password protects.
         folders.sweep();
         const found = files.info(uri);
         if (!found || found.isDirectory || found.size < 8) throw officeError('ERR_OFFICE_FORMAT');
@@ -89,7 +89,7 @@ export function createOfficePreviewFiles({
         return { bytes: found.size, container };
       }),
 
-    /** Returns the piece as base64. */
+    /** Reads the piece of the document that begins at `offset`, as base64. */
     readChunk: (offset: number): Promise<string> =>
       whileActive(async () => {
         if (!input || offset !== input.offset || offset >= input.size)
@@ -122,7 +122,7 @@ export function createOfficePreviewFiles({
         await output.writeAsync(chunkBytes(base64, length));
       }),
 
-    /** Returns the address of the unlocked copy. */
+    /** Closes the unlocked copy once all of it is written, and returns its address. */
     complete: (): Promise<string> =>
       whileActive(() => {
         if (!copy || output?.offset !== copy.bytes) throw officeError('ERR_OFFICE_WRITE');

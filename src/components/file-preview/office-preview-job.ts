@@ -78,7 +78,7 @@ const ANSWERS = {
 export interface OfficePreviewPort {
   /** Loads the engine's page in a hidden web view. */
   mount(pageUri: string): void;
-  /** Throws if the engine's page no longer exists. */
+  /** Sends a command to the engine's page. Throws if the page no longer exists. */
   send(command: OfficeCommand): void;
   /** Removes the engine's page. May be called more than once. */
   stop(): void;
@@ -236,7 +236,8 @@ export function createOfficePreviewJob(
     await inTask(files.releaseInput);
     if (!isRunning()) throw cancelled();
     state = 'published';
-    // Showing the document starts a new task, which ends this one. That must not cancel the job.
+    // The viewer that opens now starts a task of its own, which ends this one. That must not cancel
+    // the job.
     task?.signal.removeEventListener('abort', cancel);
     task?.finish('rendering');
     port.stop();

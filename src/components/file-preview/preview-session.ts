@@ -271,7 +271,9 @@ export function createFilePreviewSession(
     getPassword: (domain: PasswordDomain) =>
       isActive() ? passwords.get(keyOf(domain)) : undefined,
 
-    /** Returns false if nothing is waiting for this password. */
+    /**
+     * Tries a typed password. Returns false if the prompt has been closed or replaced meanwhile.
+     */
     submitPassword(promptId: number, password: string): boolean {
       const { passwordPrompt: prompt } = snapshot.get();
       if (!isActive() || !password || prompt?.id !== promptId || prompt.busy) return false;

@@ -50,7 +50,8 @@ test('a locked document opens with its password, and leaves no copy behind', asy
   await expect.poll(prompt).toMatchObject({ error: true, busy: false });
   session.submitPassword(prompt()?.id ?? 0, PASSWORD);
   await expect.poll(() => session.getSnapshot().phase).toBe('ready');
-  // The hidden page that unlocked the document has been removed.
+  // Only the page that shows the document is left: the hidden one that unlocked it has been
+  // removed.
   expect(frames()).toBe(1);
   const copies = `${files.cacheFolder}office-preview-v1/`;
   expect(files.list(copies)).toHaveLength(1);

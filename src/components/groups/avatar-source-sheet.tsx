@@ -26,7 +26,7 @@ const ENTRY_AVATAR = 56;
 const ENTRY_LABEL_H = 15.6;
 
 interface Props {
-  /** Decides which built-in avatar is drawn on the entry that leads to the built-in avatars. */
+  /** Selects the built-in avatar that the button "选择头像" shows as an example. */
   seed: string;
   onClose: () => void;
   onCamera: () => void;
@@ -35,7 +35,7 @@ interface Props {
   onNoPermission: () => void;
 }
 
-/** Asks where a new avatar should come from. The sheet stays until its owner removes it. */
+/** Asks where a new avatar should come from. The sheet stays until the caller removes it. */
 export function AvatarSourceSheet(props: Props) {
   const { seed, onClose, onCamera, onChooseBuiltin, onPickAsset, onNoPermission } = props;
   const t = useT();

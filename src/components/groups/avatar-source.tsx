@@ -5,7 +5,7 @@ import { AvatarSourceSheet } from './avatar-source-sheet';
 interface Props {
   isOpen: boolean;
   onClose: () => void;
-  /** Decides which built-in avatar is drawn on the entry that leads to the built-in avatars. */
+  /** Selects the built-in avatar that the button "选择头像" shows as an example. */
   seed: string;
   onCamera: () => void;
   onChooseBuiltin: () => void;

@@ -49,7 +49,10 @@ export function useForwarding(params: ForwardParams) {
 
   return {
     toast,
-    /** Sends all texts to one recipient before the next one. */
+    /**
+     * Sends everything to each recipient, with the note at the end, and closes the screen a moment
+     * later. `name` is what the confirmation calls the recipients.
+     */
     send(recipients: readonly Recipient[], name: string, note: string): void {
       if (isSent || hasNothing || recipients.length === 0) return;
       setSent(true);

@@ -9,7 +9,7 @@ interface Props {
   /** Address of the picture's file, if the opener of the gallery already has it. */
   knownUri?: string;
   localUri?: string;
-  /** Whether the picture may load yet. */
+  /** Whether the picture may load yet. Those beside the one on the screen have to wait for it. */
   loads: boolean;
   /** Whether the full picture loads by itself. If not, only its small preview does. */
   autoDownload: boolean;

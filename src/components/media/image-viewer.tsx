@@ -92,8 +92,8 @@ export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPag
   const width = usePageWidth();
   const { height } = useWindowDimensions();
   const [current, setCurrent] = useState(start);
-  // When the phone is rotated, every page is drawn anew and nothing is zoomed, so the lock only
-  // counts for the old size.
+  // The size of the window. A page that is zoomed locks the others only for this size, because
+  // rotating the phone draws every page anew, without any zoom.
   const place = `${width}:${height}`;
   const [lockedPlace, setLockedPlace] = useState<string>();
   const locked = lockedPlace === place;

@@ -45,7 +45,7 @@ interface Props {
   localUris?: readonly (string | undefined)[];
   mine: boolean;
   time: string;
-  /** Only given for an own message. */
+  /** Whether the message was sent, delivered or read. Only given for an own one. */
   status?: MessageStatus;
   /** Progress of the upload, from 0 to 1. */
   progress?: number;

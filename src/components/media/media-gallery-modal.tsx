@@ -13,7 +13,7 @@ interface Props {
   start: number;
   source: {
     /**
-     * Generation of the identity that opened the gallery. The gallery disappears when the identity
+     * Tells with which identity the gallery was opened. The gallery disappears when the identity
      * changes.
      */
     generation: number;

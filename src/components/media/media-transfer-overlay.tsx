@@ -11,9 +11,15 @@ interface Props {
   progress?: number;
   failed?: boolean;
   onRetry?: () => void;
-  /** Leaves the picture below usable after a failure. */
+  /**
+   * Whether the picture below can still be opened after a failure. If not, a press anywhere on it
+   * tries the transfer again.
+   */
   allowPreview?: boolean;
-  /** Shows a download button with this size. The element below must handle the press. */
+  /**
+   * The size of the file. If it is given, the overlay shows a download button, whose presses the
+   * element below must handle.
+   */
   downloadSize?: string;
   onCancel?: () => void;
 }

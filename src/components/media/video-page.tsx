@@ -10,7 +10,10 @@ interface Props {
   /** Address of the video's file on this device. */
   localUri?: string;
   view: RenderPageArgs;
-  /** `interrupted` and `place` describe the page on the screen. */
+  /**
+   * Whether a call has interrupted the gallery. This and `place` only concern the page that is on
+   * the screen.
+   */
   interrupted: boolean;
   place: VideoPlace;
 }

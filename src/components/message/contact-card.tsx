@@ -39,8 +39,8 @@ function openProfile(did: string): void {
 }
 
 /**
- * Returns null if the sender wrote something that is no DID. A conversation with such an id could
- * never be repaired.
+ * The DID on a received contact card. Null if the sender wrote something else, because a
+ * conversation with such an id could never be repaired.
  */
 function readDid(text: string): Did | null {
   try {

@@ -128,8 +128,8 @@ function FoldAction({ label, onPress, onLayout }: FoldActionProps) {
   const frame = useRef(0);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
 
-  // The position is measured in the next frame, because the list may still be moving its rows in
-  // this one.
+  // Reports where the button "展开" stands. It is measured in the next frame, because the list may
+  // still be moving its rows in this one.
   const report = () => {
     cancelAnimationFrame(frame.current);
     frame.current = requestAnimationFrame(() =>

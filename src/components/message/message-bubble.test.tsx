@@ -94,7 +94,7 @@ test('a long press opens the menu, also on a quote, and so do a right click and 
 
   await screen.getByText('好').click({ button: 'right' });
   expect(onLongPress).toHaveBeenCalledTimes(3);
-  // Moves the focus to the quote, which is a button, and back to the bubble.
+  // Tab leads from the bubble to the quote, which is a button of its own. Shift and Tab lead back.
   await userEvent.keyboard('{Tab}{Enter}');
   expect(onQuotePress).toHaveBeenCalledOnce();
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter}');

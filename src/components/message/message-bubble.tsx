@@ -49,7 +49,7 @@ export interface MessageBubbleProps {
   onMentionPress?: (did: string) => void;
   peerDid?: Did;
   selfDid?: Did;
-  /** Only given in groups, where bubbles are also wider. */
+  /** The author's picture and name. Only given in groups, where bubbles are also wider. */
   author?: MessageAuthor;
   /** Shown instead of the message's text. */
   translation?: TranslationView;
@@ -80,8 +80,8 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
   const receipt = mine && <MessageReceipt status={status} />;
   const progress = status === 'sending' ? message.progress : undefined;
 
-  // Only these three fields are dependencies: every change of the status creates a new message
-  // object.
+  // The content is read from these three fields and not from `message`, which is a new object after
+  // every change of the status: the text would be parsed again each time.
   const { text, undecryptable, mediaUri } = message;
   const content = messageKind({ text, undecryptable, mediaUri });
   switch (content.kind) {

@@ -43,8 +43,8 @@ interface Props {
 }
 
 /**
- * A text with its meta in the bottom right corner. The meta shares the text's last line if there is
- * room.
+ * A message's text with time and ticks (`meta`) in the bottom right corner. They share the text's
+ * last line if there is room.
  */
 export function MetaTail({ children, textStyle, ghost, meta, a11yLabel }: Props) {
   return (

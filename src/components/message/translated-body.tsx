@@ -118,7 +118,7 @@ const styles = StyleSheet.create({
   },
   group: { alignItems: 'center', flexDirection: 'row', gap: TRANS_FOOTER_GAP },
   state: { flexShrink: 1 },
-  /** Keeps the meta at the end, even if it stands on a line of its own. */
+  /** Keeps time and ticks at the end of the bubble, even if they stand on a line of their own. */
   end: { marginStart: 'auto' },
   time: { alignItems: 'center', flexDirection: 'row', gap: META_GAP },
   footerText: { fontSize: TRANS_META_SIZE, lineHeight: TRANS_META_LH },

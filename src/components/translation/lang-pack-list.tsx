@@ -16,7 +16,7 @@ interface RowProps extends PackRow {
 
 interface Props {
   rows: readonly RowProps[];
-  /** Called for languages that can be downloaded. */
+  /** Called when the user presses a language that can be downloaded. */
   onPress: (src: LanguageCode) => void;
 }
 

@@ -5,7 +5,7 @@ import { loadOnDeviceTranslator } from '@/platform/on-device-translation';
 import type { ModelCode } from '@/services/translation/offline-languages';
 import type { OfflinePackAccess } from '@/services/translation/pack-downloads';
 
-/** Null if the device has no translator. */
+/** Loads the translator that works without a network. Null if this device has none. */
 const getOfflinePackAccess = (): Promise<OfflinePackAccess | null> =>
   loadOnDeviceTranslator().catch((error) => {
     logFailure('[translate] 端上翻译不可用:')(error);

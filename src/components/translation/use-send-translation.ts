@@ -12,7 +12,7 @@ export type SendTranslationState =
 interface Options extends Pick<MessageTranslation, 'translateDraft'> {
   /** The draft that is being written. */
   text: string;
-  /** Undefined until the preferences are loaded. */
+  /** The language into which drafts are translated. Undefined until the preferences are loaded. */
   language: LanguageCode | undefined;
   /**
    * Whether the user wants to see the translation first. The draft can't be sent before it is

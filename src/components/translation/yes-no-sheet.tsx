@@ -14,7 +14,7 @@ interface Props {
   onEnd: (answer?: boolean) => void;
 }
 
-/** Asks a question. The owner gets the answer once the sheet has slid out. */
+/** Asks a question. `onEnd` gets the answer once the sheet has slid out. */
 export function YesNoSheet({ question, onEnd }: Props) {
   const { bottom } = useSafeAreaInsets();
   const sheet = useRef<AnimatedBottomSheetHandle>(null);

@@ -7,7 +7,10 @@ import { PageModal } from './page-modal';
 import { ReaderExit } from './reader-exit';
 
 export interface AnimatedBottomSheetHandle {
-  /** Slides the sheet out and then calls `onDismissed`, where the owner must clear `visible`. */
+  /**
+   * Slides the sheet out and then calls `onDismissed`, where the caller must set `visible` to
+   * false.
+   */
   dismiss: () => void;
 }
 
@@ -32,7 +35,7 @@ interface Props {
   onDismissed?: () => void;
 }
 
-/** A panel that slides up from the bottom edge. Its owner decides when it closes. */
+/** A panel that slides up from the bottom edge. It stays open until the caller closes it. */
 export function AnimatedBottomSheet({
   ref,
   visible,

@@ -27,8 +27,8 @@ interface Props<Value> {
 }
 
 /**
- * Lets the user pick one of several values in a sheet at the bottom edge. The owner gets the answer
- * once the sheet has slid out.
+ * Lets the user pick one of several values in a sheet at the bottom edge. The caller gets the
+ * answer once the sheet has slid out.
  */
 export function ChoiceSheet<Value extends string>(props: Props<Value>) {
   const { title, choices, value, tint, testID, onPick, onClose } = props;

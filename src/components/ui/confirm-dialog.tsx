@@ -48,7 +48,7 @@ export interface ConfirmCardProps {
   onCancel?: () => void;
 }
 
-/** A card that asks or tells something. It stays until its owner removes it. */
+/** A card that asks or tells something. It stays until the caller removes it. */
 export function ConfirmCard({
   tone = 'light',
   title,
@@ -98,8 +98,8 @@ function Action({ label, color, onPress }: ActionProps) {
 }
 
 /**
- * The card in a window of its own. The system's back button cancels, or confirms if there is no
- * cancel button.
+ * Asks for confirmation in a window of its own. The system's back button cancels, or confirms if
+ * there is no cancel button.
  */
 export function ConfirmDialog({ visible, ...card }: ConfirmCardProps & { visible: boolean }) {
   return (

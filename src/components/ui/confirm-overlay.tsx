@@ -19,7 +19,10 @@ interface Props {
   onCancel: () => void;
 }
 
-/** The card drawn on the page itself, where it also covers the tab bar. */
+/**
+ * Asks for confirmation on the page itself instead of in a window of its own. The question also
+ * covers the tab bar.
+ */
 export function ConfirmDialog({
   visible,
   title,

@@ -8,7 +8,10 @@ export interface EmptyHintProps {
   style?: StyleProp<TextStyle>;
 }
 
-/** Shows its text untranslated, unless it is given a text component that translates. */
+/**
+ * The text in place of an empty list. It is translated only if the caller passes a text component
+ * that translates.
+ */
 export function EmptyHintBase({
   children,
   style,

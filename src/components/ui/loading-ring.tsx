@@ -11,7 +11,7 @@ interface Props {
   size?: number;
   color?: string;
   style?: StyleProp<ViewStyle>;
-  /** Turns instead of the ring. */
+  /** Replaces the ring by another picture, which then turns in its place. */
   children?: ReactNode;
 }
 

@@ -6,7 +6,10 @@ import { leadReaderTo } from '@/platform/screen-reader';
 interface Props extends ComponentPropsWithRef<typeof View> {
   /** What a phone's screen reader says first: the question, or the kind of menu. */
   opening: string;
-  /** Without this function the layer closes by itself. */
+  /**
+   * Called when the user of a screen reader makes the gesture for closing. Leave it out for a layer
+   * that closes by itself.
+   */
   onClose?: () => void;
 }
 

@@ -39,7 +39,7 @@ interface SwipeRowProps {
   children: ReactNode;
   /**
    * Whether the actions are uncovered. A swipe only calls `onOpenChange`; the row moves when the
-   * owner changes this value.
+   * caller changes this value.
    */
   open: boolean;
   onGrab: () => void;
@@ -232,8 +232,9 @@ function createResponder(
 }
 
 /**
- * How much of the missed distance the content has caught up. It doesn't jump to the finger, but
- * reaches it once the finger has moved twice that distance.
+ * How far to move the content in addition to the finger. The row takes over a swipe late, when the
+ * finger has already moved `missed` points. The content makes up for them gradually instead of
+ * jumping.
  */
 const catchUp = (missed: number, dx: number): number =>
   missed && missed * Math.min(1, Math.abs(dx / missed) / 2);

@@ -7,7 +7,7 @@ const MOVE_MS = 160;
 
 export interface SwitchProps {
   value: boolean;
-  /** Asks the owner for the other state. The switch moves only when `value` changes. */
+  /** Called when the user presses the switch. It moves only once the caller has changed `value`. */
   onValueChange: (value: boolean) => void;
   disabled?: boolean;
   accessibilityLabel?: string;

@@ -40,7 +40,10 @@ interface Props {
   fallback?: ReactNode;
 }
 
-/** Must enclose each screen that may need a wallet. */
+/**
+ * Loads the wallet kit for the screen inside it. Each screen that may need a wallet must be
+ * enclosed.
+ */
 export function WalletKitBoundary({ children, fallback = null }: Props) {
   const loaded = useHosts();
   const [hasFailed, setHasFailed] = useState(false);

@@ -240,7 +240,7 @@ export function createMyProfile(ports: MyProfilePorts) {
       return readProfile(stored) ?? NOTHING;
     },
 
-    /** Call this when the identity is removed from this device. */
+    /** Deletes the stored profile of an identity, because it is removed from this device. */
     clearMyProfileForDid(body: DidHex): void {
       // The record is removed after running writes, which would otherwise save it again.
       storing(() => ports.kvRemove(keyOf(body))).catch(() => {});

@@ -117,7 +117,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
      * ones stay valid.
      */
     async refreshPrivacyPrefs(did: Did): Promise<void> {
-      // A request that is already running may return the settings from before the change.
+      // If a request is already running, it may return the settings from before the other device's
+      // change, so another one follows.
       await loading;
       if (held.get().owner !== did) return;
       isOutdated = true;

@@ -87,7 +87,7 @@ export function createAvatarLocalCache({
       return uri ? { key, uri } : null;
     },
 
-    /** Call this when the identity is removed from this device. */
+    /** Deletes an identity's own pictures, because it is removed from this device. */
     async removeOwnAvatarCache(did: Did): Promise<void> {
       const owner = avatarId(did);
       if (!owner) return;

@@ -119,7 +119,9 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
       if (pickedOver.delete(group)) change({ pickedOver });
     },
 
-    /** Call this when the identity is removed from this device. */
+    /**
+     * Deletes the stored pictures of an identity's groups, because it is removed from this device.
+     */
     clearGroupAvatarsForDid(body: DidHex): void {
       storing(() => kvRemove(keyOf(body))).catch(() => {});
       if (body === owner) loadGroupAvatarsForDid('');

@@ -22,14 +22,20 @@ const MEMBERS = [
 
 export type MessagePayload = Pick<ChatMessage, (typeof MEMBERS)[number]>;
 
-/** Returns null if the message has none of these fields. */
+/**
+ * Puts the rarely used fields of a message into one JSON text. Returns null if the message has none
+ * of them.
+ */
 export function packPayload(payload: MessagePayload): string | null {
   const members = MEMBERS.filter((name) => !isMissing(payload[name]));
   if (members.length === 0) return null;
   return JSON.stringify(Object.fromEntries(members.map((name) => [name, payload[name]])));
 }
 
-/** Leaves out damaged fields, so that the rest of the message can still be shown. */
+/**
+ * Reads the text that `packPayload` has made. Damaged fields are left out, so that the rest of the
+ * message can still be shown.
+ */
 export function unpackPayload(stored: string | null | undefined): MessagePayload {
   if (!stored) return {};
   try {

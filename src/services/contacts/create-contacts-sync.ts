@@ -49,8 +49,8 @@ interface ContactsSyncPorts {
 /** Replaces the contacts on this device with those in the store. */
 export function createContactsSync(ports: ContactsSyncPorts) {
   /**
-   * The running restores, by identity. Each resolves to whether the caller that started it was
-   * still current at the end. If not, callers that joined the restore start a new one.
+   * The running restores, by identity. A restore resolves to false if it was given up because its
+   * first caller no longer needed it. Callers that joined it then start a new one.
    */
   const restores = createSharedRuns<boolean>();
   let asked = { did: '', until: 0, answer: Promise.resolve() };

@@ -96,8 +96,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
   }
 
   /**
-   * Returns the new binding if another identity signed in during the check, because the answers
-   * apply to the old one.
+   * Asks the server once about this device. If another identity signed in meanwhile, returns its
+   * binding, because the answers apply to the old one.
    */
   async function checkOnce(
     ports: DeviceRemovalPorts,

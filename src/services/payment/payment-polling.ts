@@ -72,8 +72,8 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
     let failures = 0;
 
     for (let poll = 1; ; poll += 1) {
-      // Checked before the request, so that one more follows after the deadline. The phone may have
-      // slept, and the payment arrived meanwhile.
+      // Whether the deadline has passed. This is checked before the request, so that one more
+      // follows after the deadline: the phone may have slept, and the payment arrived meanwhile.
       const isLate = serverTimeNow() >= deadline;
       if (signal?.cancelled) {
         trace.end('cancelled');

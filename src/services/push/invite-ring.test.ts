@@ -22,7 +22,7 @@ function setUp() {
   const ring = createInviteRing(ports);
   return {
     ...{ phone, ports },
-    /** The sounds since the last call of this function. */
+    /** Applies a change of the phone, and returns the sounds since the last call. */
     heard(change: Partial<typeof phone> = {}): string[] {
       Object.assign(phone, change);
       ring.sync();

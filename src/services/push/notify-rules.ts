@@ -58,7 +58,10 @@ export function prefsFromBlob(
   };
 }
 
-/** Replaces only these settings, and keeps everything else in the encrypted part. */
+/**
+ * Changes the notification settings within the encrypted account settings, and keeps everything
+ * else.
+ */
 export const blobWithPrefs = (
   blob: SettingsBlob | null,
   { categories, soundOn, vibrateOn, preview }: NotifyPrefs,

@@ -188,7 +188,10 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
      */
     disconnectFromSfuIfMeeting,
 
-    /** For connections without a meeting's control channel, such as tests of the servers. */
+    /**
+     * The room's functions for connections that have no meeting's control channel, such as tests of
+     * the servers.
+     */
     room: {
       conn,
       current: (): SfuConnection | undefined => connection,

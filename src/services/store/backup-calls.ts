@@ -34,7 +34,9 @@ export type BackupGating =
       };
     };
 
-/** The index in base64. It is derived from the sign-in, not from the identity. */
+/**
+ * Names a backup. The index is in base64, and is derived from the sign-in, not from the identity.
+ */
 export interface BackupRequest {
   index: string;
   gating: BackupGating;

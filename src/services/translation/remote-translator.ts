@@ -55,7 +55,10 @@ function translationIn(reply: unknown): RemoteTranslation {
 
 type Reason = readonly [code: string, text: string];
 
-/** The keys are the server's error codes or, if it sends none, the status of its reply. */
+/**
+ * The reasons for refusals. The keys are the server's error codes or, if it sends none, the status
+ * of its reply.
+ */
 const REASONS = new Map<unknown, Reason>([
   ['ERR_UNSUPPORTED_LANG', ['ERR_TRANSLATE_LANG', '该翻译服务不支持这组语种,请换一个语言']],
   ['ERR_CONSENT_REQUIRED', ['ERR_TRANSLATE_CONSENT', '尚未同意将内容发送给第三方翻译']],

@@ -13,10 +13,10 @@ import { isTraditional, toTraditional } from './traditional-converter';
 import type { TranslationJob } from './translate-request';
 
 /**
- * The length of a short text in characters. The language of such a text is only searched among
- * those that the servers translate, because it is easily taken for Estonian or Latvian.
+ * Texts of fewer characters are short. The language of a short text is only searched among those
+ * that the servers translate, because it is easily taken for Estonian or Latvian.
  */
-const FEW_WORDS = 20;
+const SHORT_TEXT = 20;
 const USUAL_LANGS = THIRDPARTY_LANGS.map(mlkitModelCode);
 
 export interface TranslationRequest {
@@ -64,7 +64,7 @@ export function createTranslationDispatcher(ports: typeof live = live) {
    * services the failure is passed on, or the text would seem to need no translation.
    */
   function identify(kind: TranslateServiceKind, text: string): Promise<LanguageCode> {
-    const among = kind === 'pralwen' && text.length < FEW_WORDS ? USUAL_LANGS : undefined;
+    const among = kind === 'pralwen' && text.length < SHORT_TEXT ? USUAL_LANGS : undefined;
     return ports.identifyLanguage(text, among).catch((error) => {
       if (kind !== 'thirdparty') throw new TranslationError(kind, 'ERR_UNKNOWN', messageOf(error));
       logFailure('[translate] 语种识别失败:')(error);

@@ -7,7 +7,7 @@ import { profileOf } from '@/state/my-profile';
 export interface IdentityCaption {
   label: string;
   sub?: string;
-  /** Whether `sub` is an address, which has a font of its own. */
+  /** Whether the second line is the identity's DID, which is drawn in a font of its own. */
   subIsDid: boolean;
   avatarRef?: string | null;
 }
@@ -27,7 +27,10 @@ export function identityCaption(
   return { label, sub: subIsDid ? short : nickname && at, subIsDid, avatarRef };
 }
 
-/** Captions show the identities' addresses until their profiles have been read. */
+/**
+ * The captions of this phone's identities. They show the DIDs until the identities' profiles have
+ * been read.
+ */
 export function useIdentityCaptions(accounts: readonly AccountEntry[]) {
   const [captions, setCaptions] = useState(new Map<DidHex, IdentityCaption>());
 

@@ -21,7 +21,7 @@ interface Props {
   field: 'nickname' | 'username';
   /** The present name. A username comes without the at sign. */
   value: string;
-  /** Resolves to the reason if the name was refused. */
+  /** Saves the new name. If it was refused, resolves to the reason, which the page then shows. */
   onSave: (text: string) => Promise<string | undefined>;
   onClose: () => void;
 }

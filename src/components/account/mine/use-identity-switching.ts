@@ -16,8 +16,8 @@ import {
 /** How long the finished card stays, so that the user can read the identity's name. */
 const CARD_MS = 420;
 /**
- * A switch that takes longer than this shows the card. Ending push notifications first needs the
- * network.
+ * If switching identities takes longer than this, a card says so. It can take long because the
+ * network is needed to end push notifications for the old identity.
  */
 const SLOW_MS = 200;
 
@@ -93,7 +93,8 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
       const result = await removeIdentity(did);
       if (result === 'unknown') fail('移除失败，请重试');
       else if (result === 'push-unbind-failed') fail(OFFLINE);
-      // This identity may have become the signed-in one while the user was asked to confirm.
+      // After the signed-in identity was removed, another one may have taken its place. Its chats
+      // are then shown from the start.
       else if (wasSignedIn) goHome();
     },
   };
@@ -122,7 +123,7 @@ function useAddIdentity(onOffline: () => void) {
     }, [loggedIn, did]),
   );
 
-  /** Resolves to whether the screen was opened. */
+  /** Opens the sign-in screen, and resolves to whether that succeeded. */
   return async (screen: Href): Promise<boolean> => {
     if (isAdding.current) return false;
     isAdding.current = true;

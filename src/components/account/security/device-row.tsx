@@ -95,8 +95,8 @@ const styles = StyleSheet.create({
     paddingVertical: 1,
   },
   system: { ...T.tinyMono, color: C.textSecondary, flex: 1, fontFamily: FontFamily.monoRegular },
-  // If there is too little room, the name of the operating system is shortened rather than this
-  // text.
+  // The time when the device was last online is never shortened. If there is too little room, the
+  // name of the operating system is.
   lastSeen: { ...T.tiny, color: C.textTertiary },
   online: { color: C.success },
   remove: { ...T.captionMedium, color: C.danger },

@@ -93,8 +93,8 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
         </>
       )}
       {/*
-       * The prompt has to be inside the sheet: an iPhone shows a second modal only on top of the
-       * first.
+       * The password prompt has to be inside the sheet, because an iPhone shows a second window
+       * only on top of the first.
        */}
       <TwoFactorPrompt
         {...promptProps}

@@ -11,7 +11,10 @@ import { goBack } from '@/navigation/go-back';
 import { C, R, S, T } from '@/theme/tokens';
 import { useRevoke } from './use-revoke';
 
-/** A dialog on top of the screen that opened it. */
+/**
+ * Asks whether to delete the signed-in identity for good. The dialog lies on top of the screen that
+ * opened it.
+ */
 export function RevokeScreenImpl() {
   const t = useT();
   const revoke = useRevoke();

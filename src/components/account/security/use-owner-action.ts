@@ -7,14 +7,15 @@ import type { AuthState } from '@/state/identity-context';
 
 interface Options {
   /**
-   * Must fail with `NeedPasswordError` if the identity's two-step password is missing or wrong. The
-   * signal is aborted when the user leaves or cancels.
+   * The action itself. It must fail with `NeedPasswordError` if the identity's two-step password is
+   * missing or wrong. The signal is aborted when the user leaves or cancels.
    */
   act: (credential: ReauthCredential, password: string, signal: AbortSignal) => Promise<void>;
   /** Title of the alert for any failure other than a wrong password. */
   failureTitle: string;
   /**
-   * Whether the password prompt stays open after such a failure, so that the user can try again.
+   * Whether the password prompt stays open if the action failed for another reason than a wrong
+   * password, so that the user can try again.
    */
   staysForRetry?: boolean;
   /** Whether the action can't be undone. The user can't close the password prompt while it runs. */

@@ -33,8 +33,8 @@ export function usePairConfirm() {
       checkExpiry(offer);
       const grant = await endorse(credential, password, auth, offer);
       if (signal.aborted) return;
-      // Only this device knows here whether a two-step password exists: the new device can't find
-      // out, and earlier versions didn't store the answer.
+      // Tells the identity's other devices whether it has a two-step password. The new device needs
+      // this, because it signs in by a code and is never asked for the password.
       setTwoFactorEnabled(auth.did, password !== '').catch(
         logFailure('[pair] Two-step flag not kept:'),
       );

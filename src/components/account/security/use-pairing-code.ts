@@ -41,7 +41,8 @@ export function usePairingCode() {
     setSigningIn(false);
   }
 
-  // Creating the keys blocks for a moment, so the screen is drawn first.
+  // The code is made only after the screen has been drawn, because creating its keys blocks for a
+  // moment.
   const makeCode = useEffectEvent(renew);
   useEffect(() => {
     const timer = setTimeout(() => makeCode());

@@ -27,9 +27,9 @@ export function useRevoke() {
     },
   });
 
-  // The store reports the identity as revoked before its backup and data are deleted. Until then
-  // the watch for removed devices must not sign out. If the page is reloaded on the way, the watch
-  // does the cleaning up.
+  // While the identity is being deleted, the watch that signs out removed devices must wait: the
+  // store reports the identity as revoked before its backup and data are deleted. If the page is
+  // reloaded on the way, the watch does the cleaning up.
   useEffect(() => (isRunning ? holdDeviceRemovalWatch() : undefined), [isRunning]);
 
   return {

@@ -14,7 +14,10 @@ export type TwoFactorMode = 'set' | 'manage' | 'change' | 'off';
 
 export const HINT_MAX = 40;
 
-/** A flag that couldn't be saved is only logged, because the next sign-in finds it out again. */
+/**
+ * The phone notes whether the identity has a two-step password. If the note can't be saved, that is
+ * only logged, because the next sign-in finds it out again.
+ */
 const notKept = logFailure('[two-factor] 保存两步验证标记失败:');
 
 const EMPTY = { current: '', password: '', confirmation: '', hint: '' };
@@ -90,7 +93,8 @@ export function useTwoFactorChange() {
 
     async submit(): Promise<void> {
       if (!canSubmit) return;
-      // The mode must stay as it is while the change runs, although `isEnabled` is about to change.
+      // Keeps the present form until the change is done. Otherwise another form would appear as
+      // soon as `isEnabled` changes.
       choose(mode);
       setCurrentWrong(false);
       setPhase('working');

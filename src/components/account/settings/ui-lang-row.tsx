@@ -4,7 +4,7 @@ import { TwoLines } from '@/components/ui/two-lines';
 import { C, S, T } from '@/theme/tokens';
 
 interface Props {
-  /** The language's name in the language itself, such as "Deutsch". Neither name is translated. */
+  /** The language's name in the language itself, such as "Deutsch". It is never translated. */
   native: string;
   secondary: string;
   on: boolean;

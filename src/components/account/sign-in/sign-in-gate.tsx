@@ -10,8 +10,8 @@ import { useAuth } from '@/state/chats';
 export function SignInGate({ children }: { children: ReactNode }) {
   const { add } = useRouteParams<'add'>();
   const { loggedIn } = useAuth();
-  // This is decided only once: after a sign-in on this screen, the screen itself decides where to
-  // go.
+  // Whether to send the user home. It is decided only once, because after a sign-in on this screen
+  // the screen itself decides where to go.
   const [isDone] = useState(loggedIn && add !== '1');
   return isDone ? <Redirect href="/" /> : children;
 }

@@ -23,8 +23,8 @@ interface EmailToken extends OidcToken {
 
 /** Recovers the identity that belongs to a Google or Apple account. */
 export function useLogin() {
-  // All attempts share this material: a token is only valid with the material from which its nonce
-  // was made.
+  // The key for the proof of a sign-in. All attempts share it, because a token is only valid with
+  // the key from which its nonce was made.
   const [material] = useState(() => prepareZkMaterial());
   const [isLoggingIn, setLoggingIn] = useState(false);
 
@@ -101,7 +101,10 @@ async function enterLocally(email: string): Promise<boolean> {
   return true;
 }
 
-/** Resolves to whether the identity is now signed in. */
+/**
+ * Signs in with the recovered identity. If there is none, opens the page that says why, and
+ * resolves to false.
+ */
 async function finish(outcome: RecoveryOutcome, { kind, email }: EmailToken): Promise<boolean> {
   if (isAlreadyRegistered(outcome)) {
     await enterIdentity(outcome, { method: kind, owner: email });

@@ -15,7 +15,7 @@ import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
 interface Options {
   walletId: WalletId;
   signal: AbortSignal;
-  /** Resolves to null if the user cancelled. */
+  /** Asks the user to connect a wallet. Resolves to null if they cancelled. */
   connect: () => Promise<ConnectedWallet | null>;
   /** `networks` are those on which the wallet can pay. There is at least one. */
   onConnected: (wallet: ConnectedWallet, networks: SessionNetwork[]) => void;

@@ -44,7 +44,7 @@ interface Options {
   walletId: WalletId;
   /** The `wallet` parameter with which the page is opened again after a failure. */
   wallet: string;
-  /** Resolves to null if the user cancelled. */
+  /** Asks the user to connect a wallet. Resolves to null if they cancelled. */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
 }
 

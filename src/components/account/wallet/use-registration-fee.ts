@@ -97,7 +97,7 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
   }
 
   return {
-    /** Empty until the address is known, and if the network has none. */
+    /** The address to pay to. Empty until it is known, and on a network that offers none. */
     receiver: option?.address ?? '',
     areOptionsLoaded: options !== undefined,
     hasLoadFailed,

@@ -10,10 +10,14 @@ import { finishWalletLogin } from './finish-wallet-login';
 import { walletFailure } from './wallet-failure';
 
 interface Options {
-  /** The `wallet` parameter for creating an identity, if this wallet has none yet. */
+  /**
+   * The `wallet` parameter of the page `/register-wallet`, which opens if this wallet has no
+   * identity yet.
+   */
   wallet: string;
   /**
-   * Resolves to null if the user cancelled. The signal is aborted when the user leaves the screen.
+   * Asks the user to connect a wallet. Resolves to null if they cancelled. The signal is aborted
+   * when the user leaves the screen.
    */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
   /** Closes the connection if the user doesn't sign in with it. */

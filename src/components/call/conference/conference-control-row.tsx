@@ -90,7 +90,10 @@ function Foot({ children }: { children: ReactNode }) {
 
 interface ControlProps {
   label: string;
-  /** Whether the device that the button switches is on. Leave it out for other buttons. */
+  /**
+   * Whether the microphone or camera that the button switches is on. Leave it out for other
+   * buttons.
+   */
   isOn?: boolean;
   color: string;
   onPress: () => void;

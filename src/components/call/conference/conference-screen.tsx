@@ -35,8 +35,9 @@ export function ConferenceScreen() {
   const { meetingId, invitedBy, returnTo } = useRouteParams<
     'meetingId' | 'invitedBy' | 'returnTo'
   >();
-  // Decided only once, because joining removes the pending invitation. After the page was reloaded
-  // there is one for the host, too, which leads back into the meeting.
+  // Whether an invitation has led to this screen. It is decided only once, because joining removes
+  // the invitation. After a reload of the page the host gets an invitation, too, which leads back
+  // into the meeting.
   const [isInvited] = useState(
     () => invitedBy !== undefined || pendingInvite()?.invite.meetingId === meetingId,
   );
@@ -167,7 +168,10 @@ const ABOVE_STRIP = 262;
 const styles = StyleSheet.create({
   page: { backgroundColor: ConfColors.bg, flex: 1 },
   notice: { left: 0, pointerEvents: 'none', position: 'absolute', right: 0 },
-  /** The notice needs a background of its own, because it may lie on top of members. */
+  /**
+   * The notice about a lost connection needs a background of its own, because it may lie on top of
+   * members.
+   */
   link: { alignSelf: 'center', backgroundColor: ConfColors.bg, borderRadius: R.pill },
   invitation: { ...T.body, color: ConfColors.subText, marginTop: S.lg, textAlign: 'center' },
 });

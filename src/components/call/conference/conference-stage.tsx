@@ -37,7 +37,7 @@ interface Props {
   /** The height at the bottom of the screen that the system uses. */
   bottomInset: number;
   onPickStage: (did: Did) => void;
-  /** Never called for this user's own picture. */
+  /** Opens the menu for a member. Never called for the user's own picture. */
   onLongPressThumb: (did: Did) => void;
   onToggleSpeaker: () => void;
   onToggleCamera: () => void;

@@ -85,7 +85,7 @@ export function CallInviteScreen() {
   );
 }
 
-/** A shortened address, shown if it isn't known when the person was last online. */
+/** Shortens the DID of a person. It is shown if it isn't known when they were last online. */
 function shown(did: Did): string {
   const body = didHex(did);
   return body.length > 20 ? `${body.slice(0, 14)}…${body.slice(-10)}` : body;

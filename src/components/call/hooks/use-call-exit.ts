@@ -22,7 +22,10 @@ export function useCallExit(routeMeetingId: string): void {
   const { ownsIncoming: systemOwnsIncoming } = useSystemCallUiState();
   const outcome = useCallOutcome();
   const { whenInFront } = useFrontScreen();
-  /** The screen must go back only once for each call. */
+  /**
+   * The call whose screen was closed last. It is noted because going back twice would close the
+   * page below, too.
+   */
   const leftMeetingId = useRef<string | null>(null);
   const hasOutcome = outcome !== null;
 

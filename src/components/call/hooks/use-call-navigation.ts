@@ -98,7 +98,8 @@ function useInviteNavigation(pathname: string, systemOwnsIncoming: boolean): voi
     last.current = prev;
     if (open) openInvite();
   });
-  // The other dependencies are there because `look` reads stores that change together with them.
+  // Looks again after every change of a call or meeting: an invitation may only open while there is
+  // no other call.
   useEffect(() => {
     look();
   }, [pending, pathname, systemOwnsIncoming, phase, meetingId, conferenceId, conn]);

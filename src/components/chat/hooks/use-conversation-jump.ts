@@ -10,15 +10,15 @@ const HIGHLIGHT_MS = 1900;
 const LOCATE_MS = 320;
 
 /**
- * The last request that was carried out. All conversation screens share it, because two may be open
- * on top of each other.
+ * The last request to scroll to a message. It is noted so that it is carried out only once, even if
+ * two screens of the conversation are open on top of each other.
  */
 let handledNonce = 0;
 
 interface Options {
   conversationId: string;
   list: RefObject<InvertedListHandle | null>;
-  /** The items in the order of the list. */
+  /** The rows of the message list, in the same order. */
   items: readonly GroupListItem[];
   /** Called for an item that was folded, so that it is shown in full. */
   onExpand: (itemId: string) => void;
@@ -71,7 +71,7 @@ export function useConversationJump({ conversationId, list, items, onExpand }: O
   return {
     highlightedId: highlighted?.id,
 
-    /** Returns false if the message isn't loaded. */
+    /** Scrolls to a message and highlights it. Returns false if it isn't loaded. */
     jumpTo(id: MessageRowId): boolean {
       const index = indexOf(id);
       if (index < 0) return false;

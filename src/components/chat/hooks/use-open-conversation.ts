@@ -17,8 +17,8 @@ export function useOpenConversation(conversation: Conversation, awaitTyping: () 
     useCallback(() => {
       clearNotifications(id);
       let timer: ReturnType<typeof setTimeout> | undefined;
-      // Removes the notifications when the user comes back to the app. If the app is locked, the
-      // lock removes this screen before the timer fires, so the notifications stay.
+      // Removes the conversation's notifications when the user comes back to the app. If the app is
+      // locked, the lock removes this screen before the timer fires, so the notifications stay.
       const stop = attention.onReturn(() => {
         timer = setTimeout(clearNotifications, 0, id);
       });
@@ -39,8 +39,8 @@ export function useOpenConversation(conversation: Conversation, awaitTyping: () 
   const lasting = useLasting({ awaitTyping });
   useFocusEffect(
     useCallback(() => {
-      // Runs again when the user comes back to this screen, because another conversation may have
-      // been open on top of it.
+      // Marks the conversation as open. This is repeated when the user comes back to the screen,
+      // because another conversation may have been open on top of it.
       close.current = showConversation(id);
       lasting.awaitTyping();
     }, [id, lasting]),
@@ -66,8 +66,8 @@ const clearNotifications = (id: string): void =>
 let lastShown = {};
 
 /**
- * Returns a function for closing the conversation. It does nothing if another conversation was
- * shown since.
+ * Marks the conversation as open. The returned function ends that, unless another conversation has
+ * been opened since.
  */
 function showConversation(id: string): () => void {
   const shown = {};

@@ -9,7 +9,7 @@ import { deleteMessageLocal } from '@/state/chats';
 interface Options {
   conversation: Conversation;
   showToast: (text: string) => void;
-  /** Called when the messages are in the forward buffer. */
+  /** Opens the screen for forwarding. Called once the chosen messages are ready for it. */
   onForward: () => void;
 }
 

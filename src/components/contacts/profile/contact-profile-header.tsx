@@ -22,7 +22,7 @@ interface Props {
   /** The address of the person's picture, if they have one. */
   uri: string | null;
   motion: ProfileMotion;
-  /** Missing if the person isn't a contact. */
+  /** Opens the editor for the contact's remark. Missing if the person isn't a contact. */
   onEdit?: () => void;
   onOpenPicture: (picture: View | null) => void;
 }

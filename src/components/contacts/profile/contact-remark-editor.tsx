@@ -88,7 +88,10 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
   );
 }
 
-/** Runs one change at a time. If the page has been closed meanwhile, the result isn't reported. */
+/**
+ * Saves the remark or removes the contact, one change at a time. If the page has been closed
+ * meanwhile, a failure isn't reported.
+ */
 function useOneAtATime(onFailed: () => void) {
   const [isBusy, setBusy] = useState(false);
   const isOpen = useIsOpen();

@@ -8,7 +8,7 @@ export interface LightboxOrigin {
 
 export const LIGHTBOX = {
   closeDistance: 120,
-  /** In pixels per millisecond. */
+  /** A drag faster than this closes the picture, in pixels per millisecond. */
   closeSpeed: 0.8,
   /** The length of a drag that makes the view as small and transparent as possible. */
   dragRange: 420,

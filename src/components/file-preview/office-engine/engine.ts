@@ -14,7 +14,8 @@ const FAMILIES = [
 ] as const;
 
 /**
- * Throws if the encryption isn't supported, so that the user isn't asked for a password in vain.
+ * Finds out a document's format and whether it is encrypted. Throws if the encryption isn't
+ * supported, so that the user isn't asked for a password in vain.
  */
 export function inspect(bytes: Uint8Array) {
   const { format, unlock } = open(bytes);

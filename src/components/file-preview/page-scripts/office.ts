@@ -2,7 +2,9 @@ import { documentBytes } from './page';
 import { limitUnpackedSize } from './unpacked-size';
 
 declare global {
-  /** Only exists on the page of an older file format. */
+  /**
+   * Converts a document of an older format. Only the pages for such formats contain this script.
+   */
   var LegacyConverter:
     | { convertLegacyToOoxml(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> }
     | undefined;

@@ -37,8 +37,8 @@ async function show(): Promise<void> {
   post({ type: 'ready' });
 }
 
-// Hits get a white background, because slides are often dark. Charts ignore touches, because their
-// tooltips would insert the sender's texts as HTML.
+// Search hits get a white background, because slides are often dark. Charts ignore touches, because
+// their tooltips would insert the sender's texts as HTML.
 addStyles(`
   [_echarts_instance_] { pointer-events: none; }
   .preview-hit { background: #fff; }

@@ -11,7 +11,10 @@ const MAX_TAGS = 500_000;
 const OPENING = '<'.charCodeAt(0);
 const CLOSING = '/'.charCodeAt(0);
 
-/** The package's own types lack this method. */
+/**
+ * A file in the zip, with a method of the package that its own types lack. It unpacks the file
+ * piece by piece.
+ */
 interface Part {
   internalStream(type: 'uint8array'): JSZip.JSZipStreamHelper<Uint8Array>;
 }

@@ -12,7 +12,7 @@ import { neededParts } from './workbook-parts';
 const BATCH_ROWS = 100;
 const BATCH_CELLS = 1200;
 const BATCH_MS = 8;
-/** A cell has up to five tags, for its value, its formula and its text. */
+/** A cell has up to five XML tags, for its value, its formula and its text. */
 const MAX_TAGS = 5 * MAX_CELLS;
 /**
  * Longest total text in UTF-16 units. It needs a limit of its own, because any number of cells can

@@ -65,7 +65,8 @@ ${scripts.map(element).join('\n')}`;
 }
 
 function policyFor(kind: DocumentKind, nonce: string): string {
-  // The converters for older file formats are WebAssembly.
+  // The page's policy must allow WebAssembly for older file formats, because their converters
+  // consist of it.
   const compiling = kind === 'doc' || kind === 'ppt' ? " 'wasm-unsafe-eval'" : '';
   return `default-src 'none'; script-src 'nonce-${nonce}'${compiling}; style-src 'unsafe-inline'; img-src data: blob:; font-src data: blob:; form-action 'none'`;
 }

@@ -24,7 +24,8 @@ export function NativePdfPreview({ uri, name, onError }: ViewerProps) {
       name,
       screen: {
         render: setAttempt,
-        // The last page stays visible while the sheet slides out.
+        // Removes the PDF from the screen, but not while the sheet slides out, because the sheet
+        // would then be empty.
         stop: () => session.getSnapshot().phase !== 'closing' && setAttempt(undefined),
         failed: lasting.onError,
       },

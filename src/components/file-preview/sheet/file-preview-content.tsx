@@ -25,7 +25,7 @@ import { type PreviewedFile, useShownFile } from './use-shown-file';
 const PLAYER_CONTROLS_HEIGHT = 48;
 
 export interface FilePreviewProps extends PreviewedFile {
-  /** Returns false if sharing failed. */
+  /** Shares the file with other apps. Returns false if that failed. */
   onShare: () => Promise<boolean>;
   /** Called when the sheet starts to slide out. */
   onClosing: () => void;

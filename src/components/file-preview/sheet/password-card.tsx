@@ -11,7 +11,7 @@ interface Props {
   input: RefObject<TextInput | null>;
   prompt: PasswordPrompt;
   closing: boolean;
-  /** Returns false if nothing is waiting for this password any more. */
+  /** Tries the typed password. Returns false if the preview doesn't wait for one any more. */
   onSubmit: (password: string) => boolean;
   onEdit: () => void;
   onCancel: () => void;

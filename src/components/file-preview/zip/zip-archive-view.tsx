@@ -131,7 +131,7 @@ const RULE = 1;
 /** Number of rows shown above the file or folder that the user comes from. */
 const ROWS_ABOVE = 2;
 
-/** Names longer than this many letters are shortened first if there is too little room. */
+/** If the path is too long for its line, names with more letters than this are shortened first. */
 const SHORT = 8;
 
 /** Room below the last rows, where the share button floats. */
@@ -139,8 +139,7 @@ const BELOW_ROWS = 112;
 
 const styles = StyleSheet.create({
   page: { alignItems: 'center', flex: 1 },
-  // This space shrinks on a low page. Together with the space for the facts, it ends where the
-  // button starts.
+  // The free space above the archive's icon, which shrinks on a low page.
   above: { flexShrink: 1, height: '20%' },
   facts: {
     alignItems: 'center',

@@ -51,7 +51,8 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
   const [isBusy, setBusy] = useState(false);
   const isWaiting = useInviteCardLocalStatus(card ?? '') === 'pending' || hasApplied;
   const conversation = useConversations().find((one) => one.groupId === groupId);
-  // The conversation of a group that the user has left can still exist.
+  // Only set for a member. The conversation alone proves nothing, because it can outlive the
+  // membership.
   const entered = useGroup(conversation).isMember ? conversation?.id : undefined;
 
   useEffect(() => {

@@ -14,7 +14,7 @@ import { useGroupInviteExpiry } from '@/state/group-invites';
 
 const DAY_MS = 86_400_000;
 
-/** Both values are 0 if the invite never expires. */
+/** When an invite ends: after how many days, and at which time. Both are 0 if it never does. */
 interface Expiry {
   days: number;
   until: number;
@@ -55,7 +55,7 @@ export function useInviteExpiry(
   return {
     /** Whether a newer invite has replaced this one, which is then no longer valid. */
     isReplaced: held !== undefined && held.ver !== ver,
-    /** Undefined while the expiry is unknown. */
+    /** When the invite ends. Undefined until that has been read. */
     expiry: chosen ?? (stored === undefined ? undefined : expiryAt(stored, now)),
     hasFailed: hasFailed && stored === undefined,
     retry: () => setFailed(false),

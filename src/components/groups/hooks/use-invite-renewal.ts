@@ -20,7 +20,7 @@ export function useInviteRenewal(
     isAsking: step !== undefined,
     isRenewing: step === 'renewing',
     ask: () => setStep('asking'),
-    /** Has no effect once the renewal has started. */
+    /** Closes the question. Has no effect once the renewal has started. */
     cancel: () => setStep((before) => (before === 'asking' ? undefined : before)),
 
     async renew(): Promise<void> {

@@ -8,7 +8,7 @@ import type { JoinApplication } from '@/services/groups/requests/group-types';
 
 /** The people who have asked to join a group. The owner answers them one at a time. */
 export function useJoinApplications(groupId: string, showToast: ShowToast) {
-  /** Undefined until the applications are loaded. */
+  /** The people who have asked to join the group. Undefined until the list has been loaded. */
   const [applications, setApplications] = useState<readonly JoinApplication[]>();
   const [hasFailed, setFailed] = useState(false);
   const [isBusy, setBusy] = useState(false);
@@ -51,7 +51,7 @@ export function useJoinApplications(groupId: string, showToast: ShowToast) {
     applications,
     isBusy,
     decide,
-    /** Only defined if the applications couldn't be loaded. */
+    /** Loads the list again. Only defined if it couldn't be loaded. */
     retry: hasFailed ? () => setFailed(false) : undefined,
   };
 }

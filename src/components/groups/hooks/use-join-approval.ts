@@ -7,7 +7,7 @@ import { getGroup } from '@/services/groups/requests/group-requests';
 
 /** Whether new members need the owner's approval, and the function that changes this. */
 export function useJoinApproval(groupId: string, showToast: ShowToast) {
-  /** Undefined until the setting is loaded. */
+  /** Whether new members need the owner's approval. Undefined until the setting has been loaded. */
   const [isNeeded, setNeeded] = useState<boolean>();
   const tellFailure = useFailureNotice('入群需我确认', showToast);
 

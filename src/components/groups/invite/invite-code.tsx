@@ -12,7 +12,7 @@ interface Props {
   /** Content of the QR code. Undefined while the invite is loading. */
   text?: string;
   isInvalid: boolean;
-  /** Only given if the invite couldn't be loaded. */
+  /** Loads the invite again. Only given if it couldn't be loaded. */
   onRetry?: () => void;
   groupName: string;
   code: Ref<QrCodeHandle>;

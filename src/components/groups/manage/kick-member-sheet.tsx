@@ -22,7 +22,7 @@ interface Props {
   did: Did;
   /** Position of the member's row on the page, if it is known. */
   row: Box | null;
-  /** Receives the name by which the user knows the member. */
+  /** Removes the member. `name` is the name by which the user knows them. */
   onConfirm: (name: string) => void;
   onClose: () => void;
 }

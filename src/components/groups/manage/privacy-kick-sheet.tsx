@@ -9,7 +9,10 @@ import { ConfirmDialog } from '@/components/ui/confirm-dialog';
 import { useT } from '@/i18n/i18n';
 import { C, S } from '@/theme/tokens';
 
-/** A member of a private group, as its owner sees them. */
+/**
+ * The member of a private group whom its owner may remove. The owner knows no more about them than
+ * this.
+ */
 export interface KickTarget {
   signPub: string;
   pseudonym: string;

@@ -7,7 +7,7 @@ import { C } from '@/theme/tokens';
 
 interface Props {
   time: string;
-  /** Only given for an own message. */
+  /** Whether the message was sent, delivered or read. Only given for an own one. */
   status?: MessageStatus;
 }
 

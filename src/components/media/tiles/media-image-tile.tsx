@@ -26,7 +26,7 @@ interface Props {
   sharedDownload?: Pick<DecryptedMediaState, 'uri' | 'onError'>;
   /** With each new number, the tile checks again whether the picture is on this device. */
   recheckKey?: number;
-  /** Draws a viewer for the loaded picture, beside the tile. */
+  /** Adds the viewer that shows the loaded picture on the whole screen. */
   renderViewer?: (uri: string) => ReactNode;
   /** Drawn over the picture while nothing is transferred. */
   children?: ReactNode;

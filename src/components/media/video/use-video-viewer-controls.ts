@@ -9,7 +9,7 @@ interface Options {
 }
 
 /**
- * Connects the video controls to a player. The owner must keep the player as long as the viewer is
+ * Connects the video controls to a player, which the caller must keep as long as the viewer is
  * open.
  */
 export function useVideoViewerControls(player: VideoPlayer, { enabled, autoPlay, ready }: Options) {

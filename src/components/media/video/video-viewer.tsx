@@ -15,9 +15,7 @@ import { VideoViewport } from './video-viewport';
 const BUTTON = 48;
 
 interface Props {
-  /**
-   * The owner must have loaded the video, and must keep the player as long as the viewer is open.
-   */
+  /** The player, with the video loaded. The caller must keep it as long as the viewer is open. */
   player: VideoPlayer;
   /** Shows a close button that calls this function. */
   onClose?: () => void;
@@ -27,7 +25,10 @@ interface Props {
    */
   width?: number;
   height?: number;
-  /** True while the viewer needs all touches, so that no page may turn. */
+  /**
+   * Called with `true` when the viewer needs all touches, for example to zoom. The gallery's page
+   * must not turn until it is called with `false`.
+   */
   onPagingLockChange?: (locked: boolean) => void;
   onFirstFrame?: () => void;
   /** False for a gallery page that isn't on the screen. */

@@ -9,7 +9,9 @@ interface Authorship {
   privacy?: boolean;
 }
 
-/** Only the author may edit a message. */
+/**
+ * Whether the sender of an edit has also written the message, because only the author may edit it.
+ */
 export function editorMatchesAuthor(of: Authorship): boolean {
   if (of.privacy) return areSame(of.editorDeviceHex, of.authorDeviceHex);
   return areSame(of.editorDid && didHex(of.editorDid), of.authorDid && didHex(of.authorDid));

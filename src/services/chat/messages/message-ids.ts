@@ -91,7 +91,10 @@ export const ambiguousPrivacyAnchor = (conversation: Conversation, anchor: Messa
   conversation.kind === 'privacy' &&
   conversation.messages.some(({ id }) => id.startsWith(`${anchor}~`));
 
-/** Caches the references. A changed message is a new object, and so gets a new reference. */
+/**
+ * The results of `privacyReadReference`. A message that changes becomes a new object, and so gets a
+ * new reference.
+ */
 const readReferences = new WeakMap<ChatMessage, { reference: string | undefined }>();
 
 /**

@@ -114,7 +114,7 @@ export function createAnnouncementReader({
       const isGiven = ({ epoch, key }: EpochKey) => epoch === given.epoch && equals(key, given.key);
       await announcements.changeAnnouncementKeys(did, groupId, (keys) => {
         if (keys.some(isGiven)) return keys;
-        // The first key may be the one that opened the last announcement.
+        // The first key stays, because it may be the one that opened the last announcement.
         const isKept = (index: number) => index === 0 || index > keys.length - MOST_WAITING;
         return [...keys.filter((_, index) => isKept(index)), given];
       });

@@ -12,7 +12,10 @@ export type Members = readonly GroupMember[];
 export function createStoredRosters({
   replaceGroupMembers,
 }: Pick<GroupDao, 'replaceGroupMembers'>) {
-  /** The lists that the database has or is getting. The value tells one write from another. */
+  /**
+   * The lists that are in the database or being written. The value identifies the write, so that a
+   * failed one doesn't remove the entry of a later one.
+   */
   const stored = new WeakMap<Members, object>();
   /** The members that were made from a store's roster. The keys are the rosters. */
   const madeOf = new WeakMap<object, Members>();

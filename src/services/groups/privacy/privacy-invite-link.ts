@@ -54,7 +54,10 @@ function paddedB64(text: string): string {
   return standard.padEnd(Math.ceil(standard.length / 4) * 4, '=');
 }
 
-/** If the link was cut off within the name, it still leads to the group. */
+/**
+ * Decodes the group's name in a link. If the link was cut off within the name, the rest still leads
+ * to the group.
+ */
 function decodeName(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -158,7 +158,7 @@ export async function getMembership(groupId: string, member: Did): Promise<Group
   return found === true && membership ? toMembership(groupId, membership) : null;
 }
 
-/** Returns the group's key epoch after the change. */
+/** Adds or removes a member, or changes their role. Returns the group's key epoch after that. */
 export async function updateMembership(
   groupId: string,
   member: Did,

@@ -107,7 +107,7 @@ export type GroupIndexEntry =
 export interface PendingIndexRecord {
   entry: GroupIndexEntry;
   failures: number;
-  /** How many more passes leave this entry out. */
+  /** How many more times the entry is left out when groups are restored. */
   skip: number;
 }
 
@@ -162,7 +162,10 @@ export type InviteCardStatuses = Readonly<Record<string, 'pending' | 'revoked'>>
 /** Tells the identity's other devices that it has left a private group. */
 export interface PrivacyLeaveNotice {
   groupId: string;
-  /** The id of the membership that has ended. It is no public key, despite its name. */
+  /**
+   * The id of the membership that has ended. It is no public key: the name stays because stored
+   * notices have it.
+   */
   signPub: string;
 }
 

@@ -81,7 +81,10 @@ export const toMembership = (groupId: string, member: WireMembership): GroupMemb
   muteUntil: receivedInteger(member.muteUntil) ?? 0,
 });
 
-/** Returns the number without leading zeros. Undefined unless it is above 0 and fits 64 bits. */
+/**
+ * Reads the revision of a group's members, and returns it without leading zeros. Undefined unless
+ * it is above 0 and fits 64 bits.
+ */
 export function parseMembersRevision(value: unknown): string | undefined {
   if (typeof value !== 'string' || !/^\d{1,20}$/.test(value)) return undefined;
   const revision = BigInt(value);

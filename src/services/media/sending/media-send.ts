@@ -87,7 +87,10 @@ export function createMediaSends(state: MessageState, ports: Ports) {
         if (message) replaceMessage(state, conversationId, id, { ...message, ...changes });
       },
 
-      /** Writes the message before a step that relies on it after a restart. */
+      /**
+       * Writes the message to the database. Call this before a step that relies on it after a
+       * restart.
+       */
       async save(): Promise<void> {
         const message = requireMessage();
         const db = ports.persistable();

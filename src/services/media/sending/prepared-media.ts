@@ -16,7 +16,7 @@ export interface PreparedMedia {
   upload?(sender: typeof mediaSender, options: SendOptions): Promise<string>;
 }
 
-/** Checks the sizes before it reads or copies any file. */
+/** Prepares media for sending. The sizes are checked before any file is read or copied. */
 export type Prepare = (send: MediaSend) => Promise<PreparedMedia | MediaSendFailure>;
 
 /** Takes the place of an item's reference until the item is uploaded. */

@@ -114,7 +114,10 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
   const withoutBanner = { ...loudPorts, presenter: { ...presenter, presentCall: nothing } };
   const silent = { ...withoutBanner, startForeground: nothing, ringIncoming: nothing };
 
-  /** While the returned promise is pending, the system keeps the app running. */
+  /**
+   * Resolves when the phone no longer rings for the push. Until then, the system keeps the app
+   * running.
+   */
   async function holdWhileRinging({ ref, ts }: PushEnvelope): Promise<void> {
     const startedAt = ts || serverTimeNow();
     const maxMs = startedAt + CALL_RINGING_TTL_MS + RING_HOLD_MARGIN_MS - serverTimeNow();

@@ -125,7 +125,8 @@ export async function handleCallPush(
       pushLog('call', 'warn', 'push sync failed', { ctx: { ...ctx, err } });
     },
   );
-  // The invite is the first thing that is fetched. The rest can take longer than the caller waits.
+  // The invite arrives before everything else that `isFetched` waits for, so the phone may ring
+  // before that is over.
   await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
   const meetingId = await ringsWithin(RINGING_WAIT_MS);
   const outcome = { ctx: { ...ctx, mid: callTag(meetingId), ms: now() - startedAt } };

@@ -103,7 +103,10 @@ export function useConferenceControls(conference: ConferenceState, showToast: Sh
 
 export type ConferenceControls = ReturnType<typeof useConferenceControls>;
 
-/** A state that follows `value`, but can be set before `value` changes. */
+/**
+ * A switch that shows the user's choice at once, before the meeting confirms it by a changed
+ * `value`.
+ */
 function useFollowing(value: boolean) {
   const [seen, setSeen] = useState(value);
   const [shown, setShown] = useState(value);

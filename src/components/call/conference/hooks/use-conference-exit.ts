@@ -54,7 +54,10 @@ export function useConferenceExit({ shown, isInvited, joined, returnTo }: Option
     else if (lastMeetingId.current && !isClosed.current) leave();
   }, [isElsewhere, meetingId]);
 
-  /** A meeting that the user hasn't joined doesn't continue in a small window. */
+  /**
+   * Closes the screen. A meeting that the user has joined continues in a small window; an
+   * invitation just stays unanswered.
+   */
   function minimize(): void {
     if (joined) setConferenceMinimized(true);
     goBack();

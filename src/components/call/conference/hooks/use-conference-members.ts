@@ -43,8 +43,8 @@ export function useConferenceMembers({ conference, joined, isHost, showToast }: 
     if (!result.ok) showToast(result.message, FAILURE);
   }
 
-  // The people whom this device has muted when they joined. Each is muted only once, because the
-  // host may unmute them later.
+  // The people whom the host's device has muted when they joined. Each is muted only once, because
+  // the host may unmute them later.
   const silenced = useRef(new Set<Did>());
   const silence = useEffectEvent(() => {
     for (const { did, isSelf, micOn, mutedByHost } of members) {
@@ -70,7 +70,10 @@ export function useConferenceMembers({ conference, joined, isHost, showToast }: 
 
     toggleMute: (did: Did): void => void tell(hostToggleMute(did)),
 
-    /** The menu has already closed when this is called, so the member is an argument. */
+    /**
+     * Carries out what the user has chosen in a member's menu. The menu has closed by then, so it
+     * can't tell whose it was.
+     */
     choose(did: Did, choice: MemberChoice): void {
       if (!members.some((member) => member.did === did)) return;
       if (choice === 'message') {
