@@ -152,11 +152,7 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   await viewer.getByRole('button', { name: '关闭' }).click();
   await eve.press('发送语音');
   await eve.press('返回通话');
-  // Waits until the call has lasted a second, because a shorter one counts as failed.
-  await eve.page
-    .getByText(/^\d\d:(?!00)\d\d$/)
-    .filter({ visible: true })
-    .waitFor();
+  await eve.see(TALKING);
   await eve.press('挂断');
   await eve.see('通话时长');
   await eve.press('发送语音');

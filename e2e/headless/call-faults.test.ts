@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
 import { expectEnd, expectPhase, SLOW, startTalk } from './callers.ts';
-import { join } from './person.ts';
+import { join, type Person } from './person.ts';
 
 test('a call outlives a control channel and a room that break for some seconds', async ({
   startPhone,
@@ -18,6 +18,26 @@ test('a call outlives a control channel and a room that break for some seconds',
     await expectPhase('connected', ann, ben);
   }
   await ben.phone.hangUp();
+  await expectEnd([ann, ben], 'answered');
+});
+
+test('people can call and answer while their room is away for some seconds', async ({
+  startPhone,
+  network,
+}) => {
+  const [ann, ben] = await join(startPhone, 'alf', 'bay');
+  const duringOutage = async (act: () => Promise<unknown>) => {
+    const bringBack = await network.takeAway('rooms');
+    await act();
+    await pause(6000);
+    await bringBack();
+  };
+  await duringOutage(() => ann.phone.call(ben.did));
+  await expectPhase('ringing', ben);
+  await duringOutage(ben.phone.answer);
+  await expectPhase('connected', ann, ben);
+
+  await ann.phone.hangUp();
   await expectEnd([ann, ben], 'answered');
 });
 
@@ -54,6 +74,30 @@ test('a call that is declined without a connection is over once it is back', asy
   await Promise.all(bringBack.map((bring) => bring()));
   await declined;
   await expectEnd([ann, ben], 'rejected');
+});
+
+test('a call without any sound does not count as answered', async ({ startPhone }) => {
+  const [ann, ben, cem] = await join(startPhone, 'ace', 'bee', 'cee');
+  await ben.phone.breakMicrophone(3000);
+  const connect = async (caller: Person, callee: Person) => {
+    await caller.phone.call(callee.did);
+    await expectPhase('ringing', callee);
+    await callee.phone.answer();
+    await expectPhase('connecting', caller, callee);
+  };
+  await connect(ann, ben);
+  await expectEnd([ann, ben], 'failed');
+  await connect(ben, cem);
+  await expectEnd([ben, cem], 'failed');
+
+  await connect(ann, ben);
+  await ann.phone.hangUp();
+  const results = async ({ phone }: Person, { did }: Person) =>
+    (await phone.callRecords(did)).map(({ result }) => result);
+  // In the end both phones show the same result. Which one depends on who reports first.
+  await expect
+    .poll(async () => `${await results(ann, ben)} ${await results(ben, ann)}`, SLOW)
+    .toMatch(/^failed,(canceled|failed) failed,\1$/);
 });
 
 test('a phone that dies during a call ends it, whether it starts again or not', async ({

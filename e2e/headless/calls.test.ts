@@ -95,7 +95,7 @@ test('the caller gives up while the callee accepts', async ({ startPhone }) => {
   await Promise.all([ann.phone.hangUp(), ben.phone.answer()]);
   await expectPhase('idle', ann, ben);
   // The server decides who was first, and in the end both phones show the same result. A call that
-  // was answered but ended before anybody could talk counts as failed.
+  // was answered but ended before anybody could talk never counts as answered.
   const ends = async () => {
     const [[one], [other]] = await Promise.all([
       ann.phone.callRecords(ben.did),
@@ -103,7 +103,7 @@ test('the caller gives up while the callee accepts', async ({ startPhone }) => {
     ]);
     return `${one?.result}, ${other?.result}`;
   };
-  await expect.poll(ends, SLOW).toMatch(/^(canceled, canceled|answered, answered|failed, failed)$/);
+  await expect.poll(ends, SLOW).toMatch(/^(canceled, canceled|failed, failed)$/);
 });
 
 test('an invitation that comes after the caller has given up does not ring', async ({

@@ -1,4 +1,6 @@
 import type { Did } from '@/lib/did';
+import { pause } from '@/lib/wait';
+import { microphone } from '@/platform/calls/silent-room/silent-track';
 import {
   callActions,
   currentCallState,
@@ -22,6 +24,14 @@ const meetingId = () => currentCallState().meetingId;
 export const answer = (): void => callActions.accept(meetingId());
 export const decline = (): Promise<void> => callActions.reject(meetingId());
 export const hangUp = (): Promise<void> => callActions.hangup(meetingId());
+
+/** Lets the microphone fail whenever it is started, after this time. */
+export function breakMicrophone(afterMs: number): void {
+  microphone.start = async () => {
+    await pause(afterMs);
+    throw new Error('The microphone is used by another program');
+  };
+}
 
 /** Whether the phone is in a media room, where others could hear it. */
 export const isInRoom = (): boolean => liveKitClient.raw !== null;

@@ -141,3 +141,46 @@ test('a store that calls a member removed hides their texts only while it lies',
   for (const end of ends) end();
   await expect.poll(await restart(), SLOW).toEqual(texts);
 });
+
+test.for([
+  { lie: 'a false account key', path: ACCOUNT, restarts: false },
+  { lie: 'a false account key', path: ACCOUNT, restarts: true },
+  { lie: 'a list without a member', path: '/v1/groups/members/list', restarts: false },
+  { lie: 'a private list without a member', path: '/v1/privacy-groups/roster', restarts: false },
+])(
+  'texts that are fetched while a store gives $lie come later (restarts: $restarts)',
+  async ({ lie, path, restarts }, { network, startPhone }) => {
+    const people = ['gus', 'hal', 'ida'].map((name) => `${name} ${lie} ${restarts}`);
+    const [gus, hal, ida] = await join(
+      startPhone,
+      ...(people.map((name) => name.replaceAll(' ', '-')) as [string, string, string]),
+    );
+    const group = await (lie.includes('private')
+      ? gus.phone.makePrivateGroup('Masks')
+      : gus.phone.makeGroup('Walks'));
+    const link = await gus.phone.inviteTo(group);
+    await hal.phone.joinGroup(link);
+    await hal.phone.write(group, 'Who comes?');
+    await gus.phone.received(group, 'Who comes?');
+    await gus.phone.stop();
+    await ida.phone.joinGroup(link);
+    await ida.phone.write(group, 'I do');
+    await hal.phone.received(group, 'I do');
+
+    const { identity } = await ida.phone.groupSecrets(group);
+    const name = identity ? bytesToB64(identity.sign.publicKey) : hexToB64(ida.did.slice(7));
+    const isOther = (member: object) => !JSON.stringify(member).includes(name);
+    const end = network.lie(path, ({ members = [], ...reply }, request) => {
+      if (path !== ACCOUNT) return { ...reply, members: (members as object[]).filter(isOther) };
+      return request.includes(name) ? { ...reply, accountIkPub: bytes(32, 5) } : undefined;
+    });
+    const texts = async () => (await gus.phone.talk(group)).map(({ text }) => text);
+    await gus.phone.start();
+    await gus.phone.sync();
+    expect(await texts()).not.toContain('I do');
+    if (restarts) await gus.phone.stop();
+    end();
+    if (restarts) await gus.phone.start();
+    await expect.poll(texts, SLOW).toContain('I do');
+  },
+);

@@ -84,6 +84,10 @@ export async function heard(count: number, from = 0): Promise<Uint8Array[]> {
 export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
   wakuTransport.publish(publishTopic(peer), payload);
 
+/** Sends invitations that may contain anything. */
+export const callWith = relayService.calls.invite;
+export const inviteWith = relayService.calls.groupInviteDirect;
+
 /** Hands over a message as a push would bring it. */
 export const receivePush = (payload: Uint8Array): Promise<boolean> =>
   relayService.ingestPushedCall(payload, 'ref');

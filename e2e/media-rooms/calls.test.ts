@@ -40,6 +40,9 @@ test('two see and hear each other, a third without the key gets nothing, and the
   async function join(identity: string, key?: number[]): Promise<Page> {
     const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
     onTestFinished(() => page.close());
+    // The network fails while the script of the encryption worker is fetched. The call has to fetch
+    // it again, or it would connect without any sound.
+    await page.route('**/sfu-media.worker', (request) => request.abort(), { times: 1 });
     await page.goto(`http://localhost:${site.port}`);
     await enter(page, identity, key);
     return page;

@@ -36,7 +36,6 @@ import {
 import { callForeground } from '@/services/call/ringing/call-foreground';
 import { endCallsWithApp } from '@/services/call/task-removal';
 import { useDeviceSessionEpoch } from '@/services/e2ee/device-session';
-import { forgetOldPayments } from '@/services/payment/unused-payments';
 import { useMobileRuntime } from '@/services/runtime/use-mobile-runtime';
 import {
   authSnapshot,
@@ -72,7 +71,8 @@ export default function RootLayout() {
   useDeviceRemovalWatch();
   useSignInGuard(isReady);
 
-  // Runs again when the device gets new keys, because the server may have refused the old ones.
+  // Asks the server for which network a wallet has created the identity. It is asked again when the
+  // device gets new keys, because it may have refused the old ones.
   useEffect(() => {
     if (isHydrated && loggedIn && did) void refreshWalletCreationChain();
   }, [isHydrated, loggedIn, did, deviceSession]);
@@ -185,7 +185,6 @@ function useHydratedAuth(): boolean {
       // protects.
       else void hydrateAppLock(loggedIn);
       void finishCleanups();
-      void forgetOldPayments();
     });
   }, []);
 

@@ -101,6 +101,36 @@ test('of a burst that others write, the first shows at once and the rest togethe
   vi.useRealTimers();
 });
 
+test('what is held back of a burst is written together, at the latest before its cursor moves', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  const { messages, state } = setUp();
+  const written: string[] = [];
+  const collected: string[] = [];
+  state.bindPersistence(
+    (id) => written.push(id),
+    () => written.push(...collected.splice(0)),
+  );
+  state.conversations = [conversation('group')];
+  const arrive = (text: string) => {
+    state.receive('group', (old) => ({ ...old }));
+    if (state.isMerging) collected.push(text);
+    else written.push(text);
+    state.persistConversation('group');
+  };
+  for (const text of ['a', 'b', 'c']) arrive(text);
+  expect(written.splice(0)).toEqual(['a', 'group']);
+  vi.runAllTimers();
+  expect(written.splice(0)).toEqual(['b', 'c', 'group']);
+
+  for (const text of ['d', 'e']) arrive(text);
+  messages.flushMergeBatch([]);
+  expect(written.splice(0)).toEqual(['d', 'group', 'e', 'group']);
+  arrive('f');
+  state.replace('group', (old) => ({ ...old, muted: true }));
+  expect(written).toEqual(['f', 'group']);
+  vi.useRealTimers();
+});
+
 test('a change gives a new list, in which the others stay the same', () => {
   const { state, messages, changed } = setUp();
   const [first, second] = [conversation('1', 'a'), conversation('2', 'a')];

@@ -117,12 +117,16 @@ export class MessageState {
   }
 
   private release(isDue: ConversationTest): void {
+    this.writeCollected(isDue);
+    this.announcePending();
+  }
+
+  private writeCollected(isDue: ConversationTest): void {
     this.persistMergedNow(isDue);
     for (const id of [...this.batchConversations].filter(isDue)) {
       this.batchConversations.delete(id);
       this.persistConversationNow(id);
     }
-    this.announcePending();
   }
 
   private announcePending(): void {
@@ -148,14 +152,20 @@ export class MessageState {
     if (this.held) this.emit();
   }
 
+  /**
+   * Whether received messages are collected, to be written together. A burst of live messages
+   * counts as a merge while the screens don't show its newest ones. Written one by one, they would
+   * hold up what the user writes in the meantime.
+   */
   get isMerging(): boolean {
-    return this.batchDepth > 0;
+    return this.batchDepth > 0 || this.held !== undefined;
   }
 
   /** Tells the screens that the conversations have changed. */
   emit(): void {
     this.held = undefined;
     if (this.batchDepth === 0) {
+      this.writeCollected(() => true);
       this.announce();
       return;
     }
@@ -167,7 +177,7 @@ export class MessageState {
   }
 
   persistConversation(id: string): void {
-    if (this.batchDepth > 0) this.batchConversations.add(id);
+    if (this.isMerging) this.batchConversations.add(id);
     else this.persistConversationNow(id);
   }
 

@@ -9,6 +9,7 @@ import {
   IconVideo16,
   IconVoice16,
 } from '@/components/icons';
+import { DigestText } from '@/components/message/digest-text';
 import { FailDisc } from '@/components/message/fail-disc';
 import { AppText } from '@/components/ui/app-text';
 import type { AppTextProps } from '@/components/ui/app-text-base';
@@ -112,9 +113,11 @@ function MediaPreview({
         </AppText>
       ) : null}
       <Icon size={PREVIEW_ICON_SIZE} color={PREVIEW_ICON_COLOR} />
-      <AppText raw numberOfLines={1} style={[styles.preview, styles.caption]}>
-        {preview.slice(0, PREVIEW_MAX)}
-      </AppText>
+      <View style={styles.caption}>
+        <DigestText isFile={previewIcon === 'file'} style={styles.preview}>
+          {preview}
+        </DigestText>
+      </View>
     </View>
   );
 }

@@ -7,7 +7,7 @@ import { TranslateButton } from '@/components/translation/translate-button';
 import { KeyboardStickyView } from '@/platform/input/keyboard-area';
 import { useVoiceMessageBlocked } from '@/services/call/voice-message-block';
 import type { ChatMessage } from '@/services/chat/chat-records';
-import { messagePreviewText } from '@/state/chats';
+import { messagePreviewIcon, messagePreviewText } from '@/state/chats';
 import { ChatInputBar } from './chat-input-bar';
 import { EmojiPad } from './emoji-pad';
 import { MeasuredView } from './measured-view';
@@ -98,6 +98,7 @@ function previewOf(composer: Props['composer'], authorOf: Props['authorOf']) {
         title={replyTo.fromMe ? '回复自己的消息' : undefined}
         senderLabel={authorOf(replyTo)}
         digest={messagePreviewText(replyTo.text)}
+        isFile={messagePreviewIcon(replyTo) === 'file'}
         onClose={composer.stopReply}
       />
     )

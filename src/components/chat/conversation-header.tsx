@@ -1,6 +1,6 @@
 import { router } from 'expo-router';
 import { type ComponentType, Fragment } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { type Insets, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Avatar } from '@/components/avatar/avatar';
 import { IconHeaderCall21, IconHeaderVideo23 } from '@/components/icons';
@@ -26,9 +26,27 @@ const AVATAR_SLOP = { top: 8, right: 8, bottom: 8 };
 
 type MediaType = CallRecord['mediaType'];
 
-const CALLS: { media: MediaType; label: string; Icon: ComponentType<IconProps> }[] = [
-  { media: 'video', label: '视频通话', Icon: IconHeaderVideo23 },
-  { media: 'audio', label: '语音通话', Icon: IconHeaderCall21 },
+interface CallButton {
+  media: MediaType;
+  label: string;
+  Icon: ComponentType<IconProps>;
+  /** How far around the button presses count. The side next to the other button has no margin. */
+  slop: Insets;
+}
+
+const CALLS: CallButton[] = [
+  {
+    media: 'video',
+    label: '视频通话',
+    Icon: IconHeaderVideo23,
+    slop: { top: 6, bottom: 6, left: 6 },
+  },
+  {
+    media: 'audio',
+    label: '语音通话',
+    Icon: IconHeaderCall21,
+    slop: { top: 6, right: 6, bottom: 6 },
+  },
 ];
 
 interface Props {
@@ -62,13 +80,13 @@ export function ConversationHeader({ conversation: { id, did }, name, onCall }: 
           ) : null}
         </View>
         <View style={styles.calls}>
-          {CALLS.map(({ media, label, Icon }, index) => (
+          {CALLS.map(({ media, label, Icon, slop }, index) => (
             <Fragment key={media}>
               {index > 0 && <View style={styles.hairline} />}
               <Pressable
                 role="button"
                 aria-label={t(label)}
-                hitSlop={6}
+                hitSlop={slop}
                 onPress={() => onCall(media)}
                 style={({ pressed }) => [styles.call, pressed && styles.pressed]}
               >

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { IconCloseThin20, IconMenuEdit20 } from '@/components/icons';
+import { DigestText } from '@/components/message/digest-text';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import { Pressable } from '@/platform/views/pressable';
@@ -9,6 +10,8 @@ import { C, S } from '@/theme/tokens';
 interface Props {
   /** The message's text in one line. */
   digest: string;
+  /** Whether the text is the name of a file. */
+  isFile?: boolean;
   onClose: () => void;
   /** The name of the message's author. */
   senderLabel?: string;
@@ -18,7 +21,14 @@ interface Props {
 }
 
 /** Shown above the text field: the message that is being answered or edited. */
-export function ReplyPreviewBar({ digest, onClose, senderLabel = '', title, icon }: Props) {
+export function ReplyPreviewBar({
+  digest,
+  isFile = false,
+  onClose,
+  senderLabel = '',
+  title,
+  icon,
+}: Props) {
   const t = useT();
   return (
     <View style={styles.bar}>
@@ -30,9 +40,9 @@ export function ReplyPreviewBar({ digest, onClose, senderLabel = '', title, icon
             {title ? t(title) : t('回复 {name}', { name: senderLabel })}
           </AppText>
         </View>
-        <AppText raw numberOfLines={1} style={styles.digest}>
+        <DigestText isFile={isFile} style={styles.digest}>
           {shownDigest(digest, t)}
-        </AppText>
+        </DigestText>
       </View>
       <Pressable
         aria-label={t('关闭')}

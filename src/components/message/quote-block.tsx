@@ -11,9 +11,11 @@ import type { ReplyQuote } from '@/services/chat/codecs/reply';
 import {
   isUserMessagePreview,
   messagePreview,
+  messagePreviewIcon,
   shownDigest,
 } from '@/services/chat/view/message-preview';
 import { C, S } from '@/theme/tokens';
+import { DigestText } from './digest-text';
 import { MessageLongPress } from './long-press';
 
 interface Props {
@@ -29,7 +31,7 @@ interface Props {
   onPress?: () => void;
 }
 
-/** The longest text that is drawn, in UTF-16 units. No screen shows more in one line. */
+/** The longest name that is drawn, in UTF-16 units. No screen shows more in one line. */
 const SHOWN_MAX = 200;
 
 /** Shows the message that a reply answers. */
@@ -51,10 +53,12 @@ export function QuoteBlock({ quote, mine, quoted, senderLabel, onPress }: Props)
         <AppText raw numberOfLines={1} style={styles.sender}>
           {cutText(senderLabel ?? quote.sender, SHOWN_MAX)}
         </AppText>
-        <AppText raw numberOfLines={1} style={styles.digest}>
-          {cutText(quoted ? previewOf(quoted, t) : shownDigest(quote.digest, t), SHOWN_MAX) ||
-            t('消息')}
-        </AppText>
+        <DigestText
+          isFile={quoted !== undefined && messagePreviewIcon(quoted) === 'file'}
+          style={styles.digest}
+        >
+          {(quoted ? previewOf(quoted, t) : shownDigest(quote.digest, t)) || t('消息')}
+        </DigestText>
       </View>
     </Pressable>
   );

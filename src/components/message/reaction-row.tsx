@@ -4,6 +4,12 @@ import { aggregateReactions } from '@/services/chat/reactions';
 import { REACT_COL_GAP, REACT_MAX_H, REACT_ROW_GAP } from '@/theme/bubble-metrics';
 import { ReactionPill } from './reaction-pill';
 
+/**
+ * The row hides reactions beyond its height. This margin keeps it from also hiding the area around
+ * the outer ones that can be pressed.
+ */
+const MARGIN = REACT_ROW_GAP;
+
 interface Props {
   reactions: ChatMessage['reactions'];
   selfDid?: string;
@@ -16,7 +22,7 @@ export function ReactionRow({ reactions, selfDid, onRemove, maxWidth }: Props) {
   const summaries = aggregateReactions(reactions);
   if (summaries.length === 0) return null;
   return (
-    <View style={[styles.row, { maxWidth }]}>
+    <View style={[styles.row, { maxWidth: maxWidth + 2 * MARGIN }]}>
       {summaries.map((summary) => (
         <ReactionPill
           key={summary.emoji}
@@ -35,9 +41,11 @@ const styles = StyleSheet.create({
     columnGap: REACT_COL_GAP,
     flexDirection: 'row',
     flexWrap: 'wrap',
-    marginTop: 4,
-    maxHeight: REACT_MAX_H,
+    margin: -MARGIN,
+    marginTop: 4 - MARGIN,
+    maxHeight: REACT_MAX_H + 2 * MARGIN,
     overflow: 'hidden',
+    padding: MARGIN,
     rowGap: REACT_ROW_GAP,
   },
 });

@@ -1,34 +1,76 @@
-import { StyleSheet, View } from 'react-native';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { StyleSheet, type Text, View } from 'react-native';
 import { splitGraphemes } from '@/lib/graphemes';
 import { AppText } from './app-text';
 import type * as Phones from './middle-cut-text';
 
-const END_LENGTH = 8;
-
 /**
- * Browsers can shorten a line only at its end, so the last characters are drawn as a text of their
- * own.
+ * Browsers can shorten a line only at its end. So a text that is too long is made invisible, and a
+ * shorter one is drawn in its place. The shorter one is a single text: two separate halves of an
+ * Arabic name would stand in the wrong order.
  */
 export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) => {
-  const characters = [...splitGraphemes(children)];
-  const end = characters.splice(-END_LENGTH).join('');
+  const whole = useRef<Text>(null);
+  const [shorter, setShorter] = useState<string | null>(null);
+
+  function fit(): void {
+    const element = whole.current as unknown as HTMLElement | null;
+    if (element) setShorter(shortened(children, element));
+  }
+  useLayoutEffect(fit, [children]);
+  // The text's width changes when its font has been loaded.
+  const fitAgain = useEffectEvent(fit);
+  useEffect(() => {
+    const refit = () => fitAgain();
+    document.fonts.addEventListener('loadingdone', refit);
+    return () => document.fonts.removeEventListener('loadingdone', refit);
+  }, []);
+
   return (
     <View style={styles.line}>
-      <AppText raw numberOfLines={1} style={[style, styles.start]}>
-        {withSpaces(characters.join(''))}
+      <AppText
+        raw
+        ref={whole}
+        numberOfLines={1}
+        onLayout={fit}
+        style={[style, styles.whole, shorter !== null && styles.invisible]}
+      >
+        {children}
       </AppText>
-      <AppText raw numberOfLines={1} style={[style, styles.end]}>
-        {withSpaces(end)}
-      </AppText>
+      {shorter !== null && (
+        <AppText raw aria-hidden numberOfLines={1} style={[style, styles.shorter]}>
+          {shorter}
+        </AppText>
+      )}
     </View>
   );
 };
 
-/** Replaces spaces at both ends by non-breaking ones, because browsers drop common spaces there. */
-const withSpaces = (text: string): string => text.replace(/^ | $/g, '\u00a0');
+/** The text without its middle, or `null` if the element has room for the whole text. */
+function shortened(text: string, element: HTMLElement): string | null {
+  if (element.scrollWidth <= element.clientWidth) return null;
+  const paper = document.createElement('canvas').getContext('2d');
+  if (!paper) return null;
+  const { fontFamily, fontSize, fontWeight } = getComputedStyle(element);
+  paper.font = `${fontWeight} ${fontSize} ${fontFamily}`;
+
+  const characters = [...splitGraphemes(text)];
+  const without = (count: number): string => {
+    const start = Math.ceil((characters.length - count) / 2);
+    return [...characters.slice(0, start), '…', ...characters.slice(start + count)].join('');
+  };
+  let [least, most] = [1, characters.length];
+  while (least < most) {
+    const count = Math.floor((least + most) / 2);
+    if (paper.measureText(without(count)).width <= element.clientWidth) most = count;
+    else least = count + 1;
+  }
+  return without(least);
+}
 
 const styles = StyleSheet.create({
   line: { flexDirection: 'row', flexShrink: 1, minWidth: 0 },
-  start: { flexShrink: 1, minWidth: 0 },
-  end: { flexShrink: 0, maxWidth: '100%' },
+  whole: { flexShrink: 1, minWidth: 0 },
+  invisible: { opacity: 0 },
+  shorter: { left: 0, position: 'absolute', right: 0, top: 0 },
 });

@@ -33,6 +33,8 @@ export function QrScanner({ title, hint, onCode, onBack }: Props) {
   const { permission, openOrAsk } = useCameraPermission();
   const { isPaused, read } = useOneCode(onCode);
   const isInFront = useIsFocused();
+  const [hasCamera, setHasCamera] = useState(true);
+  const text = hasCamera ? hint : '没有可用的摄像头';
   useBackPress(true, onBack);
 
   if (!permission) return <View style={styles.page} />;
@@ -51,6 +53,7 @@ export function QrScanner({ title, hint, onCode, onBack }: Props) {
         <CameraView
           facing="back"
           onCode={isPaused ? undefined : read}
+          onStart={setHasCamera}
           style={StyleSheet.absoluteFill}
         />
       )}
@@ -61,7 +64,7 @@ export function QrScanner({ title, hint, onCode, onBack }: Props) {
           ))}
         </View>
         <View style={styles.hintBox}>
-          {hint ? <AppText style={styles.hint}>{hint}</AppText> : null}
+          {text ? <AppText style={styles.hint}>{text}</AppText> : null}
         </View>
       </View>
       <TopBar title={title} onBack={onBack} />

@@ -1,11 +1,11 @@
 import type * as Phones from './sfu-media';
 import { createSilentRoom } from './silent-room/silent-room';
-import { startSilentDevice } from './silent-room/silent-track';
+import { microphone, startSilentDevice } from './silent-room/silent-track';
 
 export * from './sfu-media.names';
 export type * from './sfu-media.types';
 
-/** Calls connect in Node, but have no sound. */
+/** Does nothing, because calls in Node connect without sound. */
 
 export function registerMediaGlobals(): void {}
 export const hasPeerConnection = () => true;
@@ -17,8 +17,10 @@ export const createKeyProvider: typeof Phones.createKeyProvider = () => ({
 });
 export const createSfuRoom: typeof Phones.createSfuRoom = () => createSilentRoom();
 
-export const createLocalAudioTrack: typeof Phones.createLocalAudioTrack = async () =>
-  startSilentDevice('audio');
+export const createLocalAudioTrack: typeof Phones.createLocalAudioTrack = async () => {
+  await microphone.start();
+  return startSilentDevice('audio');
+};
 export const createLocalVideoTrack: typeof Phones.createLocalVideoTrack = async () =>
   startSilentDevice('video');
 

@@ -6,16 +6,20 @@ export interface CameraViewProps {
   facing: 'front' | 'back';
   /** Called repeatedly for each visible QR code. Without this function no codes are read. */
   onCode?: (text: string) => void;
+  /** Called when the camera has started, or when it can't, for example because there is none. */
+  onStart?: (isRunning: boolean) => void;
   style?: StyleProp<ViewStyle>;
 }
 
 /** The camera's live picture. It stays black if the camera can't start. */
-export function CameraView({ facing, onCode, style }: CameraViewProps): ReactNode {
+export function CameraView({ facing, onCode, onStart, style }: CameraViewProps): ReactNode {
   return (
     <ExpoCameraView
       facing={facing}
       barcodeScannerSettings={{ barcodeTypes: ['qr'] }}
       onBarcodeScanned={onCode && (({ data }) => onCode(data))}
+      onCameraReady={() => onStart?.(true)}
+      onMountError={() => onStart?.(false)}
       style={style}
     />
   );

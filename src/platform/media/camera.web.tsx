@@ -8,9 +8,9 @@ import type * as Phones from './camera';
 /** The time between two searches for a code. */
 const LOOK_MS = 150;
 
-export const CameraView: typeof Phones.CameraView = ({ facing, onCode, style }) => {
+export const CameraView: typeof Phones.CameraView = ({ facing, onCode, onStart, style }) => {
   const video = useRef<HTMLVideoElement>(null);
-  useLivePicture(video, facing);
+  useLivePicture(video, facing, onStart);
 
   const tell = useEffectEvent((text: string) => onCode?.(text));
   const isReading = onCode !== undefined;
@@ -53,7 +53,9 @@ const MIRRORED = { ...FILL, transform: 'scaleX(-1)' };
 function useLivePicture(
   video: React.RefObject<HTMLVideoElement | null>,
   facing: Phones.CameraViewProps['facing'],
+  onStart: Phones.CameraViewProps['onStart'],
 ): void {
+  const tell = useEffectEvent((isRunning: boolean) => onStart?.(isRunning));
   useEffect(() => {
     let isShown = true;
     let stream: MediaStream | undefined;
@@ -65,10 +67,14 @@ function useLivePicture(
       .getUserMedia(wanted)
       .then((started) => {
         stream = started;
-        if (isShown && video.current) video.current.srcObject = started;
-        else stop();
+        if (!isShown || !video.current) return stop();
+        video.current.srcObject = started;
+        tell(true);
       })
-      .catch((error) => console.warn('[camera] 相机启动失败:', messageOf(error)));
+      .catch((error) => {
+        console.warn('[camera] not started:', messageOf(error));
+        if (isShown) tell(false);
+      });
     return () => {
       isShown = false;
       stop();

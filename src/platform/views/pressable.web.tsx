@@ -3,18 +3,30 @@ import type * as Phones from './pressable';
 
 /**
  * React Native ignores `hitSlop` in browsers. Here an invisible child enlarges the area that can be
- * pressed.
+ * pressed. It lies behind the neighbours, so that it never takes what belongs to another button.
  */
-export const Pressable: typeof Phones.Pressable = ({ hitSlop, children, ...props }) => (
-  <PressableBase {...props}>
-    {(state) => (
-      <>
-        {hitSlop != null && <View style={[styles.margin, outside(hitSlop)]} />}
-        {typeof children === 'function' ? children(state) : children}
-      </>
-    )}
-  </PressableBase>
-);
+export const Pressable: typeof Phones.Pressable = ({ hitSlop, children, style, ...props }) => {
+  if (hitSlop == null) {
+    return (
+      <PressableBase {...props} style={style}>
+        {children}
+      </PressableBase>
+    );
+  }
+  return (
+    <PressableBase
+      {...props}
+      style={(state) => [IN_ONE_PILE, typeof style === 'function' ? style(state) : style]}
+    >
+      {(state) => (
+        <>
+          <View style={[styles.margin, outside(hitSlop)]} />
+          {typeof children === 'function' ? children(state) : children}
+        </>
+      )}
+    </PressableBase>
+  );
+};
 
 function outside(slop: Insets | number): Insets {
   const {
@@ -26,4 +38,10 @@ function outside(slop: Insets | number): Insets {
   return { top: -top, right: -right, bottom: -bottom, left: -left };
 }
 
-const styles = StyleSheet.create({ margin: { position: 'absolute' } });
+/**
+ * React Native gives each element a pile of its own, in which a `zIndex` counts. Without one, the
+ * margin's `zIndex` counts among the button's neighbours.
+ */
+const IN_ONE_PILE = Object({ zIndex: 'auto' });
+
+const styles = StyleSheet.create({ margin: { position: 'absolute', zIndex: -1 } });

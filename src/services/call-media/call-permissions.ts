@@ -7,7 +7,10 @@ import type { Permission } from '@/platform/permissions';
 import type { SystemUi } from '@/services/app-lock/create-system-ui';
 import * as systemUi from '@/services/app-lock/system-ui';
 
-/** A call needs a microphone. Without a camera, it only lacks this user's video. */
+/**
+ * Whether a call can begin with the devices that the user has allowed. It needs a microphone, but
+ * works without a camera.
+ */
 export type CallPermissionResult =
   | { ok: false; blocked: 'microphone'; needsSettings: boolean; isMissing: boolean }
   | {
@@ -28,7 +31,10 @@ interface CallPermissionsPorts {
   hasCamera(): Promise<boolean>;
 }
 
-/** Checks the rights to microphone and camera. Only the system asks the user, at most once. */
+/**
+ * Checks whether the app may use microphone and camera. Only the system asks the user, at most
+ * once.
+ */
 export function createCallPermissions({
   systemUi,
   permissions,

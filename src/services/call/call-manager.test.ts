@@ -101,13 +101,13 @@ test.each<[string, (call: ReturnType<typeof setUpManager>) => void, Outcome]>([
   const call = setUpManager();
   breakIt(call);
   void call.manager.startCall(PEER, 'video');
-  await call.flush(2000);
+  await call.flush(12_000);
   expect(call.manager.getState()).toMatchObject({ phase: 'idle' });
   expect(call.manager.getState().lastError).toBe(lastError);
   expect(call.records).toMatchObject([{ result, direction: 'outgoing', mediaType: 'video' }]);
 });
 
-test('the room is tried three times, and the window until the server knows of the room', async () => {
+test('the room is tried again, and the window until the server knows of the room', async () => {
   const call = setUpManager();
   call.media.connect.mockRejectedValueOnce(new Error('no route'));
   const early = new MeetingChannelError(ResultCode.RESULT_CODE_INVALID_STATE, 'not in the room');
@@ -230,7 +230,8 @@ test('nobody answers', async () => {
   const caller = setUpManager();
   void caller.manager.startCall(PEER, 'audio');
   await caller.flush(60_500);
-  // The caller waits a little longer, because the server may still accept an answer given in time.
+  // After the ringing time, the caller still waits a little, because the server may accept an
+  // answer that was given in time.
   expect(caller.manager.getState().phase).toBe('calling');
   await caller.flush(5000);
   expect(caller.records).toMatchObject([{ result: 'missed' }]);
@@ -248,6 +249,15 @@ test('a call whose sound never comes ends after a minute', async () => {
   await call.talk();
   await call.flush(60_000);
   expect(call.manager.getState()).toMatchObject({ phase: 'idle', lastError: 'connect_timeout' });
+  expect(call.records).toMatchObject([{ result: 'failed' }]);
+});
+
+test('a call that the other side leaves before any sound has failed', async () => {
+  const call = setUpManager();
+  call.media.waitForAudio.mockImplementation(never);
+  await call.talk();
+  const endReason = EndReason.END_REASON_HANGUP;
+  await call.tell({ state: MEETING_STATE_ENDED, endedAtMs: BigInt(START + 9000), endReason });
   expect(call.records).toMatchObject([{ result: 'failed' }]);
 });
 
@@ -375,16 +385,16 @@ test.each([
 });
 
 test.each([
-  ['outlasts a room that is closed for a moment', 2, { phase: 'connected' }],
-  ['ends when its room stays closed', 3, { phase: 'idle', lastError: 'sfu_unreachable' }],
-])('an answered call %s', async (_, failures, state) => {
+  ['outlasts a room that is away for some seconds', 4000, { phase: 'connected' }],
+  ['ends when its room stays away', 60_000, { phase: 'idle', lastError: 'sfu_unreachable' }],
+])('an answered call %s', async (_, awayMs, state) => {
   const call = setUpManager();
-  for (let count = 0; count < failures; count += 1) {
-    call.media.connect.mockRejectedValueOnce(new Error('no route'));
-  }
+  call.media.connect.mockImplementation(async () => {
+    if (Date.now() < START + awayMs) throw new Error('no route');
+  });
   await call.ring();
   await call.manager.accept(MEETING);
-  await call.flush(1000);
+  await call.flush(12_000);
   expect(call.manager.getState()).toMatchObject(state);
 });
 

@@ -31,8 +31,8 @@ export interface CallManagerPorts {
   >;
   signaling: Pick<SignalingClient, 'warmInvite' | 'invite'>;
   media: CallMediaPort;
-  /** Keeps how a call ended until the peer and the chat history have it. */
-  recovery: Pick<CallTerminalRecovery, 'track' | 'participate' | 'local'>;
+  /** Stores how a call ended until the peer was told and the chat history shows it. */
+  recovery: Pick<CallTerminalRecovery, 'track' | 'participate' | 'noteSound' | 'local'>;
   /** Turns on microphone, camera and loudspeaker. */
   startDevices(state: CallState): Promise<void>;
   notify(text: string): void;
@@ -79,6 +79,7 @@ export function createCallManager(ports: CallManagerPorts) {
     timers,
     media,
     meetings,
+    recovery,
     crypto,
     startDevices,
     finish,

@@ -1,6 +1,9 @@
 import { wait } from '@/lib/wait';
 
-/** Waits until the network settles, because it often changes several times in a row. */
+/**
+ * How long the network must stay the same before the app connects to the media server again. A
+ * phone often switches several times in a row.
+ */
 const DELAY_MS = 300;
 
 interface PrewarmPorts {
@@ -10,7 +13,10 @@ interface PrewarmPorts {
 
 /** Keeps the media server connected while a conversation is open, so that calls start faster. */
 export function createChatCallPrewarm({ loadConnection, loadNetwork }: PrewarmPorts) {
-  /** Kept between conversations, because the network may change while none is open. */
+  /**
+   * The network that the media server was last reached through. Remembered between conversations,
+   * because the phone may change its network while none is open.
+   */
   let lastNetwork: string | undefined;
 
   async function prewarm(network: string, isConnected: boolean, signal: AbortSignal) {

@@ -30,7 +30,7 @@ export interface DeviceControllerPorts {
   };
   /** Each function asks the user if necessary, and resolves to whether the device may be used. */
   permissions: { ensureMicrophone(): Promise<boolean>; ensureCamera(): Promise<boolean> };
-  /** Takes a Chinese text and translates it before it is shown. */
+  /** Shows the user a short notice. The text is Chinese and is translated when it is shown. */
   notify(text: string): void;
 }
 
@@ -52,9 +52,15 @@ export const INITIAL_DEVICES: CallDeviceState = {
 export function createDeviceController({ media, permissions, notify }: DeviceControllerPorts) {
   let state = INITIAL_DEVICES;
   const listeners = createListeners<[state: CallDeviceState]>('[device] 状态订阅者抛错:');
-  /** Replaced at each start and stop, so that steps of an earlier call change nothing. */
+  /**
+   * Stands for the current call. A new object at each start and stop tells unfinished steps of an
+   * earlier call that they must not change anything.
+   */
   let run = {};
-  /** Replaced at each change of the microphone, so that only the latest one takes effect. */
+  /**
+   * Stands for the user's last switch of the microphone, so that an earlier one that finishes late
+   * has no effect.
+   */
   let micWish = {};
   let poorReports = 0;
 
@@ -228,7 +234,10 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     toggleAudioOutput: () =>
       setAudioOutput(state.audioOutput === 'speaker' ? 'earpiece' : 'speaker'),
 
-    /** Takes "excellent", "good", "poor", "lost" or "unknown". */
+    /**
+     * Turns the camera off after several reports of a poor connection. `quality` is "excellent",
+     * "good", "poor", "lost" or "unknown".
+     */
     async onQuality(quality: string): Promise<void> {
       if (quality === 'unknown') return;
       poorReports = quality === 'poor' ? poorReports + 1 : 0;

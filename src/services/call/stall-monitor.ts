@@ -6,7 +6,7 @@ import { getLastCallStep } from '@/services/call-media/call-step-timing';
 
 const TICK_MS = 250;
 const STALL_MS = 800;
-/** Further stalls are counted, but not logged one by one. */
+/** How many stalls of the thread are logged for each call. Further ones are only counted. */
 const MAX_LOGS_PER_CALL = 20;
 
 interface StallMonitorPorts {

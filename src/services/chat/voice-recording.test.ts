@@ -63,16 +63,26 @@ test.each([
 });
 
 test.each([
-  [900, false],
-  [1000, true],
-])('whoever spoke for %i ms before the recorder was there is told so: %s', async (ms, isTold) => {
-  const { recording, ports } = setUp();
-  ports.prepareRecorder.mockReturnValue(new Promise(() => {}));
-  void recording.start();
-  await vi.advanceTimersByTimeAsync(ms);
-  await recording.send();
-  expect(ports.onCancel.mock.calls).toEqual([[isTold]]);
-});
+  ['is not there yet', 500, 0],
+  ['came late', 500, 700],
+])(
+  'whoever presses send when the recorder %s is told that nothing was recorded',
+  async (_case, wait, recorded) => {
+    const { recording, recorder, ports } = setUp();
+    let prepared = (_recorder: typeof recorder) => {};
+    ports.prepareRecorder.mockReturnValue(
+      new Promise((resolve) => {
+        prepared = resolve;
+      }),
+    );
+    void recording.start();
+    await vi.advanceTimersByTimeAsync(wait);
+    if (recorded > 0) prepared(recorder);
+    await vi.advanceTimersByTimeAsync(recorded);
+    await recording.send();
+    expect(ports.onCancel.mock.calls).toEqual([[true]]);
+  },
+);
 
 test('after a minute a clip goes out by itself', async () => {
   const { recording, ports } = setUp();

@@ -212,9 +212,9 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   async function send(): Promise<void> {
     // The note is as long as the screen shows, without the time that the recorder takes to stop.
     const durationMs = Math.max(state.get().seconds, elapsedSeconds()) * 1000;
-    // Whether the user has spoken although nothing was recorded. On a slow connection, the
-    // recorder's code may still be loading at that time.
-    const wasInVain = state.get().phase === 'preparing' && ports.now() - openedAt >= SHORTEST_MS;
+    // Whether the user may have spoken although less than a second was recorded, because the
+    // microphone was ready late.
+    const wasInVain = state.get().phase === 'preparing' || ports.now() - openedAt >= SHORTEST_MS;
     const clip = await close();
     if (!clip) return;
     const isLongEnough = durationMs >= SHORTEST_MS;

@@ -84,7 +84,7 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE, trueServer = '
     },
     steps: { beginCallStep: () => () => {}, measureCallStep: (_id, _step, task) => task() },
     pushLog,
-    meetingServer: () => trueServer,
+    meetingServer: async () => trueServer,
     now: Date.now,
     serverTimeNow: () => Date.now() + correctionMs,
     nowMonotonic: Date.now,
@@ -161,9 +161,12 @@ async function pass(ms: number, server?: ReturnType<typeof createSocket>) {
 
 const leave = (operation: Operation) => ({ leave: { operation } });
 
-test('a way into the own meeting is signed for its server alone', () => {
-  expect(() => setUp({ trueServer: 'https://other.example/sfu/v1' })).toThrow('another server');
-  expect(() => setUp({ trueServer: 'https://sfu.example/sfu/v1/' })).not.toThrow();
+test('a way into the own meeting is signed for its server alone', async () => {
+  const mode = JoinMode.JOIN_MODE_ATTEND;
+  const { channel, connections } = setUp({ mode, trueServer: 'https://other.example/sfu/v1' });
+  await expect(channel.open()).rejects.toMatchObject({ code: 'PROTOCOL' });
+  expect(connections).toEqual([]);
+  await setUp({ mode, trueServer: 'https://sfu.example/sfu/v1/' }).join();
 });
 
 test('joins by the handshake, or by the first frame where the server took none from it', async () => {

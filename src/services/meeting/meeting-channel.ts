@@ -76,8 +76,8 @@ interface MeetingChannelPorts {
   appState: Pick<typeof appState, 'subscribe'>;
   steps: Pick<typeof CallStepTiming, 'beginCallStep' | 'measureCallStep'>;
   pushLog: PushLog;
-  /** The known server of a meeting in which this identity takes part. */
-  meetingServer(meetingId: string): string | undefined;
+  /** The server of a meeting in which this identity takes part. Undefined for other meetings. */
+  meetingServer(meetingId: string): Promise<string | undefined>;
   /** The device's own clock. It runs while the app is suspended, and no server corrects it. */
   now(): number;
   serverTimeNow(): number;
@@ -89,11 +89,7 @@ export type MeetingChannel = ReturnType<ReturnType<typeof createMeetingChannels>
 export function createMeetingChannels(ports: MeetingChannelPorts) {
   const { openSocket, appState, steps, pushLog, now, serverTimeNow, nowMonotonic } = ports;
 
-  /**
-   * Creates a channel without opening it. Fails if the address is invalid, or if the meeting is
-   * known to be at another server. A signed join doesn't name its server, so a false server could
-   * use it at the true one.
-   */
+  /** Creates a channel without opening it. Fails if the address is invalid. */
   return function createMeetingChannel({
     apiUrl,
     join: template,
@@ -103,10 +99,6 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     const join = Join.fromPartial(template);
     const { meetingId } = join;
     const address = meetingChannelUrl(apiUrl, meetingId);
-    const trueServer = ports.meetingServer(meetingId);
-    if (trueServer && meetingChannelUrl(trueServer, meetingId) !== address) {
-      throw new MeetingChannelError('PROTOCOL', 'this meeting is held at another server');
-    }
     const frames = createListeners<[frame: ServerFrame]>('[meeting] event consumer failed');
     const statuses = createListeners<[status: MeetingChannelStatus]>(
       '[meeting] status consumer failed',
@@ -188,7 +180,21 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       });
     }
 
+    /**
+     * Fails if this identity is in the meeting at another server. A signed join doesn't name its
+     * server, so a false server could use it at the true one.
+     */
+    async function checkServer(): Promise<void> {
+      if (join.mode === JoinMode.JOIN_MODE_CREATE) return;
+      const trueServer = await ports.meetingServer(meetingId);
+      if (!trueServer || meetingChannelUrl(trueServer, meetingId) === address) return;
+      pushLog('call', 'warn', 'false meeting server', { ctx: { mid: callTag(meetingId) } });
+      throw new Error('this meeting is held at another server');
+    }
+
     async function knock(which: number): Promise<void> {
+      await checkServer();
+      if (!isCurrent(which)) return;
       const unsigned: Join = {
         ...join,
         ...(hasReachedServer && ATTEND),

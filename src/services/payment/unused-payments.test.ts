@@ -16,11 +16,10 @@ test('a used payment is known after a restart, and forgotten when it is no longe
   await before.dropPayment({ payer: '0xfe', txHash: USED });
 
   const after = await restart();
-  await after.forgetOldPayments();
   const isUsed = await after.usedPayments();
   expect([isUsed(USED.toLowerCase()), isUsed('0x00')]).toEqual([true, false]);
 
   vi.setSystemTime(Date.now() + 31 * 60_000);
-  await after.forgetOldPayments();
+  await after.usedPayments();
   expect(await keyValue.keys()).toEqual([]);
 });

@@ -36,8 +36,22 @@ type UsedPayments = Record<string, number>;
 const USED_KEY = 'payment.used.v1';
 const inTurn = createQueue();
 
-const readUsed = async (): Promise<UsedPayments> =>
-  ((await kvGet(USED_KEY).catch(nothingIfDamaged)) as UsedPayments | null) ?? {};
+/**
+ * Returns the used payments that the scan service may still list. The others are deleted, so that
+ * nothing stays of a deleted identity.
+ */
+async function readUsed(): Promise<UsedPayments> {
+  const stored = ((await kvGet(USED_KEY).catch(nothingIfDamaged)) as UsedPayments | null) ?? {};
+  const since = Date.now() - REGISTRATION_PAYMENT_WINDOW_SECONDS * 1000;
+  const listed = Object.entries(stored).filter(([, usedAt]) => usedAt > since);
+  const used = Object.fromEntries(listed);
+  if (listed.length < Object.keys(stored).length) {
+    await (listed.length > 0 ? kvSet(USED_KEY, used) : kvRemove(USED_KEY)).catch(
+      logFailure('[register-wallet] old payments not deleted:'),
+    );
+  }
+  return used;
+}
 
 /** Returns a function that tells whether a payment was already used for a registration. */
 export async function usedPayments(): Promise<(txHash: string) => boolean> {
@@ -47,7 +61,10 @@ export async function usedPayments(): Promise<(txHash: string) => boolean> {
   return (txHash) => Object.hasOwn(used ?? {}, txHash.toLowerCase());
 }
 
-/** Call this when the payment was used for an identity, or can't be used any more. */
+/**
+ * Marks a payment as used, so that it never counts for another identity. Call this when it was
+ * used, or can't be used any more.
+ */
 export async function dropPayment({
   payer,
   txHash,
@@ -57,16 +74,3 @@ export async function dropPayment({
   }).catch(logFailure('[register-wallet] used payment not stored:'));
   await kvRemove(keyOf(payer)).catch(logFailure('[register-wallet] 清除已付注册费失败:'));
 }
-
-/**
- * Deletes the hashes of payments that the scan service doesn't list any more, so that nothing stays
- * of a deleted identity.
- */
-export const forgetOldPayments = (): Promise<void> =>
-  inTurn(async () => {
-    const used = Object.entries(await readUsed());
-    const since = Date.now() - REGISTRATION_PAYMENT_WINDOW_SECONDS * 1000;
-    const listed = used.filter(([, usedAt]) => usedAt > since);
-    if (listed.length === used.length) return;
-    await (listed.length > 0 ? kvSet(USED_KEY, Object.fromEntries(listed)) : kvRemove(USED_KEY));
-  }).catch(logFailure('[register-wallet] old payments not deleted:'));

@@ -1,12 +1,8 @@
 import { chatDeviceSession, chatDiag } from '@/core/message-deps';
 import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
-import { nowMonotonic } from '@/lib/monotonic-clock';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { verifyGrant } from '@/services/crypto';
 import { storeGetAccountIK } from '@/services/store/account-calls';
-
-/** Limits how often the store is asked again for a key, even if somebody keeps sending junk. */
-const AGAIN_MS = 5000;
 
 interface AccountIkPorts {
   askStore(did: Did): Promise<{ accountIkPub: string; valid: boolean }>;
@@ -15,14 +11,13 @@ interface AccountIkPorts {
 
 /**
  * The account keys of senders. An account key never changes, so it stays cached while the app runs.
- * But a store may name a false key. Until a message has been opened with a key, the first message
- * that doesn't match its sender removes that key from the cache, and the store is asked again.
+ * But a store may name a false key. Until a message has been opened with a key, messages that don't
+ * match their sender make the app forget the key and ask the store again.
  */
 export function createAccountIks(ports: AccountIkPorts) {
   const known = new Map<DidHex, string>();
   const proven = new Set<DidHex>();
   const lookUps = createSharedRuns<string>();
-  const askedAgainAt = new Map<DidHex, number>();
 
   const getPeerAccountIk = async (peer: DidHex): Promise<string> =>
     known.get(peer) ?? lookUps.run(peer, () => ask(peer));
@@ -38,12 +33,6 @@ export function createAccountIks(ports: AccountIkPorts) {
     return accountIkPub;
   }
 
-  function doubtAccountIk(peer: DidHex): boolean {
-    if (proven.has(peer)) return false;
-    known.delete(peer);
-    return true;
-  }
-
   return {
     /**
      * The key if the store has named it before. Code that holds the session lock must not wait for
@@ -55,24 +44,17 @@ export function createAccountIks(ports: AccountIkPorts) {
     getPeerAccountIk,
 
     proveAccountIk: (peer: DidHex): void => void proven.add(peer),
+    /** Whether a message has been opened with the key. */
+    isAccountIkProven: (peer: DidHex): boolean => proven.has(peer),
 
     /**
      * Removes a key that may be false, so that the next caller asks the store again. Returns
      * whether the key was still unproven.
      */
-    doubtAccountIk,
-
-    /**
-     * Asks the store again, and returns whether it now names another key. For messages that can't
-     * be kept and tried again later.
-     */
-    async hasOtherAccountIk(peer: DidHex): Promise<boolean> {
-      const before = known.get(peer);
-      const now = nowMonotonic();
-      const isSoon = now - (askedAgainAt.get(peer) ?? Number.NEGATIVE_INFINITY) < AGAIN_MS;
-      if (isSoon || !doubtAccountIk(peer)) return false;
-      askedAgainAt.set(peer, now);
-      return (await getPeerAccountIk(peer)) !== (before ?? '');
+    doubtAccountIk(peer: DidHex): boolean {
+      if (proven.has(peer)) return false;
+      known.delete(peer);
+      return true;
     },
 
     /**

@@ -6,6 +6,13 @@ export const encodeBlockSyncNotice = (): Uint8Array =>
 export const encodeMyGroupsSyncNotice = (): Uint8Array =>
   encodeSyncNotice(AccountSyncScope.ACCOUNT_SYNC_SCOPE_MY_GROUPS);
 
+/**
+ * A notice from a device that has just signed in. It names nothing to fetch again, but the others
+ * answer with the servers of their meetings.
+ */
+export const encodeArrivalNotice = (): Uint8Array =>
+  AccountSyncNotice.encode({ scopes: [] }).finish();
+
 /** Fails for damaged input. Newer devices may name scopes that this one doesn't know. */
 export const decodeAccountSyncScopes = (bytes: Uint8Array): AccountSyncScope[] =>
   AccountSyncNotice.decode(bytes).scopes;

@@ -66,6 +66,7 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
       meetingAnswers,
       signaling: sending.calls,
       answerConference: sending.answerConference,
+      askForMeetingAnswers: sending.askForMeetingAnswers,
       kv: { get: kvGet, set: kvSet },
     }),
     chats,

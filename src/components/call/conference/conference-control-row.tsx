@@ -111,7 +111,7 @@ const Control = ({ label, isOn, color, onPress, disabled, style, children }: Con
     style={({ pressed }) => [styles.control, style, (pressed || disabled) && styles.pressed]}
   >
     <View style={[styles.circle, { backgroundColor: color }]}>{children}</View>
-    <AppText numberOfLines={2} style={styles.label}>
+    <AppText numberOfLines={2} style={[styles.label, styles.wideLabel]}>
       {label}
     </AppText>
   </Pressable>
@@ -179,6 +179,8 @@ const styles = StyleSheet.create({
     width: ctl,
   },
   label: { color: ConfColors.text, fontSize: 14, lineHeight: 20, textAlign: 'center' },
+  /** Some labels have words that are wider than their button, such as "Verlassen" in German. */
+  wideLabel: { marginHorizontal: -10 },
   halo: { alignItems: 'center', height: HALO, justifyContent: 'center', width: HALO },
   muted: { opacity: 0.4 },
   mutedLabel: { color: ConfColors.leave },

@@ -49,7 +49,7 @@ export function StageThumb({ member, selected, mirror, onPress, onLongPress }: P
           micOn={micOn}
           color={nameColor}
           style={styles.name}
-          textStyle={T.label}
+          textStyle={styles.nameText}
         />
         {border && <View style={[styles.ring, { borderColor: border }]} />}
       </Pressable>
@@ -67,6 +67,8 @@ const styles = StyleSheet.create({
   },
   avatar: { position: 'absolute', ...Size.avatarAt },
   name: { gap: Size.barGap, height: Size.barH, paddingHorizontal: Size.barPadH },
+  /** A shortened id such as "cf9…adc" needs a part of the empty space on both sides. */
+  nameText: { ...T.label, marginHorizontal: -4 },
   ring: {
     ...StyleSheet.absoluteFill,
     borderRadius: Size.radius,

@@ -3,6 +3,9 @@ import type { SfuLocalTrack } from '../sfu-media.types';
 /** The running microphones and cameras. Tests read this to find one that a call has left on. */
 export const runningDevices = new Set<SfuLocalTrack>();
 
+/** Runs before a microphone starts. Tests replace it to let microphones start late or fail. */
+export const microphone = { start: async (): Promise<void> => {} };
+
 export interface SilentTrack extends SfuLocalTrack {
   /** The volume at which a real track would play. */
   volume: number;

@@ -37,10 +37,10 @@ export function createCallActions(ports: CallActionsPorts) {
   const { state, devices, camera, answering, foreground, permissions, prompt } = ports;
   let isStarting = false;
 
-  /** Returns null and logs the command if nobody is signed in. */
+  /** Returns null and logs the command if there is no call runtime, and so no call to act on. */
   function machinesFor(command: string): CallMachines | null {
     const machines = state.machines();
-    if (!machines) console.log('[call.store] 通话运行时尚未装配,忽略:', command);
+    if (!machines) console.log('[call.store] no call runtime, ignored:', command);
     return machines;
   }
 
@@ -83,15 +83,19 @@ export function createCallActions(ports: CallActionsPorts) {
   /** Waits for the call runtime, which may still be loading right after the app was opened. */
   async function callWhenBound(peer: Did, mediaType: CallMediaType): Promise<void> {
     if (!state.machines()) await ports.whenBound();
-    const machines = machinesFor('startCall');
-    if (machines) await call(machines.manager, peer, mediaType);
+    const machines = state.machines();
+    if (!machines) throw new Error('no call runtime');
+    await call(machines.manager, peer, mediaType);
   }
 
   function start(peer: Did, mediaType: CallMediaType): void {
     if (isStarting) return;
     isStarting = true;
     callWhenBound(peer, mediaType)
-      .catch(logFailure('[call] outgoing permission/start failed:'))
+      .catch((error) => {
+        logFailure('[call] outgoing permission/start failed:')(error);
+        state.patch({ startBlocked: t('操作失败，请重试') });
+      })
       .finally(() => {
         isStarting = false;
       });

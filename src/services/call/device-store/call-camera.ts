@@ -58,7 +58,7 @@ export function createCallCamera(ports: CallCameraPorts) {
     await turnOn(meetingId, asAnswered).finally(() => starting.delete(meetingId));
   }
 
-  /** Without this, Android turns the camera off when the user leaves the app. */
+  /** Keeps the camera on while the user is in another app. Otherwise Android would turn it off. */
   async function keepInBackground(): Promise<void> {
     const { peerDid, meetingId } = state.get().call;
     const text = await nameOf(peerDid);

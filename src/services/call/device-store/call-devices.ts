@@ -28,7 +28,7 @@ export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
       await state.machines()?.devices.stop();
     },
 
-    /** Stores the output until the devices start. */
+    /** Remembers whether the user wants loudspeaker or earpiece until the devices start. */
     chooseOutput(output: AudioOutput): void {
       chosenOutput = output;
     },

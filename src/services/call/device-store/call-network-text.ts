@@ -1,6 +1,9 @@
 import type { CallNetworkHealth } from '@/services/call-media/network-health';
 
-/** Returns a Chinese text, which is translated where it is shown. */
+/**
+ * What the call screen says about a bad connection. The text is Chinese and is translated where it
+ * is shown.
+ */
 export function callNetworkText(
   isReconnecting: boolean,
   { selfWeak, peerWeak }: CallNetworkHealth,

@@ -24,7 +24,10 @@ export function createCallRinger({ state, foreground, hints, ringPrefs }: Ringer
    */
   let ringing: object | null = null;
 
-  /** `ref` is the reference of a push or a meeting id. */
+  /**
+   * Whether the user has just rejected this call on its notification. `ref` is the reference of a
+   * push or a meeting id.
+   */
   function isRejected(ref: string): boolean {
     const press = ref ? hints.peekMatchingAction(ref, sameCallRef) : null;
     return press?.kind === 'reject' && serverTimeNow() - press.at < REJECT_INTENT_MS;

@@ -30,7 +30,10 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
   const { state, ringer, devices, camera, foreground, prompt, nameOf } = ports;
   /** The result of the call that is closing. The manager reports it before the phase "ended". */
   let result: CallEndResult | null = null;
-  /** Replaced when a call becomes live or ends, so that late steps of older calls are ignored. */
+  /**
+   * Stands for the current call. A new object when a call becomes live or ends tells unfinished
+   * steps of older calls to stop.
+   */
   let liveRun = {};
 
   /** What the card shows after this change. A new call hides the result of the last one. */

@@ -60,7 +60,10 @@ export const useCallOutcome = () => useView(({ outcome }) => outcome);
 export const useCallReconnecting = () => useView(({ isReconnecting }) => isReconnecting);
 export const useCallPeerWeak = () => useView(({ isPeerWeak }) => isPeerWeak);
 export const useCallPeerMediaLost = () => useView(({ health }) => health.peerLost);
-/** Returns a Chinese text, which must be translated before it is shown. */
+/**
+ * What the call screen says about a bad connection. The text is Chinese and must be translated
+ * before it is shown.
+ */
 export const useCallNetworkText = () =>
   useView(({ isReconnecting, health }) => callNetworkText(isReconnecting, health));
 export const useRemoteVideoOn = () => useView(({ isRemoteVideoOn }) => isRemoteVideoOn);

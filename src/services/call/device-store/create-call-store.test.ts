@@ -316,10 +316,14 @@ test('nobody calls as the identity that was signed in before, even if the next c
   expect(buildCallRuntime).toHaveBeenCalledTimes(5);
 });
 
-test('calls that could not be made possible once are possible for the next one', async () => {
+test('a call that can not be made possible says so, and the next press tries again', async () => {
   const { store, actions, manager, settle, buildCallRuntime } = await setUp();
-  buildCallRuntime.mockRejectedValueOnce(new Error('offline'));
+  const offline = new Error('offline');
+  buildCallRuntime.mockRejectedValueOnce(offline).mockRejectedValueOnce(offline);
   await expect(store.bindCallAccount(ANN)).rejects.toThrow('offline');
+  actions.start(ME, 'audio');
+  await settle();
+  expect(store.view().startBlocked).toBe('操作失败，请重试');
   actions.start(ME, 'audio');
   await settle();
   expect(manager.startCall.mock.calls).toEqual([[ME, 'audio']]);

@@ -63,7 +63,10 @@ interface Invite {
 type Refusal = Pick<CallEndRecord, 'result' | 'durationMs'>;
 
 const BUSY: Refusal = { result: 'busy' };
-/** Entering a room blocks the thread for a while, so the phone gets time to start ringing first. */
+/**
+ * How long the phone rings before this device enters the call's room. Entering blocks the thread
+ * for a while, which would delay the ringtone.
+ */
 const STANDBY_AFTER_MS = 600;
 
 /**
@@ -113,8 +116,8 @@ export function createAdmission(ports: AdmissionPorts) {
   }
 
   /**
-   * Must not throw, because an error in the queue would end the current call. Returns undefined if
-   * the invite needs no record.
+   * Lets the phone ring, or refuses the invite. Returns undefined if the invite needs no record.
+   * Must not throw, because an error in the queue would end the current call.
    */
   function decide(invite: Invite, wasBusy: boolean): Refusal | 'rings' | undefined {
     const { meetingId } = invite;

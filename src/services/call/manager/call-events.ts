@@ -144,7 +144,10 @@ export function createCallEvents(ports: CallEventsPorts) {
     }
   }
 
-  /** No snapshot means that the connection to the meeting was lost before the meeting ended. */
+  /**
+   * Ends the call because its meeting is over. Without a snapshot, the connection to the meeting
+   * was lost before the meeting ended.
+   */
   async function endWithMeeting(snapshot: Snapshot | undefined): Promise<void> {
     const state = call.get();
     const isTalked = state.connectedAt !== undefined;
@@ -156,6 +159,10 @@ export function createCallEvents(ports: CallEventsPorts) {
       ? { result: 'answered' }
       : { result: 'failed', lastError: SFU_UNREACHABLE_REASON };
     const end = snapshot ? endOfMeeting(snapshot) : lost;
+    // For the server, a call is answered as soon as both people are in the room. If they never heard
+    // each other, for example because a microphone didn't start, it has failed.
+    const wasSilent = state.phase === 'calling' || state.phase === 'connecting';
+    if (wasSilent && end.result === 'answered') return finish({ result: 'failed' });
     await finish({ durationMs: talkedMs(state), ...end });
     if (isTalked && isCut) notify('通话已中断');
   }

@@ -107,6 +107,7 @@ export function setUpManager() {
   const recovery = {
     track: vi.fn(async () => {}),
     participate: vi.fn(async () => {}),
+    noteSound: async () => {},
     local: vi.fn(async () => {}),
   };
   const signaling = { warmInvite() {}, invite: vi.fn(async () => 1) };

@@ -1,8 +1,14 @@
 import { hasCode, messageOf } from '@/lib/errors';
 
-/** How often each step towards a media server is tried. */
+/** Each step towards a media server is tried at least this many times. */
 export const SFU_CONNECT_ATTEMPTS = 3;
+/** The first pause between two attempts. Each further one is longer by the same time. */
 export const SFU_RETRY_MS = 300;
+/**
+ * How long the app goes on trying to reach a media server. Phones often lose their network for some
+ * seconds.
+ */
+export const SFU_PATIENCE_MS = 10_000;
 
 /** How long an invite rings. Each invite repeats this value, and other values are refused. */
 export const DEFAULT_RING_TIMEOUT_MS = 60_000;
@@ -21,8 +27,11 @@ export const SFU_UNREACHABLE_REASON = 'sfu_unreachable';
 export class SfuUnreachableError extends Error {
   override name = 'SfuUnreachableError';
 
-  constructor(readonly reason: unknown) {
-    super(`SFU unreachable after ${SFU_CONNECT_ATTEMPTS} attempts: ${messageOf(reason)}`);
+  constructor(
+    attempts: number,
+    readonly reason: unknown,
+  ) {
+    super(`SFU unreachable after ${attempts} attempts: ${messageOf(reason)}`);
   }
 }
 

@@ -87,7 +87,10 @@ export interface CallEndRecord {
   notificationRef?: string;
 }
 
-/** Called with the key provider of a room, and with the name of this device in that room. */
+/**
+ * Called when this device gets a room. The key provider takes the room's media keys, and the
+ * identity is this device's name in the room.
+ */
 export type KeyProviderHandler = (
   keyProvider: Pick<SfuKeyProvider, 'setKey'>,
   ownIdentity?: string,

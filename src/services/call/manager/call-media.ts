@@ -1,6 +1,7 @@
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
+import type { CallTerminalRecovery } from '@/services/call/runtime/call-terminal-recovery';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
 import { type MediaCrypto, meetingIdBytes } from '@/services/call-media/media-crypto';
 import { didOfIdentity, isDeviceIdentity } from '@/services/call-media/participant-identity';
@@ -26,6 +27,7 @@ interface CallMediaPorts {
   timers: CallTimers;
   media: CallMediaPort;
   meetings: Pick<OneToOneMeetings, 'snapshot'>;
+  recovery: Pick<CallTerminalRecovery, 'noteSound'>;
   crypto: Pick<MediaCrypto, 'remember' | 'mmsOf' | 'senderKeys' | 'inject' | 'clear'>;
   startDevices(state: CallState): Promise<void>;
   finish: FinishCall;
@@ -51,10 +53,13 @@ export type CallMedia = ReturnType<typeof createCallMedia>;
  *                                                 answered ────────┴→ devices → sound both ways
  */
 export function createCallMedia(ports: CallMediaPorts) {
-  const { selfDid, call, queue, timers, media, meetings, crypto, startDevices, finish } = ports;
+  const { selfDid, call, queue, timers, media, meetings, recovery } = ports;
+  const { crypto, startDevices, finish } = ports;
   let preparation: Preparation | undefined;
   let keyProvider: Parameters<KeyProviderHandler>[0] | undefined;
-  /** Identities of devices that have their keys in the current `keyProvider`. */
+  /**
+   * The devices whose media keys were already passed to `keyProvider`, by their names in the room.
+   */
   const served = new Set<string>();
   /** The meeting id of the call that is being connected. */
   let connecting = '';
@@ -94,7 +99,7 @@ export function createCallMedia(ports: CallMediaPorts) {
     const connect = () => media.connect({ meetingId, signal, onKeyProvider });
     const enterRoom = async () => {
       logConnectStage(meetingId, 'room_start');
-      await attemptSfu({ name: 'room', meetingId, isWanted: isLive, run: connect });
+      await attemptSfu({ name: 'room', meetingId, isWanted: isLive, signal, run: connect });
       checkLive();
       logConnectStage(meetingId, 'room_connected', elapsed());
     };
@@ -192,6 +197,7 @@ export function createCallMedia(ports: CallMediaPorts) {
       if (signal.aborted || !call.isIn(meetingId, 'connecting')) return;
       media.openAudio(meetingId);
       timers.stopConnecting();
+      void recovery.noteSound(meetingId).catch(goOn);
       logConnectStage(meetingId, 'audio_ready_timer_started');
       const connectedAt = Number(meetings.snapshot(meetingId)?.connectedAtMs ?? 0) || undefined;
       const participants = [...call.get().mmsRecipients].map((did) => {

@@ -129,6 +129,7 @@ export function createDial(ports: DialPorts) {
         connectedAtMs: 0,
         lastObservedMs: serverTimeNow(),
         participant: true,
+        isSilent: true,
       }),
     );
 
@@ -194,7 +195,10 @@ export function createDial(ports: DialPorts) {
       });
     });
 
-  /** Resolves when the invite was sent or the call is over. Does nothing during another call. */
+  /**
+   * Calls the peer. Resolves when the invite was sent or the call is over. Does nothing during
+   * another call.
+   */
   return async (peer: Did, mediaType: CallMediaType): Promise<void> => {
     const askedAt = nowMonotonic();
     const dialed = await queue('dial', async () => begin(peer, mediaType, askedAt));

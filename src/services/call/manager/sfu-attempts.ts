@@ -1,7 +1,13 @@
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { messageOf } from '@/lib/errors';
-import { pause } from '@/lib/wait';
-import { SFU_CONNECT_ATTEMPTS, SFU_RETRY_MS, SfuUnreachableError } from './call-manager-limits';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import { wait } from '@/lib/wait';
+import {
+  SFU_CONNECT_ATTEMPTS,
+  SFU_PATIENCE_MS,
+  SFU_RETRY_MS,
+  SfuUnreachableError,
+} from './call-manager-limits';
 
 interface SfuStep<T> {
   /** The name of the step in the log. */
@@ -9,11 +15,20 @@ interface SfuStep<T> {
   meetingId: string;
   /** If this returns false, the step isn't tried again. */
   isWanted(): boolean;
+  /** Ends the pause between two attempts, so that nobody has to wait for it after hanging up. */
+  signal?: AbortSignal;
   run(): Promise<T>;
 }
 
 /** Repeats a step towards the media server until it works, or the call no longer needs it. */
-export async function attemptSfu<T>({ name, meetingId, isWanted, run }: SfuStep<T>): Promise<T> {
+export async function attemptSfu<T>({
+  name,
+  meetingId,
+  isWanted,
+  signal = new AbortController().signal,
+  run,
+}: SfuStep<T>): Promise<T> {
+  const startedAt = nowMonotonic();
   for (let attempt = 1; ; attempt += 1) {
     try {
       return await run();
@@ -21,12 +36,14 @@ export async function attemptSfu<T>({ name, meetingId, isWanted, run }: SfuStep<
       if (!isWanted()) throw error;
       const mid = callTag(meetingId);
       const err = messageOf(error).slice(0, 120);
-      console.warn(`[call] SFU ${name} failed (${attempt}/${SFU_CONNECT_ATTEMPTS})`, mid, err);
-      const ctx = { mid, what: name, attempt, of: SFU_CONNECT_ATTEMPTS, err };
+      console.warn(`[call] SFU ${name} failed (attempt ${attempt})`, mid, err);
+      const ctx = { mid, what: name, attempt, err };
       pushLog('call', 'warn', 'sfu-attempt-failed', { ctx });
 
-      if (attempt === SFU_CONNECT_ATTEMPTS) throw new SfuUnreachableError(error);
-      await pause(SFU_RETRY_MS);
+      const pauseMs = SFU_RETRY_MS * attempt;
+      const isLate = nowMonotonic() - startedAt + pauseMs > SFU_PATIENCE_MS;
+      if (isLate && attempt >= SFU_CONNECT_ATTEMPTS) throw new SfuUnreachableError(attempt, error);
+      await wait(pauseMs, signal);
       if (!isWanted()) throw error;
     }
   }

@@ -54,10 +54,16 @@ export function createCallForeground(ports: CallForegroundPorts) {
   /** What the service may use. Null only after a stop: even after an error it may still run. */
   let uses: native.CallNotification['uses'] | null = null;
   let shown: CallText | null = null;
-  /** Replaced whenever the service starts or stops, so that earlier starts are ignored. */
+  /**
+   * Stands for the last start or stop of the service, so that an earlier start that finishes late
+   * is ignored.
+   */
   let run = {};
   let isRinging = false;
-  /** Runs start and stop in order, so that a late start can't follow the stop. */
+  /**
+   * A queue for starting and stopping the service. Without it, a slow start could come after the
+   * stop.
+   */
   const inTurn = createQueue();
 
   async function start(call: CallText, toUse: native.CallNotification['uses']): Promise<void> {

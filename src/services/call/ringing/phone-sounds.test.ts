@@ -15,7 +15,7 @@ vi.mock('react-native', () => ({
   Vibration: { vibrate() {}, cancel() {} },
 }));
 
-/** Throws in the same cases as the native module. */
+/** A stand-in for the phone's sound module. It throws in the same cases as the real one. */
 vi.mock('expo-audio', () => ({
   async setAudioModeAsync(mode: { playsInSilentMode: boolean; shouldPlayInBackground?: boolean }) {
     const isRefused = !mode.playsInSilentMode && mode.shouldPlayInBackground;
@@ -37,7 +37,7 @@ vi.mock('expo-audio', () => ({
   }),
 }));
 
-/** The native module works on the main thread. It is done only when its promise resolves. */
+/** Plays the phone's ringtone module, which goes on working after its functions return. */
 vi.mock('react-native-incall-manager', () => {
   let before: typeof phone.sound | undefined;
   return {
@@ -60,7 +60,7 @@ vi.mock('react-native-incall-manager', () => {
 vi.mock('@livekit/react-native', () => ({
   AudioSession: {
     configureAudio: async () => {},
-    /** Takes effect at once, before other native work that is still queued. */
+    /** Unlike the ringtone module, this one switches the sound at once. */
     async startAudioSession() {
       phone.sound = 'call';
     },

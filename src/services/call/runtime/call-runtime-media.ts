@@ -26,7 +26,7 @@ export interface CallMediaPorts {
     'ensureMicrophone' | 'ensureCamera' | 'micPermissionGranted'
   >;
   foreground: Pick<CallForeground, 'begin' | 'end'>;
-  /** Takes a Chinese text and translates it before it is shown. */
+  /** Shows the user a short notice. The text is Chinese and is translated when it is shown. */
   notify(text: string): void;
 }
 
@@ -59,9 +59,13 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
       CALLEE_MIC_WARMUP && { warmAudio: (meetingId) => media.warmCallAudio(meetingId) }),
 
     onParticipantIdentities: (listener) =>
-      media.onParticipantChange((participants) =>
-        listener(participants.filter(({ isLocal }) => !isLocal).map(({ identity }) => identity)),
-      ),
+      media.onParticipantChange((participants) => {
+        // The listener is also called after a failed attempt to enter the room. Only inside the
+        // room does this device have an identity.
+        const isInRoom = participants.some(({ isLocal, identity }) => isLocal && identity);
+        const others = participants.filter(({ isLocal }) => !isLocal);
+        if (isInRoom) listener(others.map(({ identity }) => identity));
+      }),
 
     async connect({ meetingId, signal, onKeyProvider }) {
       const micGranted = await permissions.micPermissionGranted();

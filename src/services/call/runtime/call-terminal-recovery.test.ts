@@ -40,6 +40,7 @@ const ended = (changes: Partial<Snapshot> = {}): Snapshot =>
     ...{ meetingId: MEETING, instanceId: INSTANCE, stateVersion: 3n },
     state: MeetingState.MEETING_STATE_ENDED,
     endReason: EndReason.END_REASON_HANGUP,
+    answeredBy: { did: BEN, deviceId: INSTANCE },
     connectedAtMs: BigInt(START + 1000),
     endedAtMs: BigInt(START + 5000),
     ...changes,
@@ -90,6 +91,7 @@ test('the caller tells how the call ended at once, the callee only if nobody has
   const callee = await setUp();
   await callee.track(contextOf({ callerDid: BEN, participant: false }));
   await callee.participate(MEETING);
+  await callee.noteSound(MEETING);
   await callee.snapshot(MEETING, ended());
   await callee.flush();
   expect(callee.record).toHaveBeenCalledOnce();
@@ -216,6 +218,7 @@ test('a restart keeps what is known, and skips what is damaged', async () => {
 
 test.each<[string, Partial<CallRecoveryContext>, Partial<Snapshot> | null, string | null]>([
   ['as the server says', {}, {}, 'answered'],
+  ['failed, if nobody could hear the other', { isSilent: true }, {}, 'failed'],
   ['called off, if the server has forgotten it', {}, FORGOTTEN, 'canceled'],
   ['missed, without a server to ask', { callerDid: BEN, apiUrl: '' }, null, 'missed'],
   ['answered, if it had connected', { connectedAtMs: START - 9, apiUrl: '' }, null, 'answered'],

@@ -80,7 +80,10 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     });
   }
 
-  /** A step may safely run twice after an error, because every receiver ignores repeats. */
+  /**
+   * Writes the end of a call into the chat history and tells the peer. After an error, steps may
+   * run twice, because every receiver ignores repeats.
+   */
   async function settle(entry: CallRecoveryEntry): Promise<void> {
     const { meetingId } = entry.context;
     if (!entry.observation && recovering.has(meetingId)) await findEnd(entry);
@@ -174,6 +177,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     track: journal.track,
     ringsOn: journal.ringsOn,
     participate: journal.participate,
+    noteSound: journal.noteSound,
     snapshot,
     local,
     receive,

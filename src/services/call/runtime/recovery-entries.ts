@@ -22,6 +22,8 @@ export interface CallRecoveryContext {
   lastObservedMs: number;
   /** Whether this device takes part: always for the caller, after accepting for the callee. */
   participant: boolean;
+  /** Set while this device takes part, but the two people can't hear each other yet. */
+  isSilent?: true;
 }
 
 export interface CallRecoveryEntry {

@@ -35,24 +35,23 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
     isSaved = true;
   }
 
+  /** Changes the entry of a call. Does nothing if the call isn't in the journal, or after `stop`. */
+  const change = (
+    meetingId: string,
+    edit: (entry: CallRecoveryEntry) => Promise<void>,
+  ): Promise<void> =>
+    inTurn(async () => {
+      const entry = entries.get(meetingId);
+      if (entry && !isStopped) await edit(entry);
+    });
+
   return {
     entries,
     recovering,
     inTurn,
+    change,
     save,
     isStopped: () => isStopped,
-
-    /**
-     * Changes the entry of a call. Does nothing if the call isn't in the journal, or after `stop`.
-     */
-    change: (
-      meetingId: string,
-      change: (entry: CallRecoveryEntry) => Promise<void>,
-    ): Promise<void> =>
-      inTurn(async () => {
-        const entry = entries.get(meetingId);
-        if (entry && !isStopped) await change(entry);
-      }),
 
     /** Reads the entries that an earlier run of the app has saved. */
     async load(): Promise<void> {
@@ -91,7 +90,15 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
         if (isStopped) return;
         const entry = entries.get(meetingId);
         if (!entry) throw new Error('missing recovery context before accept');
-        entry.context = { ...entry.context, participant: true };
+        entry.context = { ...entry.context, participant: true, isSilent: true };
+        await save();
+      }),
+
+    /** Notes that the two people can hear each other, so that the call counts as answered. */
+    noteSound: (meetingId: string): Promise<void> =>
+      change(meetingId, async (entry) => {
+        const { isSilent: _, ...context } = entry.context;
+        entry.context = context;
         await save();
       }),
 

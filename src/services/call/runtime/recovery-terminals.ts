@@ -67,7 +67,7 @@ const hasRungOut = (
 ): boolean =>
   endReason === EndReason.END_REASON_CANCELED && deadlineMs > 0 && endedAtMs >= deadlineMs;
 
-/** How the call ended, according to this device. Only the server knows if sound flowed. */
+/** How the call ended, according to this device. */
 export const terminalFromRecord = (
   context: CallRecoveryContext,
   { ts, result }: Pick<CallEndRecord, 'ts' | 'result'>,
@@ -83,16 +83,21 @@ export const terminalFromRecord = (
     source: TerminalSource.TERMINAL_SOURCE_LOCAL,
   });
 
-/** A call counts as answered only if both sides were connected. */
+/**
+ * A call counts as answered only if the two people could hear each other. The server merely knows
+ * when both were in the room.
+ */
 function terminalOf(context: CallRecoveryContext, outcome: Outcome): CallTerminal {
-  const { meetingId, callerDid, mediaType } = context;
-  const { connectedAtMs, endedAtMs, result } = outcome;
+  const { meetingId, callerDid, mediaType, isSilent } = context;
+  const { endedAtMs, result } = outcome;
   const { CALL_RESULT_ANSWERED: answered, CALL_RESULT_FAILED: failed } = CallResult;
+  const connectedAtMs = isSilent ? 0n : outcome.connectedAtMs;
   const wasConnected = connectedAtMs > 0n;
   return CallTerminal.fromPartial({
     ...outcome,
     meetingId,
     callerDid,
+    connectedAtMs,
     mediaType:
       mediaType === 'video'
         ? CallMediaType.CALL_MEDIA_TYPE_VIDEO

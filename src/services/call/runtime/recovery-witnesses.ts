@@ -92,6 +92,16 @@ export function createRecoveryWitnesses(
     return isSameCall;
   }
 
+  /**
+   * Whether this device knows better than the server how the call ended. After the answer, the
+   * server reports every end as a hang-up, but if this device hasn't heard the peer yet, the call
+   * may have failed. After a restart, this device only knows that if both were in the room.
+   */
+  const isBetterToldHere = (context: CallRecoveryContext, { answeredBy }: Snapshot): boolean =>
+    context.isSilent === true &&
+    answeredBy !== undefined &&
+    (context.connectedAtMs > 0 || !journal.recovering.has(context.meetingId));
+
   return {
     /** Notes what the media server reports about the call, such as its end. */
     snapshot: (meetingId: string, seen: Snapshot): Promise<void> =>
@@ -105,7 +115,8 @@ export function createRecoveryWitnesses(
           lastObservedMs: now(),
         };
         entry.context = context;
-        if (seen.state !== MeetingState.MEETING_STATE_ENDED) return journal.save();
+        const isOver = seen.state === MeetingState.MEETING_STATE_ENDED;
+        if (!isOver || isBetterToldHere(context, seen)) return journal.save();
 
         const isCaller = context.callerDid === selfDid;
         const ending = terminalFromSnapshot(context, seen);

@@ -100,7 +100,8 @@ test.each([
   await next.activateAccount(ME);
   expect(await next.accept(anEvent('1'))).toBe('suppressed');
 
-  // An invite with its own window was sent after the end, so it rings.
+  // The caller sent this invite after the meeting's end was noted, as its own time window shows. So
+  // it rings.
   const inviteWindow = InviteWindow.fromPartial({ inviteId: new Uint8Array(16) });
   const anew = anEvent('2', 'call.group_invite', { inviteWindow });
   expect(await ingress.accept(anew)).toBe('delivered');

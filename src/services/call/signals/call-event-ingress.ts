@@ -64,7 +64,10 @@ export function createCallEventIngress({
   now?(): number;
 }) {
   let account: Did | null = null;
-  /** Replaced when another user signs in, so that events for the former one have no effect. */
+  /**
+   * Stands for the signed-in user. A new object when another one signs in makes events for the
+   * former user have no effect.
+   */
   let epoch = {};
   let activation = Promise.resolve();
   let consumer: CallEventConsumer | undefined;
@@ -150,7 +153,10 @@ export function createCallEventIngress({
     }
   }
 
-  /** Rejects if the event couldn't be handled, so that its message stays in the journal. */
+  /**
+   * Takes an event from any source and passes it on when it can be handled. Rejects if that fails,
+   * so that the event's message stays in the journal.
+   */
   async function accept(event: CallEvent): Promise<CallIngressResult> {
     await activation;
     if (!isCurrent(event.accountDid)) return 'foreign';

@@ -88,20 +88,43 @@ test('answers outlast a restart, for their identity and device alone', async () 
   ]);
 });
 
-test('the server of a meeting is known for as long as the meeting may last', () => {
+test('the server of a meeting is known for as long as the meeting may last', async () => {
   const { rememberMeetingAnswer, meetingServer, meetingAnswer } = setUp();
   const apiUrl = 'https://sfu.example/sfu/v1';
   // A device that was off receives the answer an hour late.
   rememberMeetingAnswer({ ...answer(FIRST), apiUrl }, NOW + 3_600_000);
-  expect([meetingServer('m'), meetingAnswer('m', 0, NOW + 3_600_000)]).toEqual([apiUrl, null]);
+  expect(await meetingServer('m')).toBe(apiUrl);
+  expect(meetingAnswer('m', 0, NOW + 3_600_000)).toBeNull();
   const nextDay = NOW + 25 * 3_600_000;
   rememberMeetingAnswer({ ...answer(SECOND, nextDay), meetingId: 'other' }, nextDay);
-  expect(meetingServer('m')).toBeUndefined();
+  expect(await meetingServer('m')).toBeUndefined();
+});
+
+test('a device that has just signed in asks the others once for the servers of their meetings', async () => {
+  const { kv, ...answers } = setUp();
+  const apiUrl = 'https://sfu.example/sfu/v1';
+  const ask = vi.fn(async () => {
+    answers.rememberMeetingAnswer({ ...answer(FIRST, serverTimeNow()), apiUrl });
+  });
+  ask.mockRejectedValueOnce(new Error('offline'));
+  await answers.restoreMeetingAnswers(kv);
+  answers.bindMeetingAnswerSender(async () => {}, ask);
+  await expect(answers.meetingServer('m')).rejects.toThrow('offline');
+  const servers = ['m', 'other'].map(answers.meetingServer);
+  expect(await Promise.all(servers)).toEqual([apiUrl, undefined]);
+  await answers.flushMeetingAnswers();
+
+  await answers.restoreMeetingAnswers(kv);
+  expect(await answers.meetingServer('third')).toBeUndefined();
+  expect(ask).toHaveBeenCalledTimes(2);
 });
 
 test('needs a sender to tell the other devices', async () => {
   const { bindMeetingAnswerSender, sendMeetingAnswer } = setUp();
   await expect(sendMeetingAnswer(DID, 'm')).rejects.toThrow('meeting answer sender unavailable');
-  bindMeetingAnswerSender(async (...sent) => sent);
+  bindMeetingAnswerSender(
+    async (...sent) => sent,
+    async () => {},
+  );
   expect(await sendMeetingAnswer(DID, 'm')).toEqual([DID, 'm']);
 });

@@ -27,6 +27,7 @@ interface AnswerStore {
 }
 
 type SendAnswer = (peer: Did, meetingId: string, apiUrl?: string) => Promise<unknown>;
+type AskOwnDevices = () => Promise<void>;
 
 /**
  * Stops an invite from ringing after another device of the user has answered it. If several devices
@@ -34,7 +35,7 @@ type SendAnswer = (peer: Did, meetingId: string, apiUrl?: string) => Promise<unk
  *
  * The answers also name the server of the meeting, so that no device signs a join request for
  * another server. Anyone who holds such a request can act in the meeting as this user, even as the
- * host.
+ * host. A device that has just signed in missed the earlier answers, so it asks for them.
  */
 export function createMeetingAnswers() {
   const answers = createSnapshot<ReadonlyMap<string, MeetingAnswer>>(new Map());
@@ -42,6 +43,10 @@ export function createMeetingAnswers() {
   let owner = { did: '', deviceId: '' };
   let store: AnswerStore | undefined;
   let send: SendAnswer | undefined;
+  let askOwnDevices: AskOwnDevices | undefined;
+  /** Whether this device has just signed in, and hasn't asked the user's other devices yet. */
+  let isNew = false;
+  let asking: Promise<void> | undefined;
 
   const keyOfOwner = (): string => `conference-answers:v1:${owner.did}:${owner.deviceId}`;
 
@@ -78,11 +83,34 @@ export function createMeetingAnswers() {
     return answer && answer.ts >= since && isRecent(answer, now) ? answer : null;
   }
 
+  async function ask(): Promise<void> {
+    const asker = owner;
+    await askOwnDevices?.();
+    if (owner !== asker) throw new Error('another identity has signed in');
+    isNew = false;
+    save();
+  }
+
+  /**
+   * Asks the user's other devices for the servers of their meetings, if this device has just signed
+   * in. Resolves when they have had time to answer.
+   */
+  async function learnMeetingServers(): Promise<void> {
+    if (!isNew) return;
+    const run = asking ?? ask();
+    asking = run;
+    await run.finally(() => {
+      if (asking === run) asking = undefined;
+    });
+  }
+
   return {
     /** Forgets the former user's answers. Both arguments are empty while nobody is signed in. */
     bindMeetingAnswers(did: Did, deviceId: string): void {
       if (did === owner.did && deviceId === owner.deviceId) return;
       owner = { did, deviceId };
+      isNew = false;
+      asking = undefined;
       answers.set(new Map());
     },
 
@@ -93,7 +121,9 @@ export function createMeetingAnswers() {
       const key = keyOfOwner();
       try {
         const saved = await inTurn(() => answerStore.get(key));
-        if (owner !== restored || !Array.isArray(saved)) return;
+        if (owner !== restored) return;
+        isNew = saved === null;
+        if (!Array.isArray(saved)) return;
         for (const answer of saved) rememberMeetingAnswer(answer);
       } catch (error) {
         logFailure('[conference-answer] restore failed:')(error);
@@ -118,11 +148,23 @@ export function createMeetingAnswers() {
 
     meetingAnswer,
 
+    learnMeetingServers,
+
     /**
-     * The address of the server of a meeting that the user takes part in. Undefined if this device
-     * doesn't know it.
+     * Returns the address of the server of a meeting that the user takes part in, and undefined for
+     * other meetings. Fails if this device has just signed in and can't ask the others.
      */
-    meetingServer: (meetingId: string): string | undefined => answers.get().get(meetingId)?.apiUrl,
+    async meetingServer(meetingId: string): Promise<string | undefined> {
+      const known = () => answers.get().get(meetingId)?.apiUrl;
+      if (!known()) await learnMeetingServers();
+      return known();
+    },
+
+    /** The meetings that the user has joined on this device. */
+    ownMeetings: (): MeetingAnswer[] =>
+      [...answers.get().values()].filter(
+        ({ deviceId, apiUrl }) => apiUrl && deviceId === owner.deviceId,
+      ),
 
     answeredOnOtherDevice(meetingId: string, since: number, now?: number): boolean {
       const answer = meetingAnswer(meetingId, since, now);
@@ -138,8 +180,9 @@ export function createMeetingAnswers() {
 
     subscribeMeetingAnswers: answers.subscribe,
 
-    bindMeetingAnswerSender(sender: SendAnswer): void {
+    bindMeetingAnswerSender(sender: SendAnswer, asker: AskOwnDevices): void {
       send = sender;
+      askOwnDevices = asker;
     },
 
     /** Sends the answer to the user's other devices. */
@@ -176,7 +219,9 @@ export const {
   rememberAuthenticatedMeetingAnswer,
   answeredOnOtherDevice,
   meetingAnswer,
+  learnMeetingServers,
   meetingServer,
+  ownMeetings,
   forgetMeetingAnswerBefore,
   subscribeMeetingAnswers,
   bindMeetingAnswerSender,

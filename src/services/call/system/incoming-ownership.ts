@@ -37,7 +37,10 @@ export function createIncomingOwnership(ports: IncomingOwnershipPorts) {
       return calls.some(({ answered }) => answered) && isSecondRinging();
     },
 
-    /** Never rejects. If a setting can't be read, the last result stays. */
+    /**
+     * Reads from the settings whether the system may show incoming calls. If a setting can't be
+     * read, the last result stays.
+     */
     async recomputeOwns(): Promise<void> {
       const did = ports.currentIdentity();
       if (!did) return;

@@ -50,9 +50,12 @@ export interface ReconcileMemo {
   seen: Map<string, SeenCall>;
   /** Whether the system was last told that a call has video, by the call's key. */
   video: Map<string, boolean>;
-  /** References of entries that the system was told are confirmed or connected. */
+  /** References of the calls that the app has reported to the system as confirmed or connected. */
   confirmed: Set<string>;
-  /** References of entries whose answer was reported as ready. */
+  /**
+   * References of the calls that were answered on the system's screen and that the app has reported
+   * as ready to talk.
+   */
   readied: Set<string>;
 }
 

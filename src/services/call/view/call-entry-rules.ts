@@ -21,7 +21,10 @@ interface CallNow {
   systemOwnsIncoming: boolean;
 }
 
-/** What is remembered from the step before. All fields except `prevPhase` contain a meeting id. */
+/**
+ * What `callEntryStep` remembers from one change to the next. All fields except `prevPhase` contain
+ * a meeting id.
+ */
 export interface CallEntryMemo {
   prevPhase: CallPhase;
   /** The call whose screen opens after the user has left the meeting or invitation in front. */

@@ -6,7 +6,7 @@ export const callConnectingMayCover = (pathname: string): boolean => !isNamedCal
 
 interface ColdStart {
   onCallRoute: boolean;
-  /** What `coldStartLatch` has returned the last time. */
+  /** The last result of `coldStartLatch`, or null before the first one. */
   prev: boolean | null;
   sinceMountMs: number;
   graceMs: number;

@@ -8,8 +8,7 @@ const call = (result: string, outgoing: boolean, durationMs?: number) => ({
 });
 
 test.each([
-  [call('answered', true, 900), '呼叫失败', false],
-  [call('answered', false, 900), '未接通', false],
+  [call('answered', true, 900), '通话时长 00:01', false],
   [call('answered', false, 1500), '通话时长 00:02', false],
   [call('answered', false, 6_000_000), '通话时长 100:00', false],
   [call('missed', true), '无人接听', false],

@@ -12,12 +12,6 @@ type Description = [text: string, alert?: true];
 const OTHER: Description = ['未接通'];
 
 /**
- * The server counts a call as answered as soon as both sides are connected. If it ends within this
- * time, for example because a microphone doesn't start, nobody has heard anything.
- */
-const SILENT_MS = 1000;
-
-/**
  * The texts for each result. If there are two, the first is for the caller and the second for the
  * other side.
  */
@@ -41,8 +35,7 @@ export function describeCallRecord({ result, durationMs = 0, outgoing }: Finishe
   title: string;
   alert: boolean;
 } {
-  const wasSilent = result === 'answered' && durationMs < SILENT_MS;
-  const texts = DESCRIPTIONS.get(wasSilent ? 'failed' : result) ?? [OTHER];
+  const texts = DESCRIPTIONS.get(result) ?? [OTHER];
   const [outgoingText, incomingText = outgoingText] = texts;
   const [text, alert = false] = outgoing ? outgoingText : incomingText;
   const duration = minutesAndSeconds(Math.round(durationMs / 1000));

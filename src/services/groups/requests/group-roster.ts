@@ -71,8 +71,10 @@ export async function listMembers(groupId: string): Promise<readonly GroupMember
     if (page === 0) revision = pageRevision;
     else if (pageRevision !== revision) throw failure('inconsistent paginated revision');
 
-    const isWhole = page === 0 && !reply.nextCursor && !!reply.members?.length;
-    const isUnchanged = isWhole && !!revision && revision === known?.revision;
+    // A store that has left somebody out may still name the same revision.
+    const isWhole = page === 0 && !reply.nextCursor;
+    const isAsLong = !!reply.members?.length && reply.members.length === known?.members.length;
+    const isUnchanged = isWhole && isAsLong && !!revision && revision === known?.revision;
     if (isUnchanged && known && serverTimeNow() < known.reuseUntil) return known.members;
 
     members.push(...(reply.members ?? []).map((member) => toMembership(groupId, member)));

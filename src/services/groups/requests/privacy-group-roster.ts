@@ -63,7 +63,9 @@ export async function getPrivacyRoster(
   if (revision && known?.revision && BigInt(revision) < BigInt(known.revision)) {
     throw new Error('privacyGroup.roster: stale member revision');
   }
-  if (members.length > 0 && revision && known?.revision === revision) {
+  // A store that has left somebody out may still name the same revision.
+  const isAsLong = members.length > 0 && members.length === known?.members.length;
+  if (isAsLong && revision && known?.revision === revision) {
     return { count, members: known.members };
   }
   const roster = { members: members.map(memberFrom), revision };

@@ -15,6 +15,8 @@ export interface OwnNoticePorts {
   /** Fetches the identity's settings: who may reach it, and which notifications it wants. */
   refreshAccountPrefs(did: Did): Promise<unknown>;
   myGroupsSyncHandler(): ((did: Did) => Promise<unknown>) | null;
+  /** Tells the other own devices which servers have the meetings of this device. */
+  repeatMeetingAnswers(): Promise<void>;
 }
 
 /** Fetches again what another own device has changed. */
@@ -27,6 +29,11 @@ export async function applySyncNotice(
     () => decodeAccountSyncScopes(plaintext),
     (error) => console.warn('[relay-service] 账号同步通知载荷无效:', { error: messageOf(error) }),
   );
+  if (scopes?.length === 0) {
+    ports
+      .repeatMeetingAnswers()
+      .catch(logFailure('[relay-service] new own device not told of the meetings:'));
+  }
   const names = (scope: AccountSyncScope) => scopes?.includes(scope);
   const refreshPeople = () => {
     if (names(AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONTACTS)) {

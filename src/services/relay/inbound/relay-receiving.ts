@@ -53,6 +53,7 @@ export function createRelayReceiving(
     signaling: sending.calls,
     notePushedRefDecoded: ports.notePushedRefDecoded,
     refreshAccountPrefs: ports.refreshAccountPrefs,
+    repeatMeetingAnswers: sending.repeatMeetingAnswers,
     myGroupsSyncHandler: () => myGroupsSyncHandler,
   });
   const owed = createOwedMessages({ open, chats });

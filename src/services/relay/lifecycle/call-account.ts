@@ -1,4 +1,5 @@
 import { didHex, normalizeDid } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
@@ -11,10 +12,14 @@ interface CallAccountPorts {
   callRefs: Pick<typeof CallRefs, 'bindCallRefLinkAccount'>;
   meetingAnswers: Pick<
     typeof MeetingAnswers,
-    'bindMeetingAnswers' | 'restoreMeetingAnswers' | 'bindMeetingAnswerSender'
+    | 'bindMeetingAnswers'
+    | 'restoreMeetingAnswers'
+    | 'bindMeetingAnswerSender'
+    | 'learnMeetingServers'
   >;
   signaling: Pick<SignalingClient, 'reset'>;
   answerConference: SideWires['answerConference'];
+  askForMeetingAnswers: SideWires['askForMeetingAnswers'];
   kv: Parameters<typeof MeetingAnswers.restoreMeetingAnswers>[0];
 }
 
@@ -39,7 +44,14 @@ export function createCallAccount(ports: CallAccountPorts) {
       ports.signaling.reset();
       meetingAnswers.bindMeetingAnswers(own.did, own.deviceId);
       await meetingAnswers.restoreMeetingAnswers(ports.kv);
-      meetingAnswers.bindMeetingAnswerSender(ports.answerConference);
+      meetingAnswers.bindMeetingAnswerSender(ports.answerConference, ports.askForMeetingAnswers);
+    },
+
+    /** Call this when the relay is connected, so that later calls don't have to wait. */
+    noteConnected(): void {
+      meetingAnswers
+        .learnMeetingServers()
+        .catch(logFailure('[relay-service] own devices not asked for their meetings:'));
     },
 
     stop: (): void => callEvents.deactivate(),

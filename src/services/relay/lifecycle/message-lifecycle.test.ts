@@ -75,7 +75,7 @@ function setUp() {
     isComplete: true,
     syncMerged: 0,
   };
-  const calls = { follow() {}, start: nothing, stop: vi.fn() };
+  const calls = { follow() {}, start: nothing, stop: vi.fn(), noteConnected() {} };
   const rtFrontierFails = new Map([['left', new Set<string>()]]);
   const recovery = { rehandshakeAt: noted(), escapeRounds: noted(), rtFrontierFails };
   const ports = {

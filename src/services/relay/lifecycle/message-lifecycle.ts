@@ -221,6 +221,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   function onConnected(): void {
     sendWaiting();
+    calls.noteConnected();
     groups.refreshGroupSubs();
     groups.recoverRestoredGroupKeys(groupStore.getMyGroupIds());
     syncOffline().catch(logFailure('[relay-service] 连上后补拉失败:'));

@@ -1,3 +1,4 @@
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { decodeEnvelope } from '@/services/relay/content-envelope';
@@ -23,6 +24,7 @@ function setUp() {
       hlc: { l: 1, c: 0 },
     })),
     rememberMeetingAnswer: vi.fn(),
+    ownMeetings: () => [{ meetingId: 'm', deviceId: own.deviceId, ts: 7, apiUrl: 'https://sfu' }],
     accept: vi.fn(async () => 5),
     sleep: vi.fn(async () => {}),
   };
@@ -50,6 +52,13 @@ test('the own devices hear that a call was taken, if not at the first attempt', 
 
   accept.mockRejectedValue(new Error('offline'));
   await expect(answerConference(own.did, 'm')).rejects.toThrow('offline');
+});
+
+test('the own devices hear again at which servers this one has joined meetings', async () => {
+  const { repeatMeetingAnswers, accept, own } = setUp();
+  await repeatMeetingAnswers();
+  const device = hexToBytes(own.deviceId);
+  expect(accept.mock.calls).toEqual([[own.did, 'm', device, 7, 'https://sfu']]);
 });
 
 test('not when somebody else is signed in by now, or the call is long over', async () => {

@@ -4,8 +4,10 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
+import type { MeetingAnswer } from '@/services/call/signals/meeting-answers';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
-import { encodeMyGroupsSyncNotice } from '@/services/relay/account-sync';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import { encodeArrivalNotice, encodeMyGroupsSyncNotice } from '@/services/relay/account-sync';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
@@ -14,10 +16,12 @@ import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 const ANSWER_DELAYS_MS = [0, 500, 1500];
 /** After this time the call is over, or the user has noticed that it was taken. */
 const ANSWER_TTL_MS = 60_000;
+/** How long a device that has just signed in waits for the answers of the others. */
+const ARRIVAL_MS = 8_000;
 
 export interface SideWiresPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount'>;
-  meetingAnswers: Pick<typeof MeetingAnswers, 'rememberMeetingAnswer'>;
+  meetingAnswers: Pick<typeof MeetingAnswers, 'rememberMeetingAnswer' | 'ownMeetings'>;
   signaling: Pick<SignalingClient, 'accept'>;
   sendPlaintext: SendPlaintext;
   sleep?(ms: number): Promise<void>;
@@ -29,29 +33,57 @@ export type SideWires = ReturnType<typeof createSideWires>;
 export function createSideWires(ports: SideWiresPorts) {
   const { account, meetingAnswers, signaling, sendPlaintext, sleep = pause } = ports;
 
+  async function sendAnswer(
+    own: DeviceSession,
+    target: Did,
+    { meetingId, ts, apiUrl }: MeetingAnswer,
+  ): Promise<unknown> {
+    const startedAt = serverTimeNow();
+    let failure: unknown;
+    for (const delay of ANSWER_DELAYS_MS) {
+      await sleep(delay);
+      if (!account.sameAccount(own) || serverTimeNow() - startedAt > ANSWER_TTL_MS) {
+        throw new Error('conference answer: account changed or answer expired');
+      }
+      try {
+        return await signaling.accept(target, meetingId, hexToBytes(own.deviceId), ts, apiUrl);
+      } catch (error) {
+        failure = error;
+        logFailure('[conference-answer] send failed', { meeting: meetingId, delay })(error);
+      }
+    }
+    throw failure;
+  }
+
   return {
     /** Makes the own other devices stop ringing, and tells them which server has the meeting. */
     async answerConference(target: Did, meetingId: string, apiUrl?: string): Promise<unknown> {
       const own = account.session();
       if (!own) throw new Error('conference answer: no device session');
       const { deviceId } = own;
-      const ts = serverTimeNow();
-      meetingAnswers.rememberMeetingAnswer({ meetingId, ts, deviceId, ...(apiUrl && { apiUrl }) });
+      const answer = { meetingId, ts: serverTimeNow(), deviceId, ...(apiUrl && { apiUrl }) };
+      meetingAnswers.rememberMeetingAnswer(answer);
+      return sendAnswer(own, target, answer);
+    },
 
-      let failure: unknown;
-      for (const delay of ANSWER_DELAYS_MS) {
-        await sleep(delay);
-        if (!account.sameAccount(own) || serverTimeNow() - ts > ANSWER_TTL_MS) {
-          throw new Error('conference answer: account changed or answer expired');
-        }
-        try {
-          return await signaling.accept(target, meetingId, hexToBytes(deviceId), ts, apiUrl);
-        } catch (error) {
-          failure = error;
-          logFailure('[conference-answer] send failed', { meeting: meetingId, delay })(error);
-        }
-      }
-      throw failure;
+    /** Repeats the answers that a device may have missed because it has just signed in. */
+    async repeatMeetingAnswers(): Promise<void> {
+      const own = account.session();
+      if (!own) return;
+      await Promise.all(
+        meetingAnswers.ownMeetings().map((answer) => sendAnswer(own, own.did, answer)),
+      );
+    },
+
+    /**
+     * Asks the own other devices to repeat their answers. Resolves when they have had time for
+     * that, or at once if there are none.
+     */
+    async askForMeetingAnswers(): Promise<void> {
+      const own = account.session();
+      if (!own) throw new Error('meeting answers: no device session');
+      const options = { messageType: MSG_TYPE.ACCOUNT_SYNC };
+      if (await sendPlaintext(own.did, encodeArrivalNotice(), options)) await sleep(ARRIVAL_MS);
     },
 
     /** Tells the own devices that this identity has joined or left a group. Never fails. */

@@ -1,7 +1,7 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { CodedError, hasCode, logFailure } from '@/lib/errors';
-import { createKeyedQueue } from '@/lib/keyed-queue';
 import { limitTime } from '@/lib/limit-time';
+import { createQueue } from '@/lib/queue';
 import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
@@ -44,6 +44,19 @@ interface EpochCatchUpPorts {
   isPhoneOffline(): boolean;
 }
 
+interface Group {
+  /** The look at the store that later texts share. Undefined if the next text has to look again. */
+  look: Promise<void> | undefined;
+  /** The newest known epoch when this device last looked. */
+  seenEpoch: number;
+  /** The last epoch for whose key a text has waited. Later texts fail at once. */
+  awaitedEpoch: number | undefined;
+  /** Whether texts fail until the key is there. */
+  isSilent: boolean;
+  /** Texts are sent in order. Otherwise a later text could overtake one that waits. */
+  inTurn: ReturnType<typeof createQueue>;
+}
+
 export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
 /**
@@ -58,26 +71,27 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  * store says so: each attempt asks again, and an owner who hears of it makes a new key.
  */
 export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: EpochCatchUpPorts) {
-  const looks = new Map<string, Promise<void>>();
-  /** The newest known epoch of each group when this device last looked. */
-  const seen = new Map<string, number>();
-  /** The last epoch in each group for whose key a text has waited. Later texts fail at once. */
-  const awaited = new Map<string, number>();
-  /** Groups in which texts fail until the key is there. */
-  const silent = new Set<string>();
-  /** Texts of a group are sent in order. Otherwise a later text could overtake one that waits. */
-  const inTurn = createKeyedQueue();
+  const groups = new Map<string, Group>();
 
-  async function look(groupId: string, group: GroupEpoch): Promise<void> {
+  function groupOf(groupId: string): Group {
+    const group = groups.get(groupId) ?? {
+      ...{ look: undefined, seenEpoch: 0, awaitedEpoch: undefined, isSilent: false },
+      inTurn: createQueue(),
+    };
+    groups.set(groupId, group);
+    return group;
+  }
+
+  async function look(groupId: string, store: GroupEpoch): Promise<void> {
     let failure: unknown;
-    await inTime(group.read()).catch((error) => {
+    await inTime(store.read()).catch((error) => {
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
       failure = error;
     });
     // If the store doesn't answer now, a newer epoch that it has named before still counts.
     const epoch = knownEpoch(groupId);
-    seen.set(groupId, epoch);
-    if (!(await group.isReached(epoch))) await reach(groupId, epoch, group);
+    groupOf(groupId).seenEpoch = epoch;
+    if (!(await store.isReached(epoch))) await reach(groupId, epoch, store);
     if (failure) throw failure;
   }
 
@@ -85,25 +99,26 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
    * Fails if the epoch's key neither follows from newcomers nor arrives, and a removed member may
    * have the held one.
    */
-  async function reach(groupId: string, epoch: number, group: GroupEpoch): Promise<void> {
-    const members = await inTime(group.readMembers()).catch((error) => {
+  async function reach(groupId: string, epoch: number, store: GroupEpoch): Promise<void> {
+    const group = groupOf(groupId);
+    const members = await inTime(store.readMembers()).catch((error) => {
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
       logFailure('[group] members unknown:', { group: groupId.slice(0, 8) })(error);
     });
-    if (await group.isReached(epoch)) return;
-    if (awaited.get(groupId) !== epoch) {
-      awaited.set(groupId, epoch);
-      group.askForKey(epoch);
+    if (await store.isReached(epoch)) return;
+    if (group.awaitedEpoch !== epoch) {
+      group.awaitedEpoch = epoch;
+      store.askForKey(epoch);
       for (let ms = 0; ms < KEY_MS; ms += POLL_MS) {
         await pause(POLL_MS);
-        if (await group.isReached(epoch)) return;
+        if (await store.isReached(epoch)) return;
       }
     }
     // Somebody who joins, leaves and joins again also leaves an epoch without a key. That must not
     // keep a group silent from which nobody was ever removed.
     if (members && !members.some(({ status }) => status === 'removed')) return;
-    silent.add(groupId);
-    group.noteMiss(epoch);
+    group.isSilent = true;
+    store.noteMiss(epoch);
     throw new CodedError(KEY_REPLACED, `[group] ${groupId} 群钥未就绪, epoch ${epoch}`);
   }
 
@@ -115,26 +130,25 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
      * group, because members would ignore the text. And it fails without a network, because the
      * text would otherwise be sent unchecked later.
      */
-    async catchUp(session: DeviceSession, groupId: string, epoch: GroupEpoch): Promise<void> {
+    async catchUp(session: DeviceSession, groupId: string, store: GroupEpoch): Promise<void> {
       // Without `GROUP_KEY_STEP`, newcomers are given the present key, so no text has to wait for a
       // new one.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
+      const group = groupOf(groupId);
       const isOffline = isPhoneOffline();
-      const hasNews = knownEpoch(groupId) > (seen.get(groupId) ?? 0);
-      if (isOffline || hasNews) looks.delete(groupId);
+      const hasNews = knownEpoch(groupId) > group.seenEpoch;
+      if (isOffline || hasNews) group.look = undefined;
       const unlessFutile = (error: unknown) => {
         const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);
         if (!isFinal && !isOffline) return log(error);
         // The next text has to look again, because the identity may be let in again, or the key or
         // the network may be there.
-        looks.delete(groupId);
+        group.look = undefined;
         throw error;
       };
-      const looked =
-        looks.get(groupId) ?? inTurn(groupId, () => look(groupId, epoch)).catch(unlessFutile);
-      looks.set(groupId, looked);
-      await looked;
+      group.look ??= group.inTurn(() => look(groupId, store)).catch(unlessFutile);
+      await group.look;
       if (!account.sameAccount(session)) throw new Error('group text account changed');
     },
 
@@ -143,15 +157,17 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
      * may have changed by that time.
      */
     doubt: (groupId: string) => (error: unknown) => {
-      looks.delete(groupId);
+      groupOf(groupId).look = undefined;
       throw error;
     },
 
     forgetLooks(): void {
-      looks.clear();
-      // Texts wait for missing keys again, because the sync that follows may bring them.
-      for (const groupId of silent) awaited.delete(groupId);
-      silent.clear();
+      for (const group of groups.values()) {
+        group.look = undefined;
+        // Texts wait for a missing key again, because the sync that follows may bring it.
+        if (group.isSilent) group.awaitedEpoch = undefined;
+        group.isSilent = false;
+      }
     },
   };
 }

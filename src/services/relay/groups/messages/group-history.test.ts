@@ -48,6 +48,7 @@ function setUp(groupIds = [newGroupId()]) {
     read.push(`${groupIds.indexOf(groupId)}:${seq}`);
     return 'done';
   });
+  const wordOn = vi.fn(async () => 'a key');
   const left = new Set<string>();
   const refreshGroupState = vi.fn(async () => ({ verdict: 'member' }));
   const refreshGroupLook = vi.fn(async () => {});
@@ -74,12 +75,13 @@ function setUp(groupIds = [newGroupId()]) {
         process: ({ messageId }: { messageId?: { senderSeq: number } }) =>
           process(groupId, messageId?.senderSeq),
         revisit: async () => false,
+        wordOn,
       }),
     },
   } as never);
   const groupId = groupIds[0] ?? '';
   return {
-    ...{ groupId, read, left, account, process, isAllWritten, snapshot },
+    ...{ groupId, read, left, account, process, wordOn, isAllWritten, snapshot },
     ...{ refreshGroupLook, refreshGroupState },
     ...history,
   };
@@ -116,12 +118,37 @@ test('while the disk is full, a page shows but comes again', async () => {
   expect(read).toEqual(['0:1', '0:2', '0:1', '0:2']);
 });
 
-test('a chat that is deleted while a key is missing stays so when the key comes', async () => {
+test.each([
+  ['a key is missing', { held: 3 }],
+  ['a sender is in doubt', { doubt: { sender: 'b2', word: 'another key' } }],
+])('a chat that is deleted while %s stays so', async (_, outcome) => {
   const { groupId, read, process, pullGroup, pullForDeletion } = setUp();
-  process.mockResolvedValueOnce({ held: 3 });
+  process.mockResolvedValueOnce(outcome);
   await pullForDeletion(groupId);
   await pullGroup(groupId);
-  expect(read).toEqual(['0:2', '0:3']);
+  await pullGroup(groupId);
+  expect(read).toEqual(['0:2', '0:3', '0:4']);
+});
+
+test('a message that was left out comes again if the store has lied about its sender, else never', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const { groupId, read, process, wordOn, pullGroup } = setUp();
+  const doubt = { sender: 'b2', word: 'another key' };
+  process.mockResolvedValueOnce('done').mockResolvedValue({ doubt });
+  wordOn.mockResolvedValue('another key');
+  await pullGroup(groupId);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  await pullGroup(groupId);
+  expect(process.mock.calls.map(([, seq]) => seq)).toEqual([1, 2, 3]);
+  expect(wordOn.mock.calls.length).toBeLessThan(10);
+
+  wordOn.mockRejectedValueOnce(new Error('offline')).mockResolvedValue('a key');
+  process.mockReset().mockImplementation(async (_, seq) => {
+    read.push(`${seq}`);
+    return 'done';
+  });
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  await vi.waitFor(() => expect(read).toEqual(['2']));
 });
 
 test('whoever asks during a pull gets what came meanwhile', async () => {

@@ -12,6 +12,7 @@ import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows
 import { createOfflineSync, type OfflineSync } from '@/services/relay/sync/offline-sync';
 import { runPool, SYNC_CONCURRENCY } from '@/services/relay/sync/run-pool';
 import type { StoredMessage } from '@/services/store/stored-messages';
+import { createDoubtReview } from './doubt-review';
 import { hasHeldPages, leaveHeldPages, readGroupPages } from './group-pages';
 import type { GroupReader } from './intake';
 import type { NormalIntake } from './normal-intake';
@@ -63,6 +64,16 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   const changed = new Set<string>();
   /** When each group was last refreshed, by identity and group. */
   const refreshedAt = new Map<string, number>();
+  /** Groups whose store has lied about a sender. Their next pull begins before the first doubt. */
+  const lied = new Set<string>();
+  const reviewDoubts = createDoubtReview({
+    account,
+    openReader,
+    readAgain(groupId) {
+      lied.add(groupId);
+      return pullGroup(groupId);
+    },
+  });
 
   /** Null while the group's messages can't be read. */
   async function openReader(
@@ -86,7 +97,11 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     const isActive = () => account.sameAccount(session) && !!groupStore.getMyGroup(groupId);
     const open = isActive() ? await openReader(session, groupId) : null;
     if (!open) return false;
-    await readGroupPages(chats, { session, groupId, isActive, ...open });
+    await readGroupPages(chats, {
+      ...{ session, groupId, isActive, goesBack: lied.delete(groupId) },
+      ...open,
+    });
+    void reviewDoubts(groupId);
     return account.sameAccount(session);
   }
 
@@ -279,6 +294,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       pulls.clear();
       asking.clear();
       changed.clear();
+      lied.clear();
     },
   };
 }

@@ -22,7 +22,8 @@ import {
 } from '@/services/store/stored-messages';
 import type { Message } from '@/services/wire/relay-codec';
 import { dbWrite } from '@/state/db/account-db';
-import type { GroupReader } from './intake';
+import { createGroupDoubts } from './group-doubts';
+import type { Doubt, GroupReader } from './intake';
 
 const PAGE_SIZE = 50;
 /**
@@ -40,26 +41,32 @@ interface GroupPages {
    */
   signPubHex?: string | undefined;
   reader: GroupReader;
+  /** Whether to go back to before the first doubt, because the store has lied about a sender. */
+  goesBack: boolean;
   isActive(): boolean;
 }
 
 /** Reads the group's new messages from the store. Fails if `isActive` turns false. */
 export async function readGroupPages(
   chats: Pick<MessageApi, 'isAllWritten' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'>,
-  { session, groupId, signPubHex, reader, isActive }: GroupPages,
+  { session, groupId, signPubHex, reader, goesBack, isActive }: GroupPages,
 ): Promise<void> {
   const { did } = session;
   const address = groupAddr(hexToBytes(groupId));
   const addressHex = bytesToHex(address);
   const scans = scanStore(did, addressHex, signPubHex);
+  const doubts = createGroupDoubts(did, groupId, signPubHex);
+  /** The doubts that aren't saved yet. */
+  const raised: Doubt[] = [];
+  let committed: PullCursor | undefined;
   const check = () => {
     if (!isActive()) throw new Error('group pull cancelled');
   };
 
   /**
-   * Waits until the messages of a page are saved, because a page that counts as read isn't fetched
-   * again. Returns false while the disk is full: the messages are shown, but their page counts as
-   * read only together with a later one.
+   * Waits until the messages and doubts of a page are saved, because a page that counts as read
+   * isn't fetched again. Returns false while the disk is full: the messages are shown, but their
+   * page counts as read only together with a later one.
    */
   async function finishWriting(): Promise<boolean> {
     // An unfinished batch of another pull may hold these messages back.
@@ -67,12 +74,18 @@ export async function readGroupPages(
     await dbWrite(async () => {});
     const isWritten = await chats.isAllWritten();
     check();
+    if (isWritten) await doubts.note(raised.splice(0), committed);
     return isWritten;
   }
 
   countSync('groups', 1);
   const store = await timed('groupResolve', () => resolveStoreForSession(address));
+  if (goesBack) {
+    await scans.forget();
+    await doubts.goBack();
+  }
   const [cursor, scan] = await Promise.all([loadCursor(did, addressHex), scans.load()]);
+  committed = cursor;
 
   await pullGroupPages<Message, PullCursor>({
     ...{ cursor, scan, maxPages: MAX_PAGES, prefetch: true, revisit: reader.revisit },
@@ -94,10 +107,15 @@ export async function readGroupPages(
     async process(message) {
       await breathe();
       check();
-      return timed('groupParse', () => reader.process(message));
+      const outcome = await timed('groupParse', () => reader.process(message));
+      if (typeof outcome === 'string' || 'held' in outcome) return outcome;
+      raised.push(outcome.doubt);
+      return 'done';
     },
     async commit(next) {
-      if (await finishWriting()) await saveCursor(did, addressHex, next);
+      if (!(await finishWriting())) return;
+      await saveCursor(did, addressHex, next);
+      committed = next;
     },
     async saveScan(next) {
       if (await finishWriting()) await scans.save(next);
@@ -121,16 +139,18 @@ export const pullGroupPage = (
   });
 
 /**
- * Forgets the pages that wait for a key, before a chat is deleted. Otherwise the key's arrival
- * would bring back all messages since the first of them.
+ * Forgets the pages that wait for a key, and the doubts, before a chat is deleted. Otherwise the
+ * key's arrival, or another word of the store, would bring back all messages since the first of
+ * them.
  */
 export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: string) {
   const addressHex = bytesToHex(groupAddr(hexToBytes(groupId)));
+  await createGroupDoubts(did, groupId, signPubHex).forget();
   const scans = scanStore(did, addressHex, signPubHex);
   const scan = await scans.load();
   if (!scan) return;
   await saveCursor(did, addressHex, scan.next);
-  await scans.save(undefined);
+  await scans.forget();
 }
 
 /** Whether messages in the store wait for their key. */
@@ -154,6 +174,7 @@ function scanStore(did: Did, addressHex: string, signPubHex?: string) {
       else if (stored) await chatKv().remove(key);
       stored = scan;
     },
+    forget: (): Promise<void> => chatKv().remove(key),
   };
 }
 

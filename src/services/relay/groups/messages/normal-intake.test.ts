@@ -85,8 +85,13 @@ function setUp() {
     lookUpNameForOthers: async () => 'Dan',
     followNews: async () => {},
   } as never);
-  const hasOtherAccountIk = vi.fn(async () => false);
-  const deps = { getPeerAccountIk, hasOtherAccountIk, proveAccountIk() {} };
+  const proven = new Set<string>();
+  const deps = {
+    getPeerAccountIk,
+    proveAccountIk: (body: string) => proven.add(body),
+    isAccountIkProven: (body: string) => proven.has(body),
+    doubtAccountIk: () => true,
+  };
   const to = { session, deps } as never;
   const reader = intake.readerOf(GROUP, to);
 
@@ -107,7 +112,6 @@ function setUp() {
       mutes,
       getMyGroup,
       getPeerAccountIk,
-      hasOtherAccountIk,
       markGroupSentRead,
       recoverMissingGroupKey,
       reader,
@@ -132,7 +136,8 @@ test('only members are heard live, and former ones only through the store', asyn
   expect(texts).toEqual(['from Ben']);
 
   expect(await reader.process(await write(cat, 'before I left'))).toBe('done');
-  expect(await reader.process(await write(eve, 'psst'))).toBe('done');
+  const doubt = { sender: 'ee'.repeat(16), word: await reader.wordOn('ee'.repeat(16)) };
+  expect(await reader.process(await write(eve, 'psst'))).toEqual({ doubt });
   expect(texts).toEqual(['from Ben', 'before I left']);
 });
 
@@ -183,7 +188,7 @@ test('a text waits while its sender can not be looked up, but no stranger does',
   const [fromBen, fromEve] = [await write(ben, 'hi'), await write(eve, 'psst')];
   getPeerAccountIk.mockRejectedValue(new Error('offline'));
   await expect(reader.process(fromBen)).rejects.toThrow('offline');
-  expect(await reader.process(fromEve)).toBe('done');
+  expect(await reader.process(fromEve)).toHaveProperty('doubt');
 
   vi.mocked(listMembers).mockRejectedValueOnce(new Error('offline'));
   reader.newPage();
@@ -193,12 +198,24 @@ test('a text waits while its sender can not be looked up, but no stranger does',
   expect(texts).toEqual(['hi']);
 });
 
-test('a false account key that the store has named before costs no text', async () => {
-  const { texts, write, reader, getPeerAccountIk, hasOtherAccountIk } = setUp();
-  getPeerAccountIk.mockResolvedValueOnce(eve?.accountKey ?? '');
-  hasOtherAccountIk.mockResolvedValueOnce(true);
-  await reader.process(await write(ben, 'from Ben'));
+test('an account key that does not fit is doubted until one of its messages has been opened', async () => {
+  const { texts, write, read, hear, messages, reader, getPeerAccountIk } = setUp();
+  messages.push({ fromMe: true, sentDev: 'dd'.repeat(16), status: 'sent' });
+  const [text, receipt] = [await write(ben, 'from Ben'), await read(ben)];
+  const word = eve?.accountKey ?? '';
+  const doubt = { sender: 'b2'.repeat(16), word };
+  for (const message of [text, receipt]) {
+    getPeerAccountIk.mockResolvedValueOnce(word);
+    expect(await reader.process(message)).toEqual({ doubt });
+  }
+  getPeerAccountIk.mockResolvedValueOnce(word);
+  expect(await hear(text)).toBe('ask');
+  expect(await reader.wordOn(doubt.sender)).toBe(ben?.accountKey);
+
+  await reader.process(text);
   expect(texts).toEqual(['from Ben']);
+  getPeerAccountIk.mockResolvedValueOnce(word);
+  expect(await reader.process(text)).toBe('done');
 });
 
 test('the app speaks through the owner, and of a meeting through its host', async () => {

@@ -19,7 +19,7 @@ import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { Message } from '@/services/wire/relay-codec';
 import { memberIn } from './group-members';
-import type { GroupReader, Intake, LiveIntake } from './intake';
+import { type GroupReader, type Intake, type LiveIntake, NO_MEMBER } from './intake';
 import { createNormalMerge, type GroupSource, type NormalMergePorts } from './normal-merge';
 
 interface NormalIntakePorts extends NormalMergePorts, Pick<GroupFlowPorts, 'groupTransport'> {
@@ -42,7 +42,11 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
  *     live, by an active member ......... opened and merged
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
  *     stored, by a member or former one . opened and merged, or held until its key is here
- *     stored, by a stranger ............. dropped
+ *     stored, by a stranger ............. left out, with a doubt
+ *     stored, with a wrong signature .... left out, with a doubt
+ *
+ * Who is a member, and which account key checks a signature, is only the store's word. `doubt-review`
+ * finds out whether it has lied.
  */
 export function createNormalIntake(ports: NormalIntakePorts) {
   const { account, chats, groupStore, groupTransport, keys } = ports;
@@ -115,11 +119,15 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     return conversation?.messages.some(isMeant) ?? false;
   }
 
-  async function applyReceipt(groupId: string, message: Message, to: Recipient): Promise<void> {
-    const receipt = await parseGroupReceipt(message, to.deps.getPeerAccountIk);
+  async function applyReceipt(groupId: string, message: Message, to: Recipient): Promise<Intake> {
+    const { accountKeyOf, leaveOut } = createKeyLookUp(message, to);
+    const receipt = await parseGroupReceipt(message, accountKeyOf);
     checkAccount(to);
-    if (receipt?.groupId !== groupId || receipt.senderDidHex === bodyOf(to.session.did)) return;
-    chats.markGroupSentRead(groupId, receipt.marks);
+    if (!receipt) return leaveOut();
+    if (receipt.groupId === groupId && receipt.senderDidHex !== bodyOf(to.session.did)) {
+      chats.markGroupSentRead(groupId, receipt.marks);
+    }
+    return 'done';
   }
 
   async function open(
@@ -131,22 +139,15 @@ export function createNormalIntake(ports: NormalIntakePorts) {
   ): Promise<Intake | 'muted'> {
     const { did } = to.session;
     if (isGroupReceiptType(message.messageType)) {
-      if (isReceiptOfUse(groupId, message)) await applyReceipt(groupId, message, to);
-      return 'done';
+      return isReceiptOfUse(groupId, message) ? applyReceipt(groupId, message, to) : 'done';
     }
-    const body = bytesToHex(message.sender);
-    const parse = () =>
-      groupTransport.parseGroupMessage(message, bodyOf(did), to.deps.getPeerAccountIk);
-    const first = await parse();
-    // The message may be fine, if the store has named a false key for its sender. So it is opened
-    // again when the store now names another one.
-    const isWorthIt = first.status === 'dropped' && (await to.deps.hasOtherAccountIk(body));
-    const received = isWorthIt ? await parse() : first;
+    const { accountKeyOf, leaveOut } = createKeyLookUp(message, to);
+    const received = await groupTransport.parseGroupMessage(message, bodyOf(did), accountKeyOf);
     checkAccount(to);
-    if (received.status === 'ok') to.deps.proveAccountIk(body);
-    if (received.status === 'dropped') return 'done';
+    if (received.status === 'dropped') return leaveOut();
     if (received.status === 'held') return hold(groupId, received.keyEpoch, sender, did);
     const { item } = received;
+    to.deps.proveAccountIk(item.senderDidHex);
     // Device and number name a message. Under the id of this phone, a member could use up the names
     // of its next texts, which could then be neither edited nor reacted to.
     const isForged = !item.fromMe && item.order.dev === to.session.deviceId;
@@ -158,7 +159,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
       const sender = speakerIn(groupId, bytesToHex(message.sender), to.session.did);
       if (!sender) return 'ask';
       const outcome = await open(groupId, message, sender, 'waku', to);
-      return outcome === 'muted' ? 'ask' : 'taken';
+      const isInDoubt = typeof outcome === 'object' && 'doubt' in outcome;
+      return isInDoubt || outcome === 'muted' ? 'ask' : 'taken';
     },
 
     readerOf(groupId: string, to: Recipient): GroupReader {
@@ -199,10 +201,18 @@ export function createNormalIntake(ports: NormalIntakePorts) {
         },
 
         async process(message) {
-          const sender = await findSender(bytesToHex(message.sender));
+          const body = bytesToHex(message.sender);
+          const sender = await findSender(body);
           checkAccount(to);
-          const outcome = sender && (await open(groupId, message, sender, 'store', to));
-          return outcome === undefined || outcome === 'muted' ? 'done' : outcome;
+          if (!sender) return { doubt: { sender: body, word: NO_MEMBER } };
+          const outcome = await open(groupId, message, sender, 'store', to);
+          return outcome === 'muted' ? 'done' : outcome;
+        },
+
+        async wordOn(sender) {
+          if (!(await findSender(sender))) return NO_MEMBER;
+          to.deps.doubtAccountIk(sender);
+          return to.deps.getPeerAccountIk(sender);
         },
 
         async revisit(epochs) {
@@ -222,3 +232,22 @@ export function createNormalIntake(ports: NormalIntakePorts) {
 }
 
 type Sender = Pick<GroupMember, 'role' | 'muteUntil'>;
+
+/** Looks up the account key of a message's sender. */
+function createKeyLookUp(message: Message, { deps }: Recipient) {
+  const sender = bytesToHex(message.sender);
+  let word: string | undefined;
+
+  return {
+    async accountKeyOf(): Promise<string> {
+      word = await deps.getPeerAccountIk(sender);
+      return word;
+    },
+
+    /** The outcome for a message that doesn't fit the key. The store may have named a false one. */
+    leaveOut(): Intake {
+      if (word === undefined || deps.isAccountIkProven(sender)) return 'done';
+      return { doubt: { sender, word } };
+    },
+  };
+}

@@ -157,7 +157,7 @@ test('a receipt counts when it is by a member and opens, and never holds up the 
   const { markGroupSentRead, read, reader, hear } = await setUp();
   const noKey = new Uint8Array(32);
   for (const receipt of [await read(eve, KEY), await read(ben, noKey), await read(ben, KEY, 3)]) {
-    expect(await reader.process(receipt)).toBe('done');
+    expect(await reader.process(receipt)).not.toHaveProperty('held');
     await hear(receipt);
   }
   expect(markGroupSentRead).not.toHaveBeenCalled();

@@ -38,7 +38,7 @@ import {
   decodePrivacyGroupMessage,
   type Message,
 } from '@/services/wire/relay-codec';
-import type { GroupReader, Intake, LiveIntake } from './intake';
+import { type GroupReader, type Intake, type LiveIntake, NO_MEMBER } from './intake';
 import { createPrivacyMerge } from './privacy-merge';
 
 interface PrivacyIntakePorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
@@ -70,7 +70,8 @@ export type PrivacyIntake = ReturnType<typeof createPrivacyIntake>;
  *     live, by an active member ......... opened and merged
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
  *     stored, by a member or former one . opened and merged, or held until its key is here
- *     stored, by a stranger ............. dropped
+ *     stored, by a stranger ............. left out, with a doubt: the store may have lied about
+ *                                         who is a member, which `doubt-review` finds out
  */
 export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   const { account, chats, groupStore, keys } = ports;
@@ -257,8 +258,11 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
           if (kind === 'key') return takeStoredKey(message, to);
           if (kind === 'request') answer(message, false);
           if (kind !== 'content') return 'done';
-          return (await isMember(sender)) ? take(message, to, readRoster) : 'done';
+          if (!(await isMember(sender))) return { doubt: { sender, word: NO_MEMBER } };
+          return take(message, to, readRoster);
         },
+
+        wordOn: async (sender) => ((await isMember(sender)) ? 'member' : NO_MEMBER),
 
         async revisit(epochs) {
           const members = cachedPrivacyRoster(groupId, identity);

@@ -1,0 +1,74 @@
+import { logFailure } from '@/lib/errors';
+import { inParallel } from '@/lib/in-parallel';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { pause } from '@/lib/wait';
+import type { DeviceSession } from '@/services/e2ee/device-record';
+import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import { createGroupDoubts } from './group-doubts';
+import type { Doubt, GroupReader } from './intake';
+
+/** The pauses before each new question to the store. Later, the next pull begins another review. */
+const PAUSES_MS = [0, 10_000, 60_000, 5 * 60_000];
+const QUESTIONS_AT_ONCE = 16;
+
+interface DoubtReviewPorts {
+  account: Pick<RunningAccount, 'session' | 'sameAccount'>;
+  /** Null if the group's messages can't be read now. */
+  openReader(
+    session: DeviceSession,
+    groupId: string,
+  ): Promise<{ reader: Pick<GroupReader, 'newPage' | 'wordOn'>; signPubHex?: string } | null>;
+  /** Reads the group's messages again, beginning before the first doubt. */
+  readAgain(groupId: string): Promise<unknown>;
+}
+
+/**
+ * Finds out whether a group's store has lied about a sender. The store says who is a member, and
+ * which account key checks a sender's signature. If a message is left out because of that, a doubt
+ * is noted, and the store is asked again later:
+ *
+ *     it says the same ........... nothing happens, so a member who writes badly signed messages
+ *                                  costs the others only a few questions
+ *     it says something else ..... the group's messages since the first doubt are read again
+ */
+export function createDoubtReview({ account, openReader, readAgain }: DoubtReviewPorts) {
+  const reviews = createSharedRuns<void>();
+
+  async function review(session: DeviceSession, groupId: string): Promise<void> {
+    const group = groupId.slice(0, 8);
+    for (const ms of PAUSES_MS) {
+      await pause(ms);
+      const open = account.sameAccount(session) ? await openReader(session, groupId) : null;
+      if (!open) return;
+      const doubts = await createGroupDoubts(session.did, groupId, open.signPubHex).list();
+      if (doubts.length === 0) return;
+      if (await hasNewWord(open.reader, doubts)) {
+        await readAgain(groupId).catch(logFailure('[group] messages not read again:', { group }));
+      }
+    }
+  }
+
+  return async function reviewDoubts(groupId: string): Promise<void> {
+    const session = account.session();
+    if (!session) return;
+    await reviews
+      .run(`${session.did}:${groupId}`, () => review(session, groupId))
+      .catch(logFailure('[group] doubts not reviewed:', { group: groupId.slice(0, 8) }));
+  };
+}
+
+/** Whether the store now says something else about one of the senders. */
+async function hasNewWord(
+  reader: Pick<GroupReader, 'newPage' | 'wordOn'>,
+  doubts: readonly Doubt[],
+): Promise<boolean> {
+  let isNew = false;
+  reader.newPage();
+  await inParallel(QUESTIONS_AT_ONCE, doubts, async ({ sender, word }) => {
+    const now = await reader
+      .wordOn(sender)
+      .catch(logFailure('[group] store not asked about a sender:'));
+    if (now !== undefined && now !== word) isNew = true;
+  });
+  return isNew;
+}

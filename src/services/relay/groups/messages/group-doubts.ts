@@ -1,0 +1,72 @@
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { chatKv } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
+import { nothingIfDamaged } from '@/lib/errors';
+import { groupAddr } from '@/services/relay/addresses';
+import { cursorKeyOf } from '@/services/relay/sync/pull-cursors';
+import type { PullCursor } from '@/services/store/stored-messages';
+import type { Doubt } from './intake';
+
+/** Group stores keep messages for two weeks, so older ones can't be read again. */
+const KEPT_MS = 14 * 24 * 3_600_000;
+/** The most doubts that are remembered for a group. */
+const MOST_DOUBTS = 100;
+
+interface Doubts {
+  /** The group's cursor when the first doubt arose. Undefined if no page had been read yet. */
+  before?: PullCursor | undefined;
+  /** `at` is when the last message of the sender was left out. */
+  list: readonly (Doubt & { at: number })[];
+}
+
+/**
+ * Remembers whose messages in a group were left out because of what the store said about their
+ * sender. The messages themselves aren't kept. If the store has lied, they are read again.
+ */
+export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string) {
+  const cursorKey = cursorKeyOf(did, bytesToHex(groupAddr(hexToBytes(groupId))));
+  const key = [cursorKey, 'doubts', ...(signPubHex ? [signPubHex] : [])].join('.');
+
+  async function load(): Promise<Doubts | undefined> {
+    const stored = (await chatKv().get(key).catch(nothingIfDamaged)) as Doubts | null;
+    const oldest = serverTimeNow() - KEPT_MS;
+    const list = stored?.list.filter(({ at }) => at > oldest) ?? [];
+    return list.length > 0 ? { before: stored?.before, list } : undefined;
+  }
+
+  return {
+    list: async (): Promise<readonly Doubt[]> => (await load())?.list ?? [],
+
+    /**
+     * Remembers doubts. `cursor` is the group's cursor, which is still before their messages. More
+     * messages of the same sender need no further entry, so nobody can fill the storage with forged
+     * ones.
+     */
+    async note(doubts: readonly Doubt[], cursor: PullCursor | undefined): Promise<void> {
+      if (doubts.length === 0) return;
+      const { before, list } = (await load()) ?? { before: cursor, list: [] };
+      const at = serverTimeNow();
+      const byName = new Map(list.map((doubt) => [nameOf(doubt), doubt]));
+      for (const doubt of doubts) {
+        const isFull = byName.size >= MOST_DOUBTS && !byName.has(nameOf(doubt));
+        if (!isFull) byName.set(nameOf(doubt), { ...doubt, at });
+      }
+      await chatKv().set(key, { before, list: [...byName.values()] });
+    },
+
+    /** Moves the group's cursor back to before the first doubt. */
+    async goBack(): Promise<void> {
+      const doubts = await load();
+      if (!doubts) return;
+      const { before } = doubts;
+      await (before ? chatKv().set(cursorKey, before) : chatKv().remove(cursorKey));
+      // This comes last. If the app ends before, the doubts are still there after its next start.
+      await chatKv().remove(key);
+    },
+
+    forget: (): Promise<void> => chatKv().remove(key),
+  };
+}
+
+const nameOf = ({ sender, word }: Doubt): string => `${sender} ${word}`;
