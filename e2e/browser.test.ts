@@ -32,6 +32,26 @@ test('a second tab starts nothing, and goes on when the first one closes', async
   await expect.poll(() => connections.length).toBeGreaterThan(0);
 });
 
+test('each visit begins with the fonts that the last one needed', async ({ openPhone }) => {
+  const { page } = await openPhone('kim');
+  const unused = Array.from({ length: 8 }, (_, index) => `/fonts/NotoSansSC-Bold-10${index}.woff2`);
+  await page.evaluate(
+    (fonts) => localStorage.setItem('first-fonts', JSON.stringify(fonts)),
+    unused,
+  );
+  const earlyFonts = async () => {
+    await page.reload();
+    await page.getByRole('button', { name: '创建身份' }).waitFor();
+    await page.evaluate(() => document.fonts.ready);
+    const links = await page.locator('link[rel=preload][as=font]').all();
+    return Promise.all(links.map((link) => link.getAttribute('href')));
+  };
+  expect(await earlyFonts()).toEqual(unused);
+  const needed = await earlyFonts();
+  expect(needed).toContain('/fonts/NotoSansSC-Regular-interface.woff2');
+  expect(needed).not.toContain(unused[0]);
+});
+
 test('when a page can’t be drawn, people can try again', async ({ openPhone }) => {
   const finn = await openPhone('finn');
   await signUp(finn);

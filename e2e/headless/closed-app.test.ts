@@ -146,7 +146,7 @@ test('what was read of a private group in the list has no notification left', as
   await expect.poll(quy.phone.notifications, SLOW).toEqual({ titles: [], badge: 0 });
 });
 
-test('a text in a group whose key comes a moment later keeps its notification', async ({
+test('a text in a group whose key comes later keeps its only notification', async ({
   network,
   startPhone,
 }) => {
@@ -161,9 +161,17 @@ test('a text in a group whose key comes a moment later keeps its notification', 
   await expect.poll(async () => (await rob.phone.talk(walks)).at(-1)?.status, SLOW).toBe('sent');
   const chat = directSessionId(sue.did.slice(7), rob.did.slice(7));
   const allow = network.refuse('/v1/messages', chat);
+  // If Rob's phone were on, it would send the key again, together with a push.
+  await rob.phone.stop();
+  const handled = () => sue.phone.log().split('push_sync_done').length;
+  const handledBefore = handled();
   await sue.phone.startHidden();
-  await sue.phone.sync();
+  const { notifications } = sue.phone;
+  // One of them is for the line about Tom, which can't be told from a text without the key.
+  await expect.poll(notifications, SLOW).toEqual({ titles: ['Walks', 'Walks'], badge: 0 });
+  await expect.poll(handled, SLOW).toBe(handledBefore + 2);
   allow();
+  await sue.phone.sync();
   await expect.poll(async () => (await sue.phone.talk(walks)).at(-1)?.text, SLOW).toBe('After');
-  await expect.poll(sue.phone.notifications, SLOW).toEqual({ titles: ['Walks'], badge: 1 });
+  await expect.poll(notifications, SLOW).toEqual({ titles: ['Walks'], badge: 1 });
 });

@@ -59,8 +59,15 @@ test('no device of a host signs a way into the meeting for the server of a parti
   await mallory.phone.callWith(ben.did, 'audio', invitation);
   await mallory.phone.inviteWith(ben.did, 'audio', invitation);
   for (const device of [older, newer]) {
-    const log = async () => JSON.stringify(await device.diagnostics());
-    await expect.poll(log, SLOW).toContain('false meeting server');
+    const hasRefused = async () =>
+      (await device.diagnostics()).some(({ msg }) => msg === 'false meeting server');
+    await expect.poll(hasRefused, SLOW).toBe(true);
   }
   expect(connections()).toBe(0);
+
+  await ben.phone.leaveMeeting();
+  const next = await mallory.phone.startMeeting(group);
+  await mallory.phone.inviteToMeeting(ben.did);
+  await expect.poll(newer.invitedTo, SLOW).toBe(next);
+  expect(await newer.joinMeeting()).toBe(true);
 });

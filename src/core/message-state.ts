@@ -121,7 +121,11 @@ export class MessageState {
     this.announcePending();
   }
 
-  private writeCollected(isDue: ConversationTest): void {
+  /**
+   * Writes what was collected. Call this before another identity's conversations take the place of
+   * these, because only the present ones can be written.
+   */
+  writeCollected(isDue: ConversationTest = () => true): void {
     this.persistMergedNow(isDue);
     for (const id of [...this.batchConversations].filter(isDue)) {
       this.batchConversations.delete(id);
@@ -165,7 +169,7 @@ export class MessageState {
   emit(): void {
     this.held = undefined;
     if (this.batchDepth === 0) {
-      this.writeCollected(() => true);
+      this.writeCollected();
       this.announce();
       return;
     }
@@ -218,6 +222,7 @@ export class MessageState {
 
   /** Removes the owner's conversations but keeps the sync status. */
   clear(): void {
+    this.writeCollected();
     this.loading = false;
     this.loaded = false;
     this.conversations = [];

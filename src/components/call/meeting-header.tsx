@@ -71,6 +71,8 @@ const styles = StyleSheet.create({
     minHeight: 44,
     minWidth: 0,
     paddingHorizontal: S.md,
+    // Touches near the buttons belong to them, not to the title.
+    pointerEvents: 'none',
   },
   title: { color: ConfColors.text, fontFamily: FontFamily.bold, fontSize: 17, lineHeight: 20.4 },
   line: { color: ConfColors.subText, fontSize: 13, lineHeight: 18 },

@@ -70,7 +70,7 @@ export function GlassSurface({
         reductionFactor={blurRadius > 0 ? intensity / blurRadius : 1}
         tint="light"
         target={target}
-        style={StyleSheet.absoluteFill}
+        style={styles.blur}
       />
       {children}
     </View>
@@ -78,6 +78,11 @@ export function GlassSurface({
 }
 
 export default GlassSurface;
+
+const styles = StyleSheet.create({
+  // In browsers, the areas around small buttons lie behind this layer. It lets touches through.
+  blur: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
+});
 
 /** Opacity of the white that the light tint has at full intensity. */
 const FULL_TINT = 0.97;

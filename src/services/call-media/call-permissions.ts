@@ -8,8 +8,8 @@ import type { SystemUi } from '@/services/app-lock/create-system-ui';
 import * as systemUi from '@/services/app-lock/system-ui';
 
 /**
- * Whether a call can begin with the devices that the user has allowed. It needs a microphone, but
- * works without a camera.
+ * Whether a call can begin with what the user has allowed. It needs a microphone, but works without
+ * a camera.
  */
 export type CallPermissionResult =
   | { ok: false; blocked: 'microphone'; needsSettings: boolean; isMissing: boolean }
@@ -91,8 +91,8 @@ export function createCallPermissions({
     cameraPermissionGranted: async (): Promise<boolean> => (await read('camera')).granted,
 
     /**
-     * Asks for the devices that the call needs. A device that was refused before isn't asked for
-     * again, even if the system would allow that.
+     * Asks for the permission to use microphone and camera, as far as the call needs them. After a
+     * refusal, it doesn't ask again, even if the system would allow that.
      */
     async ensureCallPermissions(
       mediaType: 'audio' | 'video',

@@ -17,7 +17,10 @@ export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPo
   let spans = 0;
   let last: { step: string; status: string; at: number } | undefined;
 
-  /** Returns the function that ends the step, for example with "done" or "failed". */
+  /**
+   * Starts the clock for one step of connecting. The returned function stops it and takes the
+   * outcome, for example "done" or "failed".
+   */
   function beginCallStep(callId: string, step: string, extra: Fields = {}) {
     spans += 1;
     const context = { ...extra, mid: callTag(callId), callId, step, span: spans };

@@ -30,19 +30,23 @@ export interface MediaStats {
 
 const SIDES = { front: 'user', back: 'environment' } as const;
 /**
- * The resolution after a switch between front and back camera. If it isn't given, browsers lower
+ * The camera's resolution after a switch between front and back. If it isn't given, browsers lower
  * it.
  */
 const RESOLUTION = { width: 1280, height: 720, frameRate: 30 };
 
 export function createLocalPublishing(ports: LocalPublishingPorts) {
   const { state, events, media, measureCallStep, pushLog, serverTimeNow } = ports;
-  /** Changes of one device run in turn. Otherwise one turned off while starting could stay on. */
+  /**
+   * Switches of the microphone run one after the other, and so do those of the camera. Otherwise
+   * one that is turned off while it starts could stay on.
+   */
   const turnsIn = oncePer((_room: SfuRoom) => createKeyedQueue());
 
   /**
-   * Publishes a device that has just started. If the call has ended meanwhile, the device is
-   * stopped. Otherwise it would stay on for as long as the media library waits for a room.
+   * Sends the sound or picture of a device that has just started. If the call has ended meanwhile,
+   * the device is stopped. Otherwise it would stay on for as long as the media library waits for a
+   * room.
    */
   async function send(room: SfuRoom, source: string, track: SfuLocalTrack): Promise<void> {
     state.starting.add(track);
@@ -64,7 +68,10 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     }
   }
 
-  /** Turns on a device whose track is still in the room, because the device was only turned off. */
+  /**
+   * Turns the microphone or camera on again after it was only turned off, so that its track is
+   * still in the room.
+   */
   async function resume(room: SfuRoom, track: SfuLocalTrack, start: () => Promise<unknown>) {
     await start();
     if (!isLive(state, room)) track.stop();

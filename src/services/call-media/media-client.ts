@@ -103,7 +103,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       silence.silenceRoom(room);
     }
 
-    // From here on, events of the old room are ignored.
+    // Without this room in the state, its remaining events are ignored.
     state.room = null;
     state.audioGate = null;
     state.keyProvider = null;
@@ -252,7 +252,10 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
 
     hasHeadset: async (): Promise<boolean> => (await loadAudioSession()).hasHeadset(),
 
-    /** `identity` may contain a device besides the DID. */
+    /**
+     * Chooses whether this device receives a participant's video, and in which quality. `identity`
+     * is the participant's DID, or names one of their devices.
+     */
     setVideoSubscription(
       identity: string,
       subscribed: boolean,
@@ -305,7 +308,10 @@ export const liveKitClient = createLiveKitClient({
   serverTimeNow,
 });
 
-/** Asks the phone to switch the sound, unless the meeting has cancelled the request. */
+/**
+ * Switches a meeting's sound between loudspeaker and earpiece, unless the meeting has canceled the
+ * request.
+ */
 export const requestConferenceSpeaker = async (
   speakerOn: boolean,
   isActive: () => boolean,

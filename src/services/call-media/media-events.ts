@@ -17,7 +17,9 @@ export interface ConnectionQualityEvent {
   meetingId: string;
   did: Did;
   isLocal: boolean;
-  /** "excellent", "good", "poor", "lost" or "unknown". */
+  /**
+   * The quality of one participant's connection: "excellent", "good", "poor", "lost" or "unknown".
+   */
   quality: string;
 }
 
@@ -66,7 +68,7 @@ export function createMediaEvents(state: MediaState) {
     onRoomMetadata: metadata.add,
 
     connectionStateSnapshot,
-    /** This device is the first participant. */
+    /** Lists everybody in the room. This device comes first. */
     participantsSnapshot,
     connectionQualitySnapshot: (): ConnectionQualityEvent[] =>
       connectionStateSnapshot() === 'connected' ? everybody().map(qualityOf) : [],

@@ -13,7 +13,7 @@ export interface MediaState {
   cameraFacing: CameraFacing | null;
   /** Rooms whose call has ended. Tracks that still arrive from them have to stay silent. */
   silenced: WeakSet<SfuRoom>;
-  /** Devices that are running but aren't published yet. */
+  /** Microphones and cameras that are running but can't be heard or seen by others yet. */
   starting: Set<SfuLocalTrack>;
 }
 

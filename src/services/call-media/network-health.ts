@@ -1,6 +1,6 @@
 /** How often the channel and the media of a meeting are checked. */
 export const CALL_HEARTBEAT_MS = 2000;
-/** How long the channel or the media may be lost before the meeting counts as lost. */
+/** A meeting counts as lost if its channel or its sound and video have been gone for this long. */
 export const CALL_LOSS_TIMEOUT_MS = 20_000;
 /** A poor quality counts only after it has lasted this long, because the quality flickers. */
 export const CALL_POOR_HOLD_MS = 5000;
@@ -48,7 +48,10 @@ export function createCallNetworkHealthFilter() {
   };
 }
 
-/** Judges one side. "lost" counts at once. An unknown quality restarts the wait for a change. */
+/**
+ * Decides when one side's connection counts as weak. "lost" counts at once, other changes only
+ * after they have lasted for some seconds.
+ */
 function createQualityHold() {
   let weak = false;
   let candidate: { weak: boolean; dueAt: number } | null = null;

@@ -14,7 +14,7 @@ interface LinkQuality {
 
 interface PeerLinkPorts {
   onWeakChange(isWeak: boolean): void;
-  /** Called once each time that the connection has been lost for too long. */
+  /** Called when the other side's connection has been lost for too long, once for each loss. */
   onLost(meetingId: string): void;
   qualitySnapshot?(): readonly LinkQuality[];
 }
@@ -68,7 +68,10 @@ export function createPeerLinkWatch(ports: PeerLinkPorts) {
     ports.onLost(call.meetingId);
   }
 
-  /** Ignores this device, other participants and other calls. */
+  /**
+   * Notes how good the other side's connection is. Reports about other participants and calls are
+   * ignored.
+   */
   function observeQuality(event: LinkQuality): void {
     if (!call || event.isLocal || event.meetingId !== call.meetingId || conn !== 'connected')
       return;

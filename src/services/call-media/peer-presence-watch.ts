@@ -67,7 +67,7 @@ export function createPeerPresenceWatch({ onPeerGone }: PeerPresencePorts) {
       evaluate();
     },
 
-    /** `dids` are all other participants in the room. */
+    /** Notes who else is in the room, to notice if the other side of the call has left. */
     observePeers(dids: readonly Did[]): void {
       const peer = bodyOf(call?.peerDid ?? '');
       isInRoom = peer !== '' && dids.some((did) => bodyOf(did) === peer);

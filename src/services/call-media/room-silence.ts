@@ -41,7 +41,10 @@ export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: Roo
     silenceTrack,
     silenceRoom,
 
-    /** Does nothing if the room belongs to another meeting. */
+    /**
+     * Silences the call's room. Does nothing if this device is already in the room of another
+     * meeting.
+     */
     silenceCallAudio(meetingId: string): void {
       const { room, audioGate } = state;
       if (room && (room.name === meetingId || audioGate?.meetingId === meetingId)) {

@@ -34,7 +34,7 @@ interface TransportDiagnosticsPorts {
 export function createTransportDiagnostics(ports: TransportDiagnosticsPorts) {
   const { pushLog, nowMonotonic, transports } = ports;
 
-  /** Returns the function that ends the observation. */
+  /** Logs the steps of connecting to a room until the returned function is called. */
   return function observeLiveKitConnect(room: SfuRoom, callId: string) {
     const startedAt = nowMonotonic();
     const sinceStart = () => Math.round(nowMonotonic() - startedAt);

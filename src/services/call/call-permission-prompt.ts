@@ -1,7 +1,10 @@
 import { useSyncExternalStore } from 'react';
 import { createSnapshot } from '@/lib/snapshot';
 
-/** "canceled": the call changed before the user answered, or a newer question replaced this one. */
+/**
+ * What the user did when asked to open the settings. "canceled": the call changed before the
+ * answer, or a newer question replaced this one.
+ */
 export type CallPermissionAnswer = 'settings' | 'decline' | 'canceled';
 
 export interface CallPermissionRequest {

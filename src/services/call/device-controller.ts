@@ -188,7 +188,10 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
       if (run === inRun && mediaType === 'video' && !deferCamera) await setCamera(true);
     },
 
-    /** Also resets the state for the next call. Works even if the devices were never used. */
+    /**
+     * Turns off microphone, camera and loudspeaker, and resets their state for the next call. Works
+     * even if they were never used.
+     */
     async stop(): Promise<void> {
       run = {};
       micWish = {};
@@ -220,7 +223,10 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
       if (run === inRun && state.cameraOn) await setAudioOutput('speaker', false);
     },
 
-    /** While the camera is off, this only chooses which one will be used later. */
+    /**
+     * Switches between front and back camera. While the camera is off, this only chooses which one
+     * will be used later.
+     */
     async switchCamera(): Promise<void> {
       const { facing } = state;
       const next = facing === 'front' ? 'back' : 'front';

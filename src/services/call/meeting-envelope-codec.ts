@@ -103,7 +103,10 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
     isSame(opened.deviceId, from.deviceId);
 
   return {
-    /** Repeating a request returns the same envelope. `device` is the recipient's id, 16 bytes. */
+    /**
+     * Encrypts a signal. Repeating a request returns the same result. `device` is the recipient's
+     * id, 16 bytes.
+     */
     async seal(
       recipient: Did,
       operation: Operation,

@@ -205,8 +205,8 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
 
     /**
      * Also deletes the conversation's messages, even where foreign keys are turned off, and its
-     * rows in `set_aside_text`. With `since`, only messages from before that time are deleted, and
-     * the conversation stays.
+     * texts in `set_aside_text`, which the group's store has refused. With `since`, only messages
+     * from before that time are deleted, and the conversation stays.
      */
     deleteConversation: (db: AccountDb, id: string, since?: number): Promise<void> =>
       dbWrite(async () => {

@@ -102,8 +102,8 @@ export function createConversationRemoval(
   }
 
   /**
-   * Deletes the present messages at once, because the app may end before the pull is done. Messages
-   * that the pull brings are deleted afterwards.
+   * Deletes the present messages at once, because the app may end while the newest ones are being
+   * pulled. Messages that this pull brings are deleted afterwards.
    */
   async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
     const { id } = conversation;

@@ -45,8 +45,8 @@ export const storedReadMark = (time: number): number => (isFromFuture(time) ? la
 
 /**
  * The time to show for a received message: when it left its sender. The clock in the message can be
- * older, from its first attempt or from a later text that arrived first. The shown time isn't
- * proven by anything, so use it only for the message in its chat.
+ * older, because it is set at the first attempt to send the message, or when a later text is sent
+ * first. The shown time isn't proven by anything, so use it only for the message in its chat.
  */
 export const sentTime = (message: ClockedMessage): number =>
   Math.min(Math.max(displayTime(message), message.timestamp ?? 0), latestTime());

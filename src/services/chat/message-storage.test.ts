@@ -377,6 +377,28 @@ test('what finds no space on the disk is written once there is some', async () =
   expect(stored).toEqual([['4'], ['1', '2', 'dev:1']]);
 });
 
+test('a message that cannot be written takes none of those along that came with it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const did = newDid();
+  const upsertMessage: typeof dao.upsertMessage = async (db, id, message, isNew) => {
+    if (message.id === 'bad') throw new Error('constraint failed');
+    return dao.upsertMessage(db, id, message, isNew);
+  };
+  const insertMessages = vi.fn(dao.insertMessages).mockRejectedValueOnce(new Error('constraint'));
+  const storage = start({ insertMessages, upsertMessage });
+  await storage.loadChatForDid(did);
+  storage.state.beginMergeBatch();
+  for (const id of ['1', 'bad', '2']) add(storage, 'a', text(id, 1));
+  storage.state.endMergeBatch();
+  expect(await storage.isAllWritten()).toBe(false);
+
+  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.waitFor(async () => expect(await storage.isAllWritten()).toBe(true));
+  const after = start();
+  await after.loadChatForDid(did);
+  expect(after.state.conversations[0]?.messages.map(({ id }) => id)).toEqual(['1', '2']);
+});
+
 test('what is deleted before it could be written never comes back', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const did = newDid();
@@ -446,6 +468,31 @@ test('a quick switch never mixes two identities', async () => {
   await Promise.all([ann, ben, ann, ben].map(loadChatForDid));
   expect(state).toMatchObject({ ownerDid: ben, conversations: [], loaded: true });
   expect(ports.resumeOutbox).toHaveBeenCalledOnce();
+});
+
+test.for<[string, (storage: ReturnType<typeof start>) => unknown]>([
+  ['signs out', ({ state }) => state.clear()],
+  ['switches the identity', ({ loadChatForDid }) => loadChatForDid(newDid())],
+])('whoever %s in the middle of a burst finds all of it later', async ([, leave]) => {
+  const did = newDid();
+  const storage = start();
+  const { state, ports, loadChatForDid, persistMsg } = storage;
+  await loadChatForDid(did);
+  state.conversations = [chat('a')];
+  state.emit();
+  for (const ts of [1, 2]) {
+    const add = (entry: Conversation) => [...entry.messages, text(`${ts}`, ts)];
+    state.receive('a', (entry) => ({ ...entry, lastReadTs: ts, messages: add(entry) }));
+    void persistMsg('a', text(`${ts}`, ts), true);
+    state.persistConversation('a');
+  }
+  await leave(storage);
+  expect(ports.pushLog).not.toHaveBeenCalled();
+
+  const after = start();
+  await after.loadChatForDid(did);
+  const messages = [{ id: '1' }, { id: '2' }];
+  expect(after.state.conversations).toMatchObject([{ lastReadTs: 2, messages }]);
 });
 
 test('a conversation whose write failed is known as unwritten', async () => {

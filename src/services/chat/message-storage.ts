@@ -106,6 +106,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       const load = ++lastLoad;
       const isCurrent = () => load === lastLoad && state.ownerDid === did;
       ports.resetAvatarDisplayCache();
+      state.writeCollected();
       const begun = state.ownerDid === did && state.loading ? state.conversations : [];
       Object.assign(state, {
         ...{ loading: true, loaded: false, ownerDid: did },

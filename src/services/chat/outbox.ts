@@ -50,8 +50,8 @@ export interface OutboxChat {
 }
 
 /**
- * Messages with media are sent by other code. The outbox only returns sequence numbers that it
- * still holds for them.
+ * Messages with media are sent by other code. If an earlier version of the app has left one in the
+ * outbox, its sequence number is written into the message, and the outbox forgets it.
  */
 export interface OutboxMedia {
   message(conversationId: string, id: MessageRowId): ChatMessage | undefined;

@@ -6,11 +6,17 @@ import { pause } from '@/lib/wait';
 const API_TIMEOUT_MS = 2000;
 const POLLS = 20;
 const POLL_PAUSE_MS = 100;
-/** The platform may report the new route and then fall back, so several readings must agree. */
+/**
+ * How many readings in a row must name the new output before a switch counts. Phones may report it
+ * and then fall back.
+ */
 const POLLS_TO_CONFIRM = 2;
 
 export interface AudioRouteSnapshot {
-  /** "speaker", "earpiece", the name of another output, or "unknown". */
+  /**
+   * Where the meeting's sound comes out: "speaker", "earpiece", the name of another output, or
+   * "unknown".
+   */
   route: string;
   /** Whether a switch is in progress. */
   busy: boolean;
@@ -22,7 +28,7 @@ const STOPPED: AudioRouteSnapshot = { route: 'unknown', busy: false, ready: fals
 
 export interface AudioRoutePort {
   read(): Promise<string>;
-  /** Returns the function that stops watching. */
+  /** Reports when the sound moves to another output. Returns the function that stops that. */
   watch(listener: (route: string) => void): () => void;
   /** Asks for the loudspeaker or the earpiece. The platform may react late or not at all. */
   request(speakerOn: boolean, isActive: () => boolean): Promise<unknown>;
@@ -77,7 +83,9 @@ export function createAudioRouteController({ sleep = pause } = {}) {
     return false;
   }
 
-  /** Reads the route again, because after a failed switch it isn't known. */
+  /**
+   * Asks the phone where the sound comes out now, because after a failed switch that isn't known.
+   */
   async function lookAgain(to: AudioRoutePort, own: number): Promise<void> {
     try {
       await refresh(to, own);
@@ -117,7 +125,10 @@ export function createAudioRouteController({ sleep = pause } = {}) {
       refresh(next, own).catch((error) => next.log('read-failed', { error: messageOf(error) }));
     },
 
-    /** Resolves to whether the sound has moved. Returns false at once during another switch. */
+    /**
+     * Moves the sound to the loudspeaker or the earpiece. Resolves to whether that worked. Returns
+     * false at once during another switch.
+     */
     async select(speakerOn: boolean): Promise<boolean> {
       const { busy, ready } = snapshot.get();
       if (!port || busy || !ready) return false;

@@ -10,7 +10,10 @@ import {
 
 const controller = createAudioRouteController();
 
-/** `request` asks the media client for the loudspeaker or the earpiece. */
+/**
+ * Lets the user switch the meeting's sound between loudspeaker and earpiece. `request` asks the
+ * phone for a switch.
+ */
 export function startConferenceAudioRoute(request: AudioRoutePort['request']): void {
   let route: AudioRoute;
   try {

@@ -14,7 +14,10 @@ import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
 const INTERRUPTED = '通话已中断';
 
-/** Reasons that the user is told. If the user or the host has left, no reason is needed. */
+/**
+ * What the user is told when a meeting has ended. If they or the host left on purpose, they need no
+ * explanation.
+ */
 const END_TEXTS: { [Reason in EndReason]?: string } = {
   [EndReason.END_REASON_HOST_DISCONNECTED]: '主持人已离线，会议已结束',
   [EndReason.END_REASON_FAILED]: INTERRUPTED,

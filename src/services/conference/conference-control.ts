@@ -31,7 +31,7 @@ export function createConferenceControl() {
       meeting = next;
     },
 
-    /** Returns false if the invitation wasn't sent. */
+    /** Invites a person to the current meeting. Returns false if the invitation wasn't sent. */
     async inviteToConference(did: Did, channel: InviteChannel): Promise<boolean> {
       if (meeting) return meeting.inviteDirect(did, channel);
       console.warn('[conference-ctrl] 会中邀请端口未装配,通知未发出');

@@ -54,7 +54,10 @@ export function createConferenceParticipants({
   const announce = (name: string, kind: ConferenceNotice['kind']): void =>
     show(kind === 'joined' ? t('{who} 已加入', { who: name }) : t('{name} 已离开', { name }), kind);
 
-  /** A muted member may not use the camera either, so the text mentions it if it was on. */
+  /**
+   * What this user is told when the host has muted them. That also ends their camera, which the
+   * text mentions only if it was on.
+   */
   function muteText(): string {
     const isFilming = store
       .conferenceState()
@@ -122,8 +125,8 @@ export function createConferenceParticipants({
     },
 
     /**
-     * Call this when the sound and video are released. A notice that is already on the screen
-     * stays.
+     * Stops the timer that hides notices, because the meeting's sound and video are being released.
+     * A notice that is on the screen stays.
      */
     stopNotices: (): void => clearTimeout(noticeTimer),
   };

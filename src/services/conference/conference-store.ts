@@ -44,10 +44,10 @@ export interface ConferenceState {
   meetingId: string;
   /** The group in which the meeting was started. May be empty. */
   groupId: string;
-  /** In server time. 0 if unknown. */
+  /** When the meeting started, in server time. 0 if unknown. */
   startedAt: number;
   hostDid: Did;
-  /** In the order in which they joined. */
+  /** The members, in the order in which they joined. */
   members: readonly ConferenceMember[];
   /** The state of the connection for sound and video. */
   conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
@@ -155,7 +155,10 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
       if (hostDid && hostDid !== conference.get().hostDid) change({ hostDid });
     },
 
-    /** `reason` is shown to the user, `source` only appears in the log. */
+    /**
+     * Removes the meeting from the store. `reason` is shown to the user, `source` only appears in
+     * the log.
+     */
     endConference(reason?: string, source = 'unspecified'): void {
       const state = conference.get();
       if (state.meetingId) {

@@ -23,7 +23,7 @@ interface ConferenceSubscriptionsPorts {
 export function createConferenceSubscriptions({ store, media }: ConferenceSubscriptionsPorts) {
   let view = LIST;
   let plan: VideoSubscription[] = [];
-  /** All members whose camera is on. */
+  /** The videos that this device has asked for: one of each member whose camera is on. */
   let received: VideoSubscription[] = [];
   let unheard = new Set<Did>();
 
@@ -50,7 +50,7 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
     received = next;
     if (subscribe.length === 0 && unsubscribe.length === 0) return;
 
-    // Videos that were dropped need no call: their cameras are off, so nothing is sent.
+    // Videos in `unsubscribe` need no request: their cameras are off, so nothing is sent.
     for (const { did, quality } of subscribe) {
       forEachDevice(did, (identity) => media.setVideoSubscription(identity, true, quality));
     }
@@ -76,7 +76,10 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
       unheard = wanted;
     },
 
-    /** Returns whether the view has changed. */
+    /**
+     * Notes how the screen shows the members, because that decides the quality of each video.
+     * Returns whether that has changed.
+     */
     setView({ mode, stageDid }: ConferenceView): boolean {
       if (mode === view.mode && stageDid === view.stageDid) return false;
       view = { mode, stageDid };

@@ -55,8 +55,8 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
     },
 
     /**
-     * Resolves when microphone and camera are free for another meeting. Never fails. `source` is
-     * logged.
+     * Leaves the meeting. Resolves when microphone and camera are free for another one. Never
+     * fails. `source` is logged.
      */
     async leave(source = 'leave-action'): Promise<void> {
       const { meetingId } = store.conferenceState();

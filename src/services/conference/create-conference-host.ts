@@ -13,7 +13,10 @@ const ACTIONS = {
 };
 type Action = keyof typeof ACTIONS;
 
-/** `message` is shown to the user. It is Chinese, and translated where it is shown. */
+/**
+ * Whether a host's action has worked. `message` tells the user why not. It is Chinese, and
+ * translated where it is shown.
+ */
 export type HostResult = { ok: true } | { ok: false; message: string };
 
 interface HostControls {

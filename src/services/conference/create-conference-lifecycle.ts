@@ -80,9 +80,9 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   }
 
   /**
-   * Tells the identity's other devices at which server the meeting is. Otherwise a stranger could
-   * invite them to the same meeting at their own server, and use the signed request to join to pose
-   * as this identity.
+   * Tells the user's other devices at which server the meeting is. Otherwise a stranger could
+   * invite them to the same meeting at a server of their own. There they could take the signed
+   * request to join, and use it to pose as this user.
    */
   async function tellOwnDevices(state: ConferenceState): Promise<void> {
     const did = ownDevices(state)?.did;

@@ -24,11 +24,17 @@ import type { ConferenceView } from './video-subscription-plan';
 /** A value for `hostDid` if the host is unknown. It only says that this user isn't the host. */
 const UNKNOWN_HOST = '-';
 
-/** A member who re-enters the room turns the camera on again within this time, or leaves it off. */
+/**
+ * How long the app waits after a member has come back into the room. If their camera isn't on again
+ * by then, it stays off.
+ */
 const CAMERA_BACK_MS = 3000;
 
 export type ConferenceConnectResult = 'ok' | 'failed' | 'room-full';
-/** `denied`: only a change of the system's settings lets the app use the device. */
+/**
+ * Whether the microphone or camera could be switched. `denied`: the user has to allow the device in
+ * the system's settings first.
+ */
 export type ConferenceDeviceResult = { ok: true } | { ok: false; denied: boolean };
 
 export interface ConferenceMediaPorts {
@@ -154,7 +160,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     const lookAtState = () => {
       if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());
     };
-    // No event tells that this device is cut off or connected again, so a timer checks it.
+    // A timer checks whether this device is cut off, because no event reports that.
     const timer = setInterval(lookAtState, CALL_HEARTBEAT_MS);
     const applyParticipants = () => {
       if (!isCurrent(meetingId)) return;
@@ -168,8 +174,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       media.onConnectionState(applyState),
       media.onConnectionQuality(participants.applyQuality),
       session.channel.subscribe(({ state, joinAck }) => {
-        // After the channel was reconnected, people may be in the room whom it hadn't announced
-        // before.
+        // Updates the list of members after the meeting's channel was reconnected, because people
+        // may have entered the room meanwhile.
         if (joinAck) applyParticipants();
         else if (state) shareKeys(runtime);
       }),
@@ -210,8 +216,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     }
     unsubscribe();
     const { announce, onMutedByHost } = participants;
-    // Subscribed before sound and video are connected, because the meeting can already end in the
-    // meantime.
+    // Reports from the meeting's server are followed before sound and video are connected, because
+    // the meeting can already end in the meantime.
     stops.push(
       authority.bindConferenceAuthority({
         session: runtime.session,
@@ -279,7 +285,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         console.warn(`[conference-media] ${kind} 权限未授予,不推流`);
         return { ok: false, denied: true };
       }
-      // The user may press the button while the room is still being entered.
+      // The room may still be entered when the user presses the button, so the switch waits for
+      // that.
       await connecting;
       if (!meetingId || !isCurrent(meetingId)) {
         console.warn(`[conference-media] ${kind} 操作所属会议已结束或替换`);
@@ -301,7 +308,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       if (subscriptions.setView({ mode, stageDid }) && isBound) subscriptions.updateVideo();
     },
 
-    /** Call this after the user has changed which members they have silenced for themselves. */
+    /** Applies the user's choice of members whom they don't want to hear. */
     applyConferenceLocalMute(): void {
       if (isBound) subscriptions.updateAudio();
     },

@@ -12,7 +12,7 @@ import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invite
 import { createMmsDistributor, type MmsDistributor } from './keys/mms-distributor';
 import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
-/** "group" for members of the meeting's group, "direct" for all others. */
+/** How an invitation is sent: "group" to members of the meeting's group, "direct" to all others. */
 export type InviteChannel = 'group' | 'direct';
 
 export type MeetingAdmission = Omit<CallSignalBody, 'ts' | 'hostDid'> & { hostDid: Uint8Array };
@@ -32,14 +32,14 @@ export interface ConferenceRuntime {
   leave(): Promise<void>;
   /** What another person needs to enter. Null if the meeting is over or has no keys yet. */
   admission(): MeetingAdmission | null;
-  /** Returns false if the invitation wasn't sent. */
+  /** Invites one person to the meeting. Returns false if the invitation wasn't sent. */
   inviteDirect(did: Did, channel: InviteChannel): Promise<boolean>;
 }
 
 export interface ConferenceRuntimeInput {
   meetingIdStr: string;
   meetingId: Uint8Array;
-  /** Used until the meeting's channel names the host. */
+  /** The host according to the invitation. It counts until the meeting's server names the host. */
   hostDid: Did;
   originGroupId?: string;
   crypto?: MediaCrypto;

@@ -18,10 +18,16 @@ import type { ConferenceState } from './conference-store';
 import type { ConferenceRuntime } from './create-conference-runtime';
 import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invites';
 
-/** How often the time of the running meeting is saved. */
+/**
+ * How often this device saves that it is still in the meeting. After a crash, that tells when the
+ * meeting ended.
+ */
 const NOTED_EVERY_MS = 30_000;
 
-/** Right after a start the app may not be connected yet, so the group is told in several tries. */
+/**
+ * How often the app tries to tell the group that a meeting has ended. Right after a start it may
+ * not be connected yet.
+ */
 const TELL_ATTEMPTS = 10;
 const TELL_PAUSE_MS = 3000;
 
@@ -38,7 +44,10 @@ interface Meeting extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostD
 }
 
 interface UnfinishedMeetingPorts {
-  /** Must be a secure store, because the saved meeting includes its secret. */
+  /**
+   * Where the running meeting is saved. This must be a secure store, because its secret is saved
+   * too.
+   */
   storage: {
     get(key: string): Promise<string | null>;
     set(key: string, text: string): Promise<void>;
@@ -51,15 +60,18 @@ interface UnfinishedMeetingPorts {
     | null;
   /** Empty if nobody is signed in. */
   signedInDid(): Did;
-  /** Resolves to whether the record was sent. */
+  /** Tells the group that a meeting has ended. Resolves to whether the message was sent. */
   broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean>;
-  /** Whether this identity isn't a member of the group any more. */
+  /** Whether this user isn't a member of the group any more. */
   isGroupGone(groupId: string): boolean;
   serverTimeNow(): number;
   sleep?(ms: number): Promise<void>;
 }
 
-/** Resolves to whether the user returns to the meeting. */
+/**
+ * Brings the user back into the meeting that they were in when the app closed. Resolves to whether
+ * that is possible.
+ */
 type ReturnTo = (invite: GroupMeetingInvite, groupId: string) => Promise<boolean>;
 
 export type UnfinishedMeeting = ReturnType<typeof createUnfinishedMeeting>;
@@ -85,8 +97,8 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
   }
 
   /**
-   * When the meeting was last alive: now, or the time of the server's last answer if a laptop has
-   * slept through the end.
+   * When the meeting was last known to run. Usually that is now, but a laptop may have slept
+   * through the meeting's end: then it is the time of the server's last answer.
    */
   function lastSeenAt(): number {
     const now = ports.serverTimeNow();

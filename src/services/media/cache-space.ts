@@ -8,8 +8,8 @@ const SPARE_BYTES = 1024 ** 3;
 const REFETCHED = ['received-video-v1', 'files-v1', 'images-v1', 'voice-notes-v1'] as const;
 
 /**
- * Deletes the oldest copies until as much space is free as the remaining ones take. Browsers never
- * empty these caches by themselves, and can't store messages once the disk is full.
+ * Deletes the oldest downloaded files until as much space is free as the remaining ones take.
+ * Browsers never empty these caches by themselves, and can't store messages once the disk is full.
  */
 export function leaveSpace(): void {
   let free = fileSystem.freeSpace() ?? SPARE_BYTES;
@@ -24,7 +24,7 @@ export function leaveSpace(): void {
   }
 }
 
-/** The copies of all identities, oldest first. */
+/** The files in a cache, of all identities, oldest first. */
 const copiesIn = (cache: string) =>
   filesIn(cache)
     .flatMap(({ uri }) => filesIn(`${uri}/`))

@@ -17,12 +17,12 @@ interface VoiceNotePorts {
 /**
  * Plays one voice note while its screen is visible:
  *
- *   silent ──a tap──> loading ──> playing ──a tap──> silent, at the same position
+ *   silent ──a tap──> loading ──> playing ──a tap──> silent, with the wave where it stopped
  *     ↑                              │
  *     └────────the end───────────────┘
  *
- * Each tap plays from the start. Leaving the screen stops the sound, or prevents it if the file is
- * still loading.
+ * The next tap plays from the start again. Leaving the screen stops the sound, or prevents it if the
+ * file is still loading.
  */
 export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
   const state = createSnapshot(SILENT);

@@ -9,7 +9,7 @@ interface CallSync {
   ingest(payload: Uint8Array, ref: string): Promise<boolean>;
   /** Fetches the call from the store. */
   fallback(ref: string): Promise<unknown>;
-  /** Fetches all other new messages. */
+  /** Fetches the new messages besides the call that the push has announced. */
   refresh(): Promise<unknown>;
 }
 

@@ -1,5 +1,6 @@
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { messageOf } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
 import type { appState } from '@/platform/app-state';
 import type { attention } from '@/platform/attention';
 import type { messageRuntime } from '@/services/relay/message-runtime';
@@ -36,12 +37,13 @@ interface PushBackgroundPorts {
     | 'setIncomingNotifier'
     | 'setIncomingGroupNotifier'
     | 'setCallRecordNotifier'
+    | 'getChatsLoaded'
     | 'subscribeConversations'
     | 'totalUnread'
   >;
   messaging: Pick<typeof messageRuntime, 'settleReceipts'>;
   appState: Pick<typeof appState, 'subscribe'>;
-  attention: Pick<typeof attention, 'onReturn'>;
+  attention: Pick<typeof attention, 'isHere' | 'onReturn'>;
   start: Pick<typeof HeadlessStart, 'readAccountsForPush' | 'startForPush'>;
   handlePushMessage: typeof handlePushMessage;
   /** Listens to presses on notifications and to the phone's own call screen. */
@@ -95,14 +97,27 @@ export function createPushBackground(ports: PushBackgroundPorts) {
   };
 
   /**
-   * Updates the notifications when messages are read in the list or on another device, because no
-   * conversation is opened then.
+   * Updates the notifications and the number on the icon:
+   *
+   * - when messages are read in the list or on another device, because no conversation is opened
+   *   then
+   * - after each change of the chats while nobody looks at the app, because a message can arrive
+   *   later than its push, for example if the key of its group is missing
    */
-  function followReading(): void {
+  function followChats(): void {
+    const inTurn = createQueue();
+    let isDue = false;
     let before = 0;
     chats.subscribeConversations(() => {
       const unread = chats.totalUnread();
-      if (unread < before) void bridge.syncBadge();
+      const isUnseen = chats.getChatsLoaded() && !ports.attention.isHere();
+      if (!isDue && (unread < before || isUnseen)) {
+        isDue = true;
+        void inTurn(async () => {
+          isDue = false;
+          await bridge.syncBadge();
+        });
+      }
       before = unread;
     });
   }
@@ -140,7 +155,7 @@ export function createPushBackground(ports: PushBackgroundPorts) {
         // arrived or were read, and the identity may have changed.
         if (state !== 'active') void bridge.syncBadge();
       });
-      followReading();
+      followChats();
       ports.hearUser(answerCall);
     },
   };

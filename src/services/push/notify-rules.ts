@@ -39,8 +39,8 @@ export const wantsCallKit = ({ soundOn, vibrateOn }: NotifyPrefs): boolean =>
   soundOn !== false || vibrateOn !== false;
 
 /**
- * Reads the settings from the encrypted part. `receive` and `version` are stored unencrypted,
- * because the store needs them.
+ * Reads the notification settings from the encrypted account settings. `receive` and `version` are
+ * stored unencrypted, because the store needs them.
  */
 export function prefsFromBlob(
   blob: SettingsBlob | null,

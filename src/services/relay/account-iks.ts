@@ -35,21 +35,21 @@ export function createAccountIks(ports: AccountIkPorts) {
 
   return {
     /**
-     * The key if the store has named it before. Code that holds the session lock must not wait for
-     * the store.
+     * A peer's account key, if the store has named it before. For code that holds the session lock,
+     * which must not wait for the store.
      */
     knownAccountIk: (peer: DidHex): string | undefined => known.get(peer),
 
-    /** The account key of a peer. Empty if the store doesn't know the identity. */
+    /** The account key of a peer. Empty if the store doesn't know them. */
     getPeerAccountIk,
 
     proveAccountIk: (peer: DidHex): void => void proven.add(peer),
-    /** Whether a message has been opened with the key. */
+    /** Whether a peer's account key is proven: a message has been opened with it. */
     isAccountIkProven: (peer: DidHex): boolean => proven.has(peer),
 
     /**
-     * Removes a key that may be false, so that the next caller asks the store again. Returns
-     * whether the key was still unproven.
+     * Removes a peer's account key that may be false, so that the next caller asks the store again.
+     * Returns whether the key was still unproven.
      */
     doubtAccountIk(peer: DidHex): boolean {
       if (proven.has(peer)) return false;
@@ -58,8 +58,8 @@ export function createAccountIks(ports: AccountIkPorts) {
     },
 
     /**
-     * Forgets the key of an identity that has signed in, if it proves false. It may have been
-     * looked up while another identity of this phone was signed in.
+     * Forgets the account key of the signed-in user, if it proves false. It may have been looked up
+     * while another identity of this phone was signed in.
      */
     forgetAccountIk(peer: DidHex): void {
       known.delete(peer);
@@ -69,9 +69,9 @@ export function createAccountIks(ports: AccountIkPorts) {
 }
 
 /**
- * Whether the store names a false key for the own identity. The true one has signed this device's
- * grant. With a false one the store could add a device of its own to the own devices, which get a
- * copy of every message.
+ * Whether the store names a false account key for this user. The true key has signed this device's
+ * grant. With a false one, the store could add a device of its own to the user's devices, which get
+ * a copy of every message.
  */
 export async function isFalseForOwn(did: Did, accountIkPub: string): Promise<boolean> {
   const own = await chatDeviceSession().loadDeviceSession();

@@ -7,19 +7,22 @@ export const encodeMyGroupsSyncNotice = (): Uint8Array =>
   encodeSyncNotice(AccountSyncScope.ACCOUNT_SYNC_SCOPE_MY_GROUPS);
 
 /**
- * A notice from a device that has just signed in. It names nothing to fetch again, but the others
- * answer with the servers of their meetings.
+ * The notice with which a device tells the user's other devices that it has just signed in. They
+ * answer with the servers of the meetings that they are in.
  */
 export const encodeArrivalNotice = (): Uint8Array =>
   AccountSyncNotice.encode({ scopes: [] }).finish();
 
-/** Fails for damaged input. Newer devices may name scopes that this one doesn't know. */
+/**
+ * Reads which data the user has changed on another device. Fails for damaged input. The list may
+ * name data that only newer apps know.
+ */
 export const decodeAccountSyncScopes = (bytes: Uint8Array): AccountSyncScope[] =>
   AccountSyncNotice.decode(bytes).scopes;
 
 export const includesBlockSyncScope = (bytes: Uint8Array): boolean =>
   decodeAccountSyncScopes(bytes).includes(AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS);
 
-/** A message that tells the own other devices what to fetch again. */
+/** A message that tells this user's other devices what to fetch again. */
 export const encodeSyncNotice = (scope: AccountSyncScope): Uint8Array =>
   AccountSyncNotice.encode({ scopes: [scope] }).finish();

@@ -14,8 +14,9 @@ const SESSION_TAG = utf8ToBytes('quenda:session-addr:v1');
 const GROUP_TAG = utf8ToBytes('quenda:group-addr:v1');
 
 /**
- * Stamps further ahead, or with a higher counter, are ignored. Otherwise a sender could use the
- * highest stamp of all, and their message would stay below all later ones for ever.
+ * How far the clock of a message may be ahead of the server's time. Clocks further ahead, or with a
+ * higher counter, are ignored. Otherwise a sender could use the highest clock of all, and their
+ * message would stay below all later ones for ever.
  */
 const MOST_AHEAD_MS = 365 * 24 * 3_600_000;
 const COUNTER_END = 2 ** 31;
@@ -56,7 +57,10 @@ export function hlcReceive(
   return after({ l, c: Math.max(-1, ...used) });
 }
 
-/** Six bytes of time and four of the counter, big-endian, so that they sort like the stamps. */
+/**
+ * Writes a message's clock as six bytes of time and four of the counter. The bytes sort in the same
+ * order as the clocks.
+ */
 export function hlcEncode10({ l, c }: HlcStamp): Uint8Array {
   const encoded = new Uint8Array(10);
   const view = new DataView(encoded.buffer);

@@ -39,7 +39,7 @@ export const CALL_KIND_BY_TYPE: Readonly<Record<CallMessageType, CallKind>> = {
   [CALL_GROUP_MSG_TYPE.GROUP_CTRL]: 'call.group_ctrl',
 };
 
-/** The requests to members of a meeting that `ctrlKind` can carry. */
+/** What the host or a member can ask for during a meeting. `ctrlKind` has one of these numbers. */
 export const MEETING_CTRL_KIND = {
   LEAVE: 1,
   MUTE: 2,
@@ -51,7 +51,8 @@ export const MEETING_CTRL_KIND = {
 } as const;
 
 /**
- * Field numbers of a signal. Other devices read them, so a number must never change its meaning.
+ * The numbers of the fields in an encoded call signal. Other devices read them, so a number must
+ * never change its meaning.
  */
 export const CALL_SIGNAL_TAG = {
   MEETING_ID: 1,
@@ -78,7 +79,10 @@ export const CALL_SIGNAL_TAG = {
 
 const MEETING_ID_BYTES = 16;
 
-/** The id's length in a terminal record, which carries it as text. A signal carries it as bytes. */
+/**
+ * The length of the meeting's id in the record of an ended call, where the id is text. In signals
+ * it has 16 bytes.
+ */
 const MEETING_ID_TEXT_BYTES = 22;
 
 type CallMedia = 'audio' | 'video';
@@ -88,9 +92,9 @@ interface SignalDetails {
   ts: number;
   sfuWsUrl?: string;
   sfuPeerId?: string;
-  /** The secret that the meeting's media keys come from. */
+  /** The secret from which the keys for the meeting's sound and video are derived. */
   mms?: Uint8Array;
-  /** The generation of the media keys. */
+  /** The number of the secret in `mms`, which grows with each new one. */
   generation?: number;
   /** How long an invite stays open. */
   ttlMs?: number;
@@ -109,17 +113,18 @@ interface SignalDetails {
 }
 
 export interface CallSignalBody extends SignalDetails {
-  /** The id in base64url. Only the wire format has it as bytes. */
+  /** The meeting's id in base64url. Only encoded signals have it as bytes. */
   meetingId: string;
   inviteWindow?: InviteWindow;
 }
 
 export interface CallSignal {
   type: CallKind;
-  /** Only invites have one. */
+  /** Whether the call has video. Only invites say that. */
   mediaType?: CallMedia;
   /**
-   * The signal that ends a call may carry a record of the call. Other signals have no `terminal`.
+   * The signal's content. Only the signal that ends a call may have a `terminal`, which tells how
+   * the call went.
    */
   signal: CallSignalBody & { terminal?: CallTerminal };
 }
@@ -179,7 +184,7 @@ export function messageTypeFor(kind: CallKind, mediaType?: CallMedia): number | 
   return types.find((type) => mediaTypeOf(type) === mediaType) ?? types[0];
 }
 
-/** Fails when the meeting's id isn't base64url. */
+/** Turns a call signal into bytes for the relay. Fails if the meeting's id isn't base64url. */
 export function encodeCallSignal({
   meetingId,
   inviteWindow,
@@ -192,7 +197,10 @@ export function encodeCallSignal({
   });
 }
 
-/** Returns undefined, and logs a line, for an unknown type or a damaged payload. */
+/**
+ * Reads a received call signal. Returns undefined, and logs a line, for an unknown type or a
+ * damaged payload.
+ */
 export function decodeCallSignal(messageType: number, payload: Uint8Array): CallSignal | undefined {
   const type = callTypeOf(messageType);
   if (!type) {

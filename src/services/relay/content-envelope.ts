@@ -61,7 +61,7 @@ export interface EnvQuote {
 export interface EnvReaction {
   /** The message's row id, encoded as text. */
   targetMsgId: Uint8Array;
-  /** Empty in private groups. */
+  /** Who has reacted. Empty in private groups, where members don't know each other's identities. */
   reactorDid: Uint8Array;
   emoji: string;
   /** 2 removes the reaction, any other number adds it. */
@@ -167,7 +167,10 @@ const envelope = recordCodec<ContentEnvelope>({
 export const { encode: encodeEnvelope, decode: decodeEnvelope } = envelope;
 export const { encode: encMedia, decode: decMedia } = media;
 
-/** Edit times from here on are ignored, because no later edit could replace such a text. */
+/**
+ * An edit that claims to be from this time or later gets the time of its message instead. Otherwise
+ * no later edit could ever replace its text.
+ */
 const TIME_END = 2 ** 48;
 
 /**

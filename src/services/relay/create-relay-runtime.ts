@@ -112,8 +112,8 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     ingestPushedCall: ingress.ingestPushedCall,
 
     async publishPairChannel(message: PairMessage, method?: string): Promise<void> {
-      // The app may just have come back from a sign-in page in the browser. The relay is then being
-      // reconnected.
+      // Waits for the relay. It is being connected again if the app has just come back from a
+      // sign-in page in the browser.
       await lifecycle.whenSettled();
       const { ensureWakuConnected } = lifecycle;
       await publishPairChannel(lifecycle.transport(), ensureWakuConnected, message, method);

@@ -17,11 +17,11 @@ type AccountIks = Omit<typeof accountIks, 'forgetAccountIk'>;
 
 /** What the signed-in device needs to open messages. */
 export interface DecryptorDeps extends SessionStorage, AccountIks {
-  /** The body of this identity's DID. */
+  /** The body of the signed-in user's DID. */
   selfDidHex: DidHex;
-  /** The identity key of this device. Its sessions are stored under this key. */
+  /** This device's `ik`. Its sessions are stored under this key. */
   ikPub: string;
-  /** These keys change with the prekeys, so read the property again for each use. */
+  /** This device's keys. They change with the prekeys, so read the property again for each use. */
   readonly selfDevKeys: OwnDeviceKeys;
   devices: CertifiedDevices;
   receiveBatches: ReceiveBatchLifetime;
@@ -29,7 +29,7 @@ export interface DecryptorDeps extends SessionStorage, AccountIks {
   dispose(): void;
 }
 
-/** Null if the device has no session. */
+/** Loads what this device needs to open messages. Null if nobody is signed in. */
 export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
   const session = await chatDeviceSession().loadDeviceSession();
   if (!session) return null;

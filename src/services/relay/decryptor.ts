@@ -38,7 +38,7 @@ export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly 
   }
 
   return {
-    /** Null if the message can't be opened. */
+    /** Decrypts a message. Null if that isn't possible. */
     decrypt(envelope: RelayEnvelope): Uint8Array | null {
       const address = senderAddress(envelope);
       const peer = bytesToHex(envelope.sender);

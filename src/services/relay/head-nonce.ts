@@ -24,8 +24,8 @@ const MARK = utf8ToBytes('head:v1:');
 const DIGEST_BYTES = 16;
 
 /**
- * Each body has its own key, so the nonce needn't be random. If somebody changes the nonce, the
- * body can't be opened.
+ * Computes the nonce of a message's body from its head. It needn't be random, because each body has
+ * its own key. If somebody changes it, the body can't be opened.
  */
 export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: Head): Uint8Array {
   // A text may become a `HELLO` when it is sealed, because only then is it known whether it opens a
@@ -36,15 +36,15 @@ export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: 
 }
 
 /**
- * Whether the body was made for exactly this head. Only its author and its receiver can seal it
- * again for others.
+ * Whether a message's body was made for exactly this head. Only the author and the receiver could
+ * have sealed it again for others.
  */
 export const isHeadProven = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined && equals(nonce, nonceOf(head));
 
 /**
- * Whether the head was changed after sealing. Messages with a random nonce pass, because some
- * senders don't bind the head.
+ * Whether somebody has changed a message's head after it was sealed. Messages with a random nonce
+ * pass, because some senders don't bind the head.
  */
 export const isHeadAltered = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined &&

@@ -2,7 +2,10 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { X3dhInitMessage } from '@/services/crypto';
 import type { HelloParams } from '@/services/wire/relay-codec';
 
-/** In a `HELLO`, the field `spk` carries the initiator's ephemeral key. */
+/**
+ * Writes the keys of a handshake into a `HELLO`, the message that begins an encrypted session. Its
+ * field `spk` carries the sender's temporary key.
+ */
 export function helloFromInit({ ikPub, ekPub, opkPub }: X3dhInitMessage): HelloParams {
   return {
     ik: hexToBytes(ikPub),

@@ -15,13 +15,13 @@ import {
   toEnvPreview,
 } from './content-envelope';
 
-// Reads and writes reactions and edits, which are sealed inside messages. All kinds of
+// This file reads and writes reactions and edits, which are sealed inside messages. All kinds of
 // conversations share this format.
 
 const REMOVE = 2;
 /**
- * Members of private groups are named by their signing key, but the head only has room for the
- * first half of it.
+ * How many hex digits of a sender's device id fit into a message's head. Members of private groups
+ * are named by their signing key, which is cut to this length.
  */
 const DEVICE_DIGITS = 32;
 
@@ -30,11 +30,14 @@ export type ReactionChange = 'add' | 'remove';
 export interface TextChange {
   text: string;
   preview?: LinkPreview | undefined;
-  /** When the edit was made. 0 for a text that was never edited. */
+  /** When the user has edited the text. 0 if they never did. */
   editedAt?: number | undefined;
 }
 
-/** Null for a message that exists only on this device. */
+/**
+ * How a reaction or an edit names the message that it changes. Null for a message that exists only
+ * on this device.
+ */
 export function anchorOf(id: MessageRowId, groupId?: string): MessageId | null {
   const anchor = anchorFromLocalId(id);
   if (!anchor) return null;
@@ -46,7 +49,10 @@ export function anchorOf(id: MessageRowId, groupId?: string): MessageId | null {
   };
 }
 
-/** `reactorDid` is empty in private groups. */
+/**
+ * Writes a reaction. `reactorDid` is empty in private groups, where members don't know each other's
+ * identities.
+ */
 export const encodeReaction = (
   anchorMsgId: MessageId,
   id: MessageRowId,
@@ -76,7 +82,10 @@ export const encodeEdit = (
     ...(editedAt !== undefined && { editedAt }),
   });
 
-/** Null if the reaction names no message. Fails for damaged bytes, as does `decodeEdit`. */
+/**
+ * Reads a received reaction. Null if it names no message. Fails for damaged bytes, as does
+ * `decodeEdit`.
+ */
 export function decodeReaction(
   content: Uint8Array,
 ): { id: MessageRowId; emoji: string; change: ReactionChange } | null {

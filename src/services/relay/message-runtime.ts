@@ -14,7 +14,7 @@ messageStateOf(appCore).bindCommands({
 });
 
 /**
- * The commands that start and stop messaging. Import them from here, because this file connects
- * them with the relay service.
+ * The commands that start and stop messaging. Always import them from this file, because it
+ * connects them with the relay service.
  */
 export const messageRuntime = appCore.messages;

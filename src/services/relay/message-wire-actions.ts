@@ -13,7 +13,9 @@ interface MessageWireActionsPorts {
   sendPlaintext: SendPlaintext;
 }
 
-/** Sends reactions and edits to a peer. They need a message that was sent successfully. */
+/**
+ * Sends reactions and edits to a peer. That only works for messages that were sent successfully.
+ */
 export function createMessageWireActions({ account, sendPlaintext }: MessageWireActionsPorts) {
   return {
     async sendReactionWire(

@@ -15,16 +15,17 @@ import type { HlcStamp } from './addresses';
 import { helloFromInit } from './hello-params';
 import { sdkBundleToWire, type WrapTarget } from './wire-bundle';
 
-/** The readable fields of a message, besides its sealed content. */
+/** The fields of a message that aren't encrypted, so that the relay and the store can read them. */
 export interface MessageRemarks {
-  /** One of `MSG_TYPE`, or a type of call signals. Undefined for texts. */
+  /** What kind of message this is: one of `MSG_TYPE`, or a call signal. Undefined for texts. */
   messageType?: number | undefined;
   /** The message that a reaction or an edit belongs to. */
   anchorMsgId?: MessageId | undefined;
   /** The clock of the edited message. */
   anchorHlc?: HlcStamp | undefined;
   /**
-   * Set for receipts. The store and the receiver can use it even if the content can't be opened.
+   * The messages that a receipt acknowledges. They aren't encrypted, so that the store and the
+   * receiver know them even if the content can't be opened.
    */
   ack?: { marks: AckMark[]; device: Uint8Array } | undefined;
   /** The group whose meeting the receiver is invited to. */
@@ -32,7 +33,7 @@ export interface MessageRemarks {
 }
 
 export interface OutboundRecord extends MessageRemarks {
-  /** `sender` and `receiver` are bodies of DIDs. */
+  /** The body of the sender's DID. `receiver` has the same form. */
   sender: Uint8Array;
   receiver: Uint8Array;
   deviceId: Uint8Array;
@@ -41,7 +42,7 @@ export interface OutboundRecord extends MessageRemarks {
   /** Server time in milliseconds. */
   timestamp: number;
   bundle: SealedEnvelope;
-  /** In the same order as the bundle's wraps. */
+  /** The devices that the message is for, in the same order as the bundle's wraps. */
   targets: readonly WrapTarget[];
 }
 
@@ -71,7 +72,7 @@ export function buildOutboundMessage(record: OutboundRecord): Message {
 export const encodeOutbound = (record: OutboundRecord): Uint8Array =>
   encodeMessage(buildOutboundMessage(record));
 
-/** The hash that names a message. Messages to groups use it too. */
+/** The hash that identifies a message. Messages to groups use it too. */
 export const messageHash = (content: Uint8Array, deviceId: Uint8Array, seq: number): Uint8Array =>
   primitives.sha256(concatBytes(content, deviceId, u64BE(seq)));
 

@@ -4,7 +4,7 @@ import type { DeviceSession, PrekeyPair } from '@/services/e2ee/device-record';
 
 /** This device's keys, in the form that the crypto SDK expects. */
 export interface OwnDeviceKeys extends DeviceKeys {
-  /** Former values of `spk`. Peers may still use one of them to begin a session. */
+  /** Earlier signed prekeys of this device. Peers may still use one of them to begin a session. */
   spareSpks: KeyPair[];
 }
 

@@ -30,7 +30,7 @@ test('the grant goes out until the code has expired, and reaches the device that
 
   relay.publish.mockRejectedValueOnce(new Error('offline'));
   await vi.advanceTimersByTimeAsync(60_000);
-  // The new device was asleep until now.
+  // The new device has missed the first message, as if it had been asleep.
   received.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(received).toHaveBeenCalled();

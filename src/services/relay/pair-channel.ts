@@ -8,7 +8,10 @@ import type { RelayTransport } from './relay-transport';
  */
 const RESEND_MS = [1500, 3500, 6000, 9000, 13_000, 20_000, 30_000, 45_000, 60_000, 90_000];
 
-/** Resolves when the message was sent for the first time. */
+/**
+ * Sends a message to a new device that is being signed in with a code. Resolves when it was sent
+ * for the first time, and repeats it afterwards.
+ */
 export async function publishPairChannel(
   transport: RelayTransport | null,
   isConnected: () => Promise<boolean>,

@@ -17,7 +17,10 @@ export const pairTopic = (channelId: string): string => `/quenda/pair/${channelI
 export const encodePairMessage = (message: PairMessage): Uint8Array =>
   utf8ToBytes(JSON.stringify(message));
 
-/** Null if the payload is no pair message. Anybody can publish on the topic. */
+/**
+ * Reads the message that gives a new device its grant. Null for other payloads, because anybody can
+ * publish on the topic.
+ */
 export function decodePairMessage(payload: Uint8Array): PairMessage | null {
   try {
     const message = JSON.parse(utf8Decode(payload));
@@ -40,7 +43,10 @@ export const publishPairMessage = (
     { ephemeral: true },
   );
 
-/** Returns a function that ends the subscription. The same message may arrive several times. */
+/**
+ * Listens for the message that gives this new device its grant. It may arrive several times.
+ * Returns a function that stops listening.
+ */
 export const subscribePairMessage = (
   transport: Pick<RelayTransport, 'subscribe'>,
   channelId: string,

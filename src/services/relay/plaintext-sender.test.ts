@@ -117,7 +117,7 @@ test('a message is sealed once for all devices but the one that writes', async (
     expect(await openOn(device, messageContent)).toBe('hello');
   }
 
-  // Ben hasn't answered yet, so the handshake is sent again.
+  // Ben's devices haven't answered yet, so each message repeats the handshake.
   expect(await send(ben.did, bytes('again'), { messageType: MSG_TYPE.REACTION })).toBe(seq + 1);
   expect(last()).toMatchObject({ messageType: MSG_TYPE.REACTION, helloParams: {} });
   const reuseHlc = { l: 5, c: 1 };
@@ -138,7 +138,7 @@ test('the way to the relay is prepared before the devices are known', async () =
   const sent = send(ben.did, bytes('hello'));
   expect(preparePublish).toHaveBeenCalledOnce();
   await sent;
-  // Messages to the own devices don't prepare the relay. Often there is no other own device, and
+  // Messages to the user's own devices don't prepare the relay. Often there is no other device, and
   // nothing would be published.
   await send(ann.did, bytes('notice'));
   expect(preparePublish).toHaveBeenCalledOnce();

@@ -42,9 +42,11 @@ export interface SentMessage {
 }
 
 export interface SendOptions extends MessageRemarks {
-  /** Lets a receipt begin sessions with devices that have none. */
+  /**
+   * Whether a receipt may begin an encrypted session with a device. Usually only other messages do.
+   */
   allowHandshake?: boolean | undefined;
-  /** Whether the own other devices get no copy. */
+  /** Whether the user's other devices get no copy of the message. */
   peerOnly?: boolean | undefined;
   /** The sequence number of an earlier attempt. With it, a repeated message keeps its id. */
   reuseSeq?: number | undefined;
@@ -53,18 +55,20 @@ export interface SendOptions extends MessageRemarks {
    * conversation.
    */
   reuseHlc?: HlcStamp | undefined;
-  /** Decides which clock the message gets. `next` gives the next one of the conversation. */
+  /**
+   * Chooses the message's time in the conversation. `next` gives the one after the last message.
+   */
   takeClock?: ((next: () => Promise<HlcStamp>) => Promise<HlcStamp>) | undefined;
   /**
    * Called with the message's number and clock before it is published. If this fails, the message
    * isn't sent.
    */
   beforePublish?: ((message: SentMessage) => Promise<void>) | undefined;
-  /** Gets the sealed bundle, which is then not published. */
+  /** Gets the sealed message instead of the relay, to send it over another channel. */
   envelopeSink?: ((bundle: Uint8Array) => void) | undefined;
   /**
-   * Only with `envelopeSink`: seals for this device of the peer alone, if there is a session with
-   * it.
+   * Only with `envelopeSink`: the one device of the peer that the message is sealed for, if there
+   * is a session with it.
    */
   deviceHex?: string | undefined;
 }
@@ -89,15 +93,16 @@ interface Outgoing {
 export type PlaintextSender = ReturnType<typeof createPlaintextSender>;
 export type SendPlaintext = PlaintextSender['send'];
 
-/** Seals messages to another identity, or to the own other devices, and publishes them. */
+/** Seals messages to another person, or to the user's other devices, and publishes them. */
 export function createPlaintextSender(ports: PlaintextSenderPorts) {
   const { account } = ports;
   /** The last message to each peer that is still being sent. */
   const turns = new Map<Did, Promise<void>>();
 
   /**
-   * Returns null if nothing had to be published. If a message fails after it got its number, the
-   * error has that number as `sentSeq`.
+   * Seals a message and publishes it after earlier ones to the same peer. Returns null if nothing
+   * had to be published. If the message fails after it got its number, the error has that number as
+   * `sentSeq`.
    */
   function send(
     peer: Did,
@@ -109,8 +114,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const end = () => {
       if (turns.get(peer) === turn) turns.delete(peer);
     };
-    // A turn also waits for the earlier messages. Otherwise, after an early failure, the next
-    // message could overtake them.
+    // A message waits for all earlier ones to the same peer, even if the last of them has failed
+    // early. Otherwise it could overtake the others.
     const inTime = limitTime(previous, TURN_MS, () => new Error('late'));
     const turn = Promise.allSettled([inTime, run]).then(end);
     turns.set(peer, turn);
@@ -132,8 +137,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
 
     const isReceipt = isReceiptType(messageType);
     const isToSelf = bodyOf(peer) === bodyOf(own.did);
-    // If the user waits for the message, the connection to the relay is prepared while the stores
-    // are asked.
+    // Prepares the connection to the relay while the stores are asked, but only for messages that
+    // the user waits for.
     if (!isReceipt && !isToSelf && !options.envelopeSink) transport.preparePublish?.();
     const about = { own, peer, messageType, peerOnly, mark };
     const { deviceHex } = options.envelopeSink ? options : {};
@@ -169,7 +174,10 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     }
   }
 
-  /** Undefined if there is no device to seal for, or if `envelopeSink` took the bundle. */
+  /**
+   * Encrypts the message for each device. Undefined if there is no device, or if `envelopeSink`
+   * took the result.
+   */
   async function seal(
     outgoing: Outgoing,
     targets: readonly FanoutTarget[],
@@ -179,8 +187,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const { messageType, allowHandshake = false, envelopeSink, reuseHlc } = options;
     mark('lock_acquired');
     checkAccount(outgoing);
-    // Check the connection before sealing. A sealed message that is never sent uses up keys, and
-    // the receiver accepts only a limited number of gaps.
+    // Fails before the message is sealed if there is no connection. A sealed message that is never
+    // sent uses up keys, and the receiver accepts only a limited number of gaps.
     if (transport.state === 'closed' && !envelopeSink) throw new Error('relay-service 未连接');
     const sessions = await openSessions(targets, { own, prekeys, messageType, allowHandshake });
     if (!sessions) {
@@ -249,8 +257,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   }
 
   /**
-   * Notifies the own other devices of texts and ended calls at once. They would find their copies
-   * in the store, but usually look there only when the peer answers.
+   * Notifies the user's other devices of texts and ended calls at once. They would find their
+   * copies in the store, but usually look there only when the peer answers.
    */
   function tellOwn(
     { own, transport, options: { messageType } }: Outgoing,

@@ -9,12 +9,12 @@ import { wireDid } from '@/services/store/wire-did';
 import { isFalseForOwn } from './account-iks';
 
 /**
- * Far more than an identity has. Each device takes a moment to check, and a store could send
- * thousands.
+ * How many devices of one person are used at most. Nobody has so many, but checking each takes a
+ * moment, and a store could send thousands.
  */
 const MOST_DEVICES = 100;
 
-/** A device's published keys as the store gives them, in base64. Empty fields are missing. */
+/** The public keys of one device as the store gives them, in base64. Empty fields are left out. */
 export interface StorePreKeyBundle {
   deviceId?: string;
   deviceIkPub?: string;
@@ -52,7 +52,10 @@ export async function getPrekeyBundle(
   return { accountIkPub, devices };
 }
 
-/** Only converts the fields, without checking any signature. */
+/**
+ * Converts a device's keys into the form that the crypto SDK expects, without checking any
+ * signature.
+ */
 export function toSdkBundle(device: StorePreKeyBundle): PreKeyBundle {
   const { signedPrekey, oneTimePrekey, devicecert } = device;
   const hex = (text = '') => b64ToHex(text);
@@ -72,8 +75,8 @@ export function toSdkBundle(device: StorePreKeyBundle): PreKeyBundle {
 }
 
 /**
- * Adds the DID to the error. Code that handles a revoked identity must know whether it is the own
- * one.
+ * Adds to the error whose keys were asked for. If an identity was revoked, the app must know
+ * whether that is the user's own one.
  */
 function withSubject(error: unknown, subjectDid: Did): unknown {
   const isUnnamed = error instanceof ServiceError && !('subjectDid' in error);

@@ -145,7 +145,10 @@ const PUBLISHED_TYPES: readonly number[] = [
   MSG_TYPE.READ,
 ];
 
-/** Remembers the times of events by key. The oldest are deleted if there are too many. */
+/**
+ * Remembers when each step of a receipt took place. The oldest entries are deleted if there are too
+ * many.
+ */
 function createNotes(nextNumber: () => number, now: () => number) {
   const notes = new Map<string, { trace: number; at: number }>();
 

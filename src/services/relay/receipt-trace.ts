@@ -1,7 +1,10 @@
 import { chatDiag, chatDiagFlush } from '@/core/message-deps';
 import { wait } from '@/lib/wait';
 
-/** The limit for storing the log. When the flush ends, the system may stop a background task. */
+/**
+ * The longest time that a background task waits for the log to be stored. Afterwards, the system
+ * may stop the app.
+ */
 const FLUSH_MS = 200;
 
 const processStart = Date.now().toString(36);

@@ -22,10 +22,10 @@ import { hasAppliedToGroup } from '@/state/invite-cards';
 import { refreshAccountPrefs } from '@/state/refresh-account-prefs';
 import { createRelayRuntime } from './create-relay-runtime';
 
-/** Messaging in this process. It runs for one identity at a time. */
+/** The relay service of this app. It runs messaging for one identity at a time. */
 export const relayService = createRelayRuntime({
-  // Some of these modules are still loading. So they are passed as a whole, and their functions are
-  // read only when they are called.
+  // These modules are passed as a whole, because some are still loading. Their functions are read
+  // only when they are called.
   chats: appCore.messages,
   chatStore,
   contactStore,

@@ -21,8 +21,8 @@ const text = (payload: Uint8Array) => Buffer.from(payload).toString();
 const pauseBriefly = (ms: number) => pause(ms / 5);
 
 /**
- * Resolves when the relay has accepted the subscription, because messages published before that are
- * lost.
+ * Listens to a topic. Resolves when the relay has accepted the subscription, because messages
+ * published before that are lost.
  */
 async function listenOn(transport: RelayTransport, received: string[]): Promise<void> {
   const confirmed = vi.fn();
@@ -63,7 +63,10 @@ function setUp(relays: Relay[], { preferred = '' } = {}) {
   const received: string[] = [];
   const listen = () => listenOn(transport, received);
   const say = (words: string) => transport.publish(TOPIC, Buffer.from(words));
-  /** Resolves when all relays were dialled. `connect` ends with the first that answers. */
+  /**
+   * Waits until the transport has tried to reach all relays. `connect` already ends with the first
+   * that answers.
+   */
   const allDialled = () => Promise.all(dials);
   return { ...ports, transport, received, listen, say, allDialled };
 }
@@ -115,7 +118,8 @@ test('a relay that restarts in the middle of a burst loses nothing', async () =>
 
   await say('0');
   const restarted = before.stop().then(() => relay({ port, onMessage }));
-  // The pauses wait for the restart, so that a slow restart doesn't use up all attempts.
+  // The transport's pauses between attempts last until the relay has restarted, so that a slow
+  // restart doesn't use up all attempts.
   ports.pause.mockImplementation((ms) => restarted.then(() => pauseBriefly(ms)));
   const burst = Array.from({ length: 20 }, (_, index) => say(`${index + 1}`));
   await Promise.all([restarted, ...burst]);

@@ -5,11 +5,11 @@ export interface RelayTransport {
   /** Closes the connection and removes all subscriptions. */
   disconnect(): Promise<void>;
 
-  /** Resolves when a relay has accepted the payload. */
+  /** Sends a payload to all who listen to the topic. Resolves when a relay has accepted it. */
   publish(topic: string, payload: Uint8Array, options?: { ephemeral?: boolean }): Promise<void>;
   /**
-   * Returns a function that ends the subscription. Payloads may arrive twice. While
-   * `onFilterHealth` reports that subscriptions don't deliver, they are lost.
+   * Receives what is published on a topic, until the returned function is called. Payloads may
+   * arrive twice. While `onFilterHealth` reports that subscriptions don't deliver, they are lost.
    */
   subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void;
 
@@ -18,15 +18,15 @@ export interface RelayTransport {
 
   /** Prepares the connection for a payload that will be published in a moment. Never fails. */
   preparePublish?(): void;
-  /** Calls the listener now and at every change, with whether subscriptions deliver. */
+  /** Reports whether subscriptions deliver messages, now and at every change. */
   onFilterHealth?(listener: (healthy: boolean) => void): () => void;
   /**
    * Calls the listener when subscriptions deliver again, so that missed messages can be fetched.
    */
   onRealtimeRecovered?(listener: () => void): () => void;
   /**
-   * While `isNeeded` returns false, lost subscriptions aren't renewed until `refreshIfLost` is
-   * called.
+   * Says when messages must arrive at once. While `isNeeded` returns false, lost subscriptions
+   * aren't renewed until `refreshIfLost` is called.
    */
   setRealtimeNeeded?(isNeeded: () => boolean): void;
   refreshSubscriptions?(why: string): Promise<void>;

@@ -1,6 +1,9 @@
 import { isOrderFreeControl } from './inbound/inbound-kinds';
 
-/** Calls and texts go first. Receipts and notices between devices can wait. */
+/**
+ * How urgent it is to send a message. Calls and texts go first, while receipts and notices between
+ * devices can wait.
+ */
 export function sendLockPriority(
   messageType: number | undefined,
   { urgent, isReceipt }: { urgent?: boolean; isReceipt?: boolean },

@@ -20,8 +20,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
   const advanceHlc = forwardOnly('chat.hlc.v1.', readStamp, hlcCompare);
 
   /**
-   * Keeps one value for each key, which can only grow. Changes of a value run one after the other.
-   * If the store fails, the value in memory is used.
+   * Stores values that can only grow, one for each key. Changes of a value run one after the other.
+   * If it can't be saved, the value in memory is used.
    */
   function forwardOnly<T>(
     prefix: string,
@@ -33,7 +33,10 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
       { run: ReturnType<typeof createQueue>; latest: T; saved?: T }
     >();
 
-    /** `past`: if the saved value is known to be higher than this, the store isn't accessed. */
+    /**
+     * Changes a value and saves it. If the saved value is known to be higher than `past`, only the
+     * value in memory changes.
+     */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };
       entries.set(key, entry);
@@ -64,22 +67,30 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     }
   }
 
-  /** Returns true if the value was saved. */
+  /** Saves a value. Returns true if that worked. */
   const save = (key: string, value: unknown): Promise<unknown> =>
     kv()
       .set(key, value)
       .then(() => true, logFailure('[seq-hlc] 保存失败:'));
 
   return {
-    /** `counter` is this device's id in hex, or a `pseudonymCounter`. */
+    /**
+     * The number of the next message. `counter` is this device's id in hex, or a
+     * `pseudonymCounter`.
+     */
     nextSeq: (counter: string, above = 0): Promise<number> =>
       advanceSeq(counter, (seq) => Math.max(seq, above) + 1),
 
-    /** Notes that numbers up to `taken` are used, because other devices share the counter. */
+    /**
+     * Skips the numbers up to `taken`, because another device with the same counter has used them.
+     */
     passSeq: (counter: string, taken: number): Promise<number> =>
       advanceSeq(counter, (seq) => Math.max(seq, taken), taken - 1),
 
-    /** `now` is the server time, which the message also has as its `timestamp`. */
+    /**
+     * The clock of the next message in a conversation. `now` is the server time, which the message
+     * also has as its `timestamp`.
+     */
     advanceSendHlc: (addressHex: string, now: number): Promise<HlcStamp> =>
       advanceHlc(addressHex, (stamp) => hlcSendLocal(stamp, now)),
 
@@ -96,7 +107,9 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
   };
 }
 
-/** The counter of an identity in a private group, named by its signing key there. */
+/**
+ * The name of the counter for this user's messages to a private group. All their devices share it.
+ */
 export const pseudonymCounter = (did: Did, signPubHex: string): string =>
   `${bodyOf(did)}.${signPubHex}`;
 

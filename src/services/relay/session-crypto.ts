@@ -38,7 +38,10 @@ export function respondSession(
   return { session: initRatchet({ role: 'responder', sk, selfDh: own.spk }) };
 }
 
-/** Seals bytes for several sessions. This changes every session, so save them all. */
+/**
+ * Encrypts bytes for the devices at the other end of these sessions. This changes every session, so
+ * save them all.
+ */
 export function sealBytes(
   plaintext: Uint8Array,
   sessions: RatchetSession[],

@@ -1,9 +1,9 @@
 import { holdSessionsOf } from '@/services/e2ee/ratchet-store';
 
 interface LockOptions {
-  /** Urgent tasks run before all others. */
+  /** Tasks with this priority run before all others. */
   priority?: 'high' | undefined;
-  /** The identity key of the own device whose sessions the task uses. */
+  /** The identity key of the signed-in device whose sessions the task uses. */
   ikPub?: string | undefined;
 }
 
@@ -34,7 +34,10 @@ export function withSessionLock<T>(
   });
 }
 
-/** Lets a long task find out whether to end early, and to do the rest in another turn. */
+/**
+ * Whether something urgent waits for the lock. A long task should then end early, and do the rest
+ * in another turn.
+ */
 export const isUrgentWaiting = (): boolean => urgent.length > 0;
 
 async function runAll(): Promise<void> {

@@ -3,7 +3,7 @@ import { pause } from '@/lib/wait';
 import { createNativeWakuTransport, newNodeKey } from '@/platform/waku';
 import { publishTopic, subscribeTopic } from './topics';
 
-/** A subscription that takes longer has a problem. */
+/** If it takes longer than this until a subscription delivers, the test reports a problem. */
 const SUBSCRIBED_MS = 5000;
 
 /**
@@ -19,8 +19,8 @@ export function createWakuDiagnostics(did: Did) {
     },
     connect: () => transport.connect(),
     /**
-     * Throws without a connection. `delivering` resolves when the relay delivers, or after a time
-     * limit. Payloads that are published earlier would be missed.
+     * Receives what the test publishes. `delivering` resolves when the relay delivers, or after a
+     * time limit, because earlier payloads would be missed. Throws without a connection.
      */
     subscribe(handler: (payload: Uint8Array) => void): { delivering: Promise<void> } {
       const confirmed = new Promise<void>((resolve) => transport.onRealtimeRecovered(resolve));

@@ -23,7 +23,7 @@ interface PayloadOptions {
   mayJoin?: boolean;
   /**
    * Called if messages wait for a missing one that only the store has. `onSelfSyncGap` is for
-   * copies from other own devices, `onGap` for all others.
+   * messages that the user has sent from another device, `onGap` for all others.
    */
   onSelfSyncGap?(): void;
   onGap?(waiting: RelayEnvelope): void;
@@ -52,7 +52,8 @@ export async function onWakuPayloadAsync(
   const mark = receiptTrace('live', { seq, device });
   if (isCallMessageType(messageType)) chatBoostPeer(normalizeDid(bytesToHex(sender)));
   await warmPeerAccountIks(deps, [envelope]);
-  // Calls must not wait for texts, and texts not for notices, whose merge may need a server.
+  // Only texts and their like are opened together. Calls must not wait for texts, and texts not for
+  // notices, which may need a server.
   const mayJoin = options.mayJoin && messageKind(messageType).taker === 'chat';
   const receive = mayJoin ? receiveTogether : receiveAlone;
   const received = await receive(envelope, options.priority, {
@@ -65,7 +66,10 @@ export async function onWakuPayloadAsync(
   return received?.messages ?? [];
 }
 
-/** Opens a payload without the lock and the journal, for a session that no other code uses. */
+/**
+ * Opens a payload at once, without the session lock and the journal. Only for sessions that no
+ * other code uses.
+ */
 export const onWakuPayload = (
   payload: Uint8Array,
   ownDid: Uint8Array,

@@ -1,5 +1,6 @@
 /**
- * The wire format of the crypto SDK's sealed envelopes, with one wrap for each recipient device:
+ * The wire format of the crypto SDK's sealed envelopes. A "wrap" is the key of the message's body,
+ * sealed for one device:
  *
  *     32 bytes  ratchet key
  *      4 bytes  messages in the sender's previous chain, big-endian
@@ -18,8 +19,9 @@ const KEY_BYTES = 32;
 const HEADER_BYTES = 40;
 
 /**
- * How many wraps a device tries. Honest senders make one for each device. A hostile sender could
- * add thousands that each move the ratchet a thousand steps, which would block the app.
+ * How many of a message's wraps this device tries to open. Honest senders make one for each device.
+ * A hostile sender could add thousands that each move the ratchet a thousand steps, which would
+ * block the app.
  */
 const MAX_TRIES = 16;
 
@@ -49,8 +51,8 @@ export function sdkBundleToWire(
 }
 
 /**
- * Returns the envelope with only the wraps that the device should try. DIDs are written as the
- * sender signed them: lower-case, with "did:zq:".
+ * Converts a received message into the crypto SDK's form, with only the wraps that this device
+ * should try. DIDs are written as the sender signed them: lower-case, with "did:zq:".
  */
 export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvelope {
   const { senderId, body, wraps, sigSigner, grant, bodyNonce } = bundle;
@@ -69,7 +71,7 @@ export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvel
   };
 }
 
-/** The wraps that a device should try: first its own, then those that name no device. */
+/** The wraps that a device should try to open: first its own, then those that name no device. */
 export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string): readonly Wrap[] {
   if (!deviceHex) return wraps;
   const own = wraps.filter(isFor(deviceHex));
@@ -80,20 +82,20 @@ export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string):
 export const findWrapHello = (bundle: MaybeBundle, deviceHex: string): HelloParams | undefined =>
   bundle?.wraps.find(isFor(deviceHex))?.hello;
 
-/** Whether the bundle names its recipients, and this device isn't one of them. */
+/** Whether a message isn't for this device, because it names the devices that it is for. */
 export const messageNotForDevice = ({ wraps }: Pick<Bundle, 'wraps'>, deviceHex: string): boolean =>
   wraps.some(isTagged) && !wraps.some(isFor(deviceHex));
 
 export const hasWrapForDevice = (bundle: MaybeBundle, deviceHex: string): boolean =>
   wrapIndexForDevice(bundle, deviceHex) >= 0;
 
-/** -1 if there is no wrap for the device. */
+/** Which wrap of a message is for this device, by index. -1 if there is none. */
 export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): number =>
   bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
 
 /**
- * The ratchet header of the wrap that this device would open. Null if there is none, or if it is
- * damaged.
+ * The header of the wrap that this device would open. It names the sender's chain and the position
+ * in it. Null if there is none, or if it is damaged.
  */
 export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): RatchetHeader | null {
   const wraps = bundle?.wraps ?? [];
@@ -101,7 +103,10 @@ export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): Ratch
   return wrap && wrap.wrap.length >= HEADER_BYTES ? unpackWrap(wrap).header : null;
 }
 
-/** Whether this device sent the message. Without `ownDeviceId`, all own devices count. */
+/**
+ * Whether this device sent the message. Without `ownDeviceId`: whether any of the user's devices
+ * did.
+ */
 export function isOwnEcho(
   { sender, deviceId }: { sender: Uint8Array; deviceId: Uint8Array },
   ownDid: Uint8Array,
@@ -114,7 +119,7 @@ const didOf = (body: Uint8Array): string => normalizeDid(bytesToHex(body));
 
 const isTagged = ({ tag }: Wrap): boolean => Boolean(tag?.length);
 
-/** Null if the wrap names no device. */
+/** The id of the device that a wrap is for. Null if it names none. */
 const deviceOf = ({ tag }: Wrap): string | null => (tag?.length ? bytesToHex(tag) : null);
 
 function isFor(deviceHex: string): (wrap: Wrap) => boolean {
@@ -133,7 +138,7 @@ function packWrap({ header, ct }: SealedWrap, target?: WrapTarget): Wrap {
   };
 }
 
-/** A wrap that is too short is turned into one that can never be opened. */
+/** Reads a wrap. One that is too short becomes one that can never be opened. */
 function unpackWrap({ wrap }: Wrap): SealedWrap {
   const header = new Uint8Array(HEADER_BYTES);
   header.set(wrap.subarray(0, HEADER_BYTES));

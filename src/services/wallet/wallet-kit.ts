@@ -1,5 +1,7 @@
 import { markBootStep } from '@/boot/boot-clock';
 import { APP_METADATA, LOCAL_NETWORK, REOWN_PROJECT_ID } from '@/core/build-config';
+import { deviceInfo } from '@/platform/device-info';
+import { OPENS_APPS } from '@/platform/linking';
 import { createWalletProvider } from '@/platform/wallet/wallet-kit-provider';
 import { createMobileAppKit } from './create-wallet-kit';
 import { walletOpening } from './wallet-connector';
@@ -7,6 +9,13 @@ import { PAYABLE_EVM_CAIP2 } from './wallet-networks';
 import { hasPairingLink, OTHER_WALLET, WALLET_SPECS } from './wallet-spec';
 
 export type { WalletKit, WalletKitSnapshot } from './create-wallet-kit';
+
+/**
+ * Computers have no wallet apps. Browsers can open any web address, so a wallet that has one would
+ * seem to be installed there.
+ */
+const MAY_HAVE_WALLETS =
+  LOCAL_NETWORK || OPENS_APPS || ['Android', 'iOS'].includes(deviceInfo.osName ?? '');
 
 export const appKit = createMobileAppKit({
   createProvider: () =>
@@ -17,7 +26,9 @@ export const appKit = createMobileAppKit({
       isLocal: LOCAL_NETWORK,
     }),
   chains: PAYABLE_EVM_CAIP2,
-  wallets: [...WALLET_SPECS.filter(({ id }) => hasPairingLink(id)), OTHER_WALLET],
+  wallets: MAY_HAVE_WALLETS
+    ? [...WALLET_SPECS.filter(({ id }) => hasPairingLink(id)), OTHER_WALLET]
+    : [],
   opening: walletOpening,
   markBootStep,
 });

@@ -102,7 +102,9 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
         submitLabel="验证并移除"
         busyLabel="移除中…"
       />
-      <WalletKitPageHost />
+      <View style={styles.aboveSheet}>
+        <WalletKitPageHost />
+      </View>
     </AnimatedBottomSheet>
   );
 }
@@ -136,12 +138,26 @@ function Choice({ label, color, onPress }: ChoiceProps) {
 }
 
 const styles = StyleSheet.create({
-  panel: { backgroundColor: 'transparent', gap: S.sm, paddingHorizontal: S.md },
+  panel: {
+    backgroundColor: 'transparent',
+    gap: S.sm,
+    overflow: 'visible',
+    paddingHorizontal: S.md,
+  },
   card: { backgroundColor: C.white, borderRadius: R.lg, overflow: 'hidden' },
   progress: { alignItems: 'center', gap: S.md, padding: S.xxl },
   progressTitle: { ...T.itemTitle, color: C.ink },
   message: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
   warning: { borderBottomColor: C.divider, borderBottomWidth: 1, padding: S.lg },
+  // The notice to sign in the wallet is shown in this area, because it would cover the text below.
+  aboveSheet: {
+    bottom: '100%',
+    height: 200,
+    left: 0,
+    pointerEvents: 'box-none',
+    position: 'absolute',
+    right: 0,
+  },
   choice: { alignItems: 'center', height: 56, justifyContent: 'center' },
   pressed: { backgroundColor: C.bgPage },
 });

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { publishPairChannel } from '@/components/account/pair-channel';
 import { getScannedOffer, setScannedOffer } from '@/components/account/pair-session';
+import { showFailure } from '@/components/account/show-failure';
 import type { ReauthCredential } from '@/components/account/use-reauth';
 import { serverTimeNow } from '@/core/server-time';
 import { useIsOpen } from '@/hooks/use-is-open';
@@ -17,6 +18,9 @@ import type { AuthState } from '@/state/identity-context';
 import { setTwoFactorEnabled } from '@/state/two-factor';
 import { useOwnerAction } from './use-owner-action';
 
+const FAILED = '授权失败';
+const EXPIRED = '这不是有效的设备登录二维码,或已过期。请对准新设备上的登录二维码重试。';
+
 /** Grants access to the device whose code was scanned last. */
 export function usePairConfirm() {
   const [offer] = useState(getScannedOffer);
@@ -27,7 +31,7 @@ export function usePairConfirm() {
   useEffect(() => () => setScannedOffer(null), []);
 
   const { isRunning, start, cancel, promptProps } = useOwnerAction({
-    failureTitle: '授权失败',
+    failureTitle: FAILED,
     async act(credential, password, signal) {
       if (!offer) return;
       checkExpiry(offer);
@@ -57,8 +61,11 @@ export function usePairConfirm() {
   return {
     offer,
     isRunning: isRunning && !isDone,
-    confirm: () => {
-      if (auth.loggedIn) void start(auth);
+    confirm() {
+      if (!auth.loggedIn || !offer) return;
+      // Otherwise the user would sign in again for nothing.
+      if (isExpired(offer)) showFailure(FAILED, EXPIRED);
+      else void start(auth);
     },
     leave() {
       if (!isPublishing.current) cancel();
@@ -75,10 +82,10 @@ export function usePairConfirm() {
   };
 }
 
-function checkExpiry({ expiry }: PairQrOffer): void {
-  if (expiry < serverTimeNow()) {
-    throw new Error('这不是有效的设备登录二维码,或已过期。请对准新设备上的登录二维码重试。');
-  }
+const isExpired = ({ expiry }: PairQrOffer): boolean => expiry < serverTimeNow();
+
+function checkExpiry(offer: PairQrOffer): void {
+  if (isExpired(offer)) throw new Error(EXPIRED);
 }
 
 function endorse(

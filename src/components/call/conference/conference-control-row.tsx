@@ -180,7 +180,7 @@ const styles = StyleSheet.create({
   },
   label: { color: ConfColors.text, fontSize: 14, lineHeight: 20, textAlign: 'center' },
   /** Some labels have words that are wider than their button, such as "Verlassen" in German. */
-  wideLabel: { marginHorizontal: -10 },
+  wideLabel: { marginHorizontal: -10, maxWidth: HALO },
   halo: { alignItems: 'center', height: HALO, justifyContent: 'center', width: HALO },
   muted: { opacity: 0.4 },
   mutedLabel: { color: ConfColors.leave },

@@ -87,7 +87,10 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       events.emitParticipants();
     },
 
-    /** Resolves once this device sends its microphone and receives that of the peer. */
+    /**
+     * Resolves when both sides of the call can hear each other: this device sends its microphone
+     * and receives the peer's.
+     */
     waitForCallAudio(
       meetingId: string,
       peerDid: Did,

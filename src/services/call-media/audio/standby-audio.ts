@@ -35,8 +35,8 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
     },
 
     /**
-     * Waits until the room allows this device to send and receive. Returns false if that takes too
-     * long.
+     * Called after the answer. Waits until the room lets this device send and receive sound.
+     * Returns false if that takes too long.
      */
     async promoteStandby(meetingId: string, timeoutMs: number): Promise<boolean> {
       const { room } = state;

@@ -13,7 +13,10 @@ interface WarmAudioPorts {
 
 type MaybeTrack = Promise<SfuLocalTrack | undefined>;
 
-/** Starts the microphone, disabled, before it may be published: starting takes a while. */
+/**
+ * Starts the microphone before the answer, because that takes a while. It stays disabled until it
+ * may be heard.
+ */
 export function createWarmAudio(ports: WarmAudioPorts) {
   const { state, createLocalAudioTrack, pushLog, serverTimeNow } = ports;
   let warm: { room: SfuRoom; track: MaybeTrack } | null = null;
@@ -29,8 +32,8 @@ export function createWarmAudio(ports: WarmAudioPorts) {
     start(room: SfuRoom, meetingId: string): void {
       if (warm?.room === room || state.silenced.has(room)) return;
       const startedAt = serverTimeNow();
-      // The track is published or stopped by the code that takes or drops it. If the room is gone
-      // by now, the track is stopped here.
+      // The code that takes the microphone also publishes or stops it. Only if the room is gone by
+      // now, it is stopped here.
       const track = createLocalAudioTrack().then((created) => {
         created.mediaStreamTrack.enabled = false;
         if (!isLive(state, room)) {

@@ -37,7 +37,10 @@ export function createCallActions(ports: CallActionsPorts) {
   const { state, devices, camera, answering, foreground, permissions, prompt } = ports;
   let isStarting = false;
 
-  /** Returns null and logs the command if there is no call runtime, and so no call to act on. */
+  /**
+   * The objects that run this user's calls. Returns null and logs the command if they aren't there,
+   * so that there is no call to act on.
+   */
   function machinesFor(command: string): CallMachines | null {
     const machines = state.machines();
     if (!machines) console.log('[call.store] no call runtime, ignored:', command);
@@ -80,7 +83,10 @@ export function createCallActions(ports: CallActionsPorts) {
     await manager.startCall(peer, mediaType);
   }
 
-  /** Waits for the call runtime, which may still be loading right after the app was opened. */
+  /**
+   * Calls a person. Right after the app was opened, the code for calls may still be loading, so
+   * this waits for it.
+   */
   async function callWhenBound(peer: Did, mediaType: CallMediaType): Promise<void> {
     if (!state.machines()) await ports.whenBound();
     const machines = state.machines();
@@ -137,7 +143,7 @@ export function createCallActions(ports: CallActionsPorts) {
       const machines = machinesFor('toggleMic');
       if (machines && isLive()) void machines.devices.toggleMic();
     },
-    /** Resolves to whether the microphone is now in the wanted state. */
+    /** Mutes or unmutes the call. Resolves to whether the microphone is now in the wanted state. */
     async setMic(on: boolean): Promise<boolean> {
       const machines = machinesFor('setMic');
       if (!machines || !isLive()) return false;

@@ -15,8 +15,9 @@ interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'promp
 }
 
 /**
- * "wait": the phone keeps ringing, because the user is in the system's settings, this device has no
- * microphone, or the call changed in the meantime.
+ * What happens to a ringing call after the user was asked for permissions. "wait": the phone keeps
+ * ringing, because the user is in the system's settings, this device has no microphone, or the call
+ * changed in the meantime.
  */
 type Decision = 'accept' | 'reject' | 'wait';
 
@@ -28,7 +29,10 @@ export function createCallAnswering(ports: CallAnsweringPorts) {
   /** Meeting ids of calls that are being answered. */
   const underWay = new Set<string>();
 
-  /** A call needs a microphone, but works without a camera. */
+  /**
+   * Asks for the permissions and decides whether the call can be answered. It needs a microphone,
+   * but works without a camera.
+   */
   async function decide(meetingId: string, isActive: () => boolean): Promise<Decision> {
     const microphone = await permissions.ensureCallPermissions('audio');
     if (!isActive()) return 'wait';

@@ -30,8 +30,8 @@ export function createCallCamera(ports: CallCameraPorts) {
     if (!isActive()) return;
     if (allowed) {
       await machines.devices.setCamera(true);
-      // A video call starts with the right audio output. It only has to change if a voice call
-      // becomes a video call.
+      // The sound moves from the earpiece to the loudspeaker if a voice call becomes a video call.
+      // A call that was answered with video uses the loudspeaker already.
       if (!asAnswered && isActive()) await machines.devices.leaveEar();
       if (isActive()) await keepInBackground();
       return;

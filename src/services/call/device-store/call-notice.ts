@@ -6,7 +6,7 @@ const SHOWN_MS = 3000;
 export interface CallNotice {
   /** Distinguishes two notices with the same text. */
   id: number;
-  /** In Chinese. It is translated where it is shown. */
+  /** The notice's text in Chinese. It is translated where it is shown. */
   text: string;
 }
 

@@ -41,8 +41,8 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     const machines = state.machines();
     if (!machines) return;
     prompt.cancelCallPermissionSettings();
-    // Done before the listeners are removed, because they turn off sounds and devices when the call
-    // ends.
+    // Drops the call before the listeners are removed, because these turn off its sounds and
+    // devices.
     machines.manager.reset();
     stopListening();
     camera.forget();
@@ -87,7 +87,10 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     boundTo = body;
   }
 
-  /** Repeats the attempt, because otherwise the user couldn't be called until a restart. */
+  /**
+   * Tries again to create the user's call runtime. Without it, they couldn't be called until a
+   * restart.
+   */
   function tryLater(did: Did | null): void {
     const timer = setTimeout(retry, retryMs);
     failed = { did, timer };
@@ -106,7 +109,8 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     const host: CallRuntimeHost = {
       getState: () => state.get().call,
       async onSignal(signal) {
-        // Waits for the manager, because the runtime may deliver buffered signals before it exists.
+        // The runtime may deliver early signals before the call manager exists, so they wait for it
+        // here.
         await bound;
         const manager = boundTo === bodyOf(did ?? '') && state.machines()?.manager;
         if (!manager) throw new Error('[call] no call runtime for this signal');

@@ -76,7 +76,7 @@ export function createCallStoreState() {
     subscribe: view.subscribe,
     patch,
 
-    /** Null while nobody is signed in. */
+    /** The objects that run the signed-in user's calls. Null while nobody is signed in. */
     machines: (): CallMachines | null => machines,
 
     replaceMachines(next: CallMachines | null): void {

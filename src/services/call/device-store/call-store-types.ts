@@ -28,7 +28,7 @@ export interface CallRuntimeHost {
   onSignal(signal: InboundCallSignal & { notificationRef?: string }): Promise<void>;
   /** Shows a short notice. The text is Chinese, and translated where it is shown. */
   notify(text: string): void;
-  /** Called before the call changes to the phase "ended". */
+  /** Notes how the call has ended. Called before the call changes to the phase "ended". */
   noteCallResult(result: CallEndResult): void;
   noteReconnecting(isReconnecting: boolean): void;
   notePeerWeak(isWeak: boolean): void;

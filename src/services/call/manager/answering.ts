@@ -37,7 +37,10 @@ export function createAnswering(ports: AnsweringPorts) {
 
   const clickOn = (meetingId: string) => (click?.meetingId === meetingId ? click : undefined);
 
-  /** Returns whether the invite was open at this tap, or at an earlier tap on the same call. */
+  /**
+   * Notes when the user tapped "accept". Returns whether the invite was still open at this tap, or
+   * at an earlier tap on the same call.
+   */
   function noteClick(meetingId: string, isRepeated: boolean): boolean {
     if (!call.isIn(meetingId, 'ringing')) return false;
     const deadlineMs = meetings.snapshot(meetingId)?.invitations[0]?.deadlineMs;
@@ -112,7 +115,7 @@ export function createAnswering(ports: AnsweringPorts) {
       });
     },
 
-    /** True as soon as the answer is being sent. */
+    /** Whether the user has answered this call. True as soon as the answer is being sent. */
     isAnswered: (meetingId: string): boolean =>
       answered === meetingId || call.get().accepting !== undefined,
   };

@@ -159,8 +159,8 @@ export function createCallEvents(ports: CallEventsPorts) {
       ? { result: 'answered' }
       : { result: 'failed', lastError: SFU_UNREACHABLE_REASON };
     const end = snapshot ? endOfMeeting(snapshot) : lost;
-    // For the server, a call is answered as soon as both people are in the room. If they never heard
-    // each other, for example because a microphone didn't start, it has failed.
+    // For the server, a call is answered as soon as both people are in the room. If they never
+    // heard each other, for example because a microphone didn't start, it has failed.
     const wasSilent = state.phase === 'calling' || state.phase === 'connecting';
     if (wasSilent && end.result === 'answered') return finish({ result: 'failed' });
     await finish({ durationMs: talkedMs(state), ...end });

@@ -161,7 +161,10 @@ export function createCallMedia(ports: CallMediaPorts) {
     };
   }
 
-  /** Devices with their own identity in the room get the media keys of their user. */
+  /**
+   * Sets the media keys of devices that have an identity of their own in the room. Each device uses
+   * the key of its user.
+   */
   async function serveDevices(meetingId: string, identities: readonly string[]): Promise<void> {
     const { generation, mmsRecipients } = call.get();
     const mms = crypto.mmsOf(generation);
@@ -247,7 +250,7 @@ export function createCallMedia(ports: CallMediaPorts) {
       );
     },
 
-    /** Returns whether the sound could be turned off. */
+    /** Turns off the call's sound at once. Returns whether that was possible. */
     silence(meetingId: string): boolean {
       try {
         media.silenceAudio(meetingId);

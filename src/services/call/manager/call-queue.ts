@@ -13,7 +13,10 @@ export function createCallQueue({ onFailure }: CallQueuePorts) {
   const inTurn = createQueue();
   let depth = 0;
 
-  /** The returned promise never rejects. */
+  /**
+   * Adds a task to the queue. The returned promise never rejects, because `onFailure` handles
+   * errors.
+   */
   return <T>(label: string, task: () => Promise<T>): Promise<T | undefined> => {
     const queuedAt = serverTimeNow();
     depth += 1;

@@ -43,7 +43,10 @@ export function createCallTimers({ call, queue, meetings, finish }: CallTimersPo
     ringOn: (meetingId: string): void => ring(meetingId, ringsUntil - serverTimeNow()),
     stopRinging,
 
-    /** If started again, the timer keeps running from the first start. */
+    /**
+     * Ends the call if it isn't connected in time after the answer. If started again, the timer
+     * keeps running from the first start.
+     */
     startConnecting(meetingId: string): void {
       connecting ??= setTimeout(() => {
         void queue('connect time over', async () => {

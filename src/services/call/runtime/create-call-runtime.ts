@@ -122,7 +122,10 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
   }
 
   return {
-    /** Resolves to null if nobody is signed in on this device. */
+    /**
+     * Creates what the signed-in user's calls need. Resolves to null if nobody is signed in on this
+     * device.
+     */
     async buildCallRuntime(host: CallRuntimeHost): Promise<CallRuntime | null> {
       const deviceSession = await ports.loadDeviceSession();
       if (!deviceSession) {

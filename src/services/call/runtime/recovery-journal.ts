@@ -102,7 +102,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
         await save();
       }),
 
-    /** Waits for running changes, and repeats a save that has failed. */
+    /** Resolves when the journal is saved. Repeats a save that has failed. */
     catchUp: (): Promise<void> =>
       inTurn(async () => {
         if (!isStopped && !isSaved) await save();

@@ -9,7 +9,10 @@ type CallSignalEvent = Parameters<CallRuntimeHost['onSignal']>[0];
 
 interface RingingInvitePorts {
   owner: Did;
-  /** Must be encrypted storage, because the invite contains the secret of the call. */
+  /**
+   * Where the invite is stored. This must be encrypted storage, because the invite contains the
+   * secret of the call.
+   */
   storage: {
     get(key: string): Promise<string | null>;
     set(key: string, text: string): Promise<void>;

@@ -122,8 +122,8 @@ export function createCallEventIngress({
     const key = keyOf(event);
     if (!event.ref) return 'duplicate';
     if (seen.has(key)) {
-      // "duplicate" would let the journal delete the message, although its event hasn't been
-      // handled yet.
+      // The event waits in the buffer. The result must not be "duplicate", because the journal
+      // would then delete the message before its event was handled.
       if (waiting().some((held) => keyOf(held) === key)) return 'buffered';
       seen.set(key, now());
       return 'duplicate';

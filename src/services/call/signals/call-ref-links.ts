@@ -6,7 +6,7 @@ export const CALL_REF_LINK_CAPACITY = 64;
 
 /** What is known about a pushed message when its call is looked up. */
 export interface PushedRefFacts {
-  /** "other": the message isn't a call signal. Null: it couldn't be decrypted. */
+  /** What the pushed message contained. "other": no call signal. Null: it couldn't be decrypted. */
   decodedKind: 'call' | 'other' | null;
   /** How many call pushes still wait for their call. */
   pushedCount: number;

@@ -29,7 +29,7 @@ export function createCallTerminalStore({ kv, now = serverTimeNow }: CallTermina
 
   const keyOf = (did: Did): string => `call.terminals.v1:${did}`;
 
-  /** Returns whether anything was removed. */
+  /** Forgets meetings that ended long ago. Returns whether there were any. */
   function prune(): boolean {
     const before = endedAt.size;
     const oldest = now() - CALL_TERMINAL_STORE_TTL_MS;
@@ -77,7 +77,7 @@ export function createCallTerminalStore({ kv, now = serverTimeNow }: CallTermina
       return endedAt.has(meetingId);
     },
 
-    /** Rejects if the end couldn't be saved. */
+    /** Remembers that a meeting has ended. Rejects if that couldn't be saved. */
     async note(meetingId: string): Promise<void> {
       if (!account || !meetingId) return;
       insert({ meetingId, at: now() });

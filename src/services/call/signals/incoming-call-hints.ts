@@ -8,7 +8,7 @@ export const INCOMING_CALL_HINT_CAPACITY = 64;
 /** The button that the user pressed on the notification of a call. */
 export interface BannerPress {
   kind: 'accept' | 'reject';
-  /** In server time, like all times in this file. */
+  /** When the user pressed the button, in server time like all times in this file. */
   at: number;
   /** Set after the press has been carried out. */
   redeemed?: true;
@@ -27,7 +27,7 @@ export interface IncomingCallHint {
   media: 'audio' | 'video';
   /** How the push arrived. */
   source: string;
-  /** "presented": a notification was shown for the call. */
+  /** Whether the user has seen the call: "presented" means that a notification was shown for it. */
   lease: 'pending' | 'presented';
   action: BannerPress | null;
 }
@@ -100,7 +100,10 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
       if (!isEmpty) listeners.tell();
     },
 
-    /** Returns false if the hint is for another user than the signed-in one. */
+    /**
+     * Adds a call that a push has announced. Returns false if the push is for another user than the
+     * signed-in one.
+     */
     offer(hint: Omit<IncomingCallHint, 'lease' | 'action'>): boolean {
       prune();
       const { ref, accountDid } = hint;
@@ -140,7 +143,10 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
 
     peekMatchingAction,
 
-    /** Returns a press only once, so that it isn't carried out twice. */
+    /**
+     * Which button the user has pressed for this call. Returned only once, so that it isn't carried
+     * out twice.
+     */
     redeemMatchingAction(key: string, same: SameCall): (BannerPress & { ref: string }) | null {
       const found = peekMatchingAction(key, same);
       if (!found || found.redeemed) return null;

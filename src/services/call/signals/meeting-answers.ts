@@ -13,7 +13,7 @@ const CAPACITY = 64;
 /** Says which of the user's devices has accepted a meeting's invite, or has started the meeting. */
 export interface MeetingAnswer {
   meetingId: string;
-  /** Hexadecimal, 32 digits in lower case. */
+  /** The id of the device that has answered, as 32 hex digits in lower case. */
   deviceId: string;
   /** When the device answered, in server time. */
   ts: number;
@@ -48,7 +48,8 @@ export function createMeetingAnswers() {
   let isNew = false;
   let asking: Promise<void> | undefined;
 
-  const keyOfOwner = (): string => `conference-answers:v1:${owner.did}:${owner.deviceId}`;
+  /** Begins with the device, so that the entry is removed if the user signs in anew. */
+  const keyOfOwner = (): string => `conference-answers:v1:${owner.deviceId}:${owner.did}`;
 
   function save(): void {
     const target = store;
@@ -135,7 +136,10 @@ export function createMeetingAnswers() {
 
     rememberMeetingAnswer,
 
-    /** Takes an answer from the relay. A verified sender can only answer for its own device. */
+    /**
+     * Notes an answer that another device of this user has sent over the relay. The sender was
+     * verified, and can only answer for itself.
+     */
     rememberAuthenticatedMeetingAnswer(
       answer: MeetingAnswer,
       senderDid: Did,

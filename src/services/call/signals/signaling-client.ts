@@ -50,7 +50,10 @@ type MeetingDetails = Pick<
 >;
 
 interface SignalingPorts {
-  /** Resolves to the number of the message, or to a negative number if the peer has no device. */
+  /**
+   * Sends a call signal to the peer's devices. Resolves to the number of its message, or to a
+   * negative number if the peer has no device.
+   */
   send(
     peer: Did,
     payload: Uint8Array,
@@ -121,7 +124,9 @@ export function createSignalingClient(ports: SignalingPorts) {
     }
   }
 
-  /** Returns undefined for signals that can't be read, and for repeated invites. */
+  /**
+   * Decodes a received call signal. Returns undefined if it can't be read, or is a repeated invite.
+   */
   function read(call: InboundCall): InboundCallSignal | undefined {
     const { messageType, plaintext, peerDid, fromSelf, groupId } = call;
     if (!plaintext) {
@@ -159,7 +164,10 @@ export function createSignalingClient(ports: SignalingPorts) {
     /** Forgets all meetings, because another user signs in. */
     reset: (): void => seen.clear(),
 
-    /** Ignores signals that can't be read. Rejects if the signal couldn't be passed on. */
+    /**
+     * Decodes a received call signal and passes it on. Ignores signals that can't be read. Rejects
+     * if the signal couldn't be passed on.
+     */
     async handleInboundSettled(call: InboundCall): Promise<void> {
       const signal = read(call);
       if (!signal) return;

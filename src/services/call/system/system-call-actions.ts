@@ -16,9 +16,9 @@ interface PlanContext extends ActionContext {
   suppressed(key: string): boolean;
   /** The key of the second call that is being answered. */
   acceptingSecond: string | null;
-  /** Null if there is no 1:1 call with a microphone. */
+  /** Whether the 1:1 call's microphone is on. Null if there is no such call. */
   micOn: boolean | null;
-  /** Null if this device isn't in a meeting. */
+  /** The state of the microphone in the group meeting. Null if this device isn't in one. */
   conferenceMic: { on: boolean; mutedByHost: boolean } | null;
 }
 

@@ -41,11 +41,14 @@ export interface SystemCallOptions {
   clearInvite(): void;
   leaveConference(): unknown;
 
-  /** Null if there is no 1:1 call with a microphone. */
+  /** Whether the 1:1 call's microphone is on. Null if there is no such call. */
   micOn(): boolean | null;
-  /** Like `setConferenceMic`, resolves to whether the microphone is now in the wanted state. */
+  /**
+   * Mutes or unmutes the 1:1 call. Like `setConferenceMic`, resolves to whether the microphone is
+   * now in the wanted state.
+   */
   setMic(on: boolean): Promise<boolean>;
   setConferenceMic(on: boolean): Promise<boolean>;
-  /** Null if this device isn't in a meeting. */
+  /** The state of the microphone in the group meeting. Null if this device isn't in one. */
   conferenceMic(): { on: boolean; mutedByHost: boolean } | null;
 }

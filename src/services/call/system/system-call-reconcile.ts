@@ -207,7 +207,10 @@ function findAdoption(
   return entry && call && others.length + rivals.length === 0 ? { entry, call } : null;
 }
 
-/** Returns null if the entry must stay, although it belongs to no wanted call. */
+/**
+ * How to end an entry of the system's call screen that stands for no wanted call. Returns null if
+ * the entry must stay for now.
+ */
 function endOf(entry: SystemCallEntry, input: ReconcileInput): EndOp | null {
   const { centralized, view, links, memo, lastResult, owns, hold } = input;
   const { ref, dir, answered } = entry;

@@ -24,7 +24,7 @@ export interface CallPresentationView {
 }
 
 export interface DesiredSystemCall extends Omit<PresentedCall, 'hosting'> {
-  /** False for an incoming call that should ring on the system's screen. */
+  /** Whether the user has answered the call. If not, the system's screen rings. */
   answered: boolean;
   name: string;
   /** The call is ending. An existing entry may stay, but no new one is created. */

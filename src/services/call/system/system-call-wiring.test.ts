@@ -14,7 +14,9 @@ beforeEach(() => {
 interface Phone {
   calls?: SystemCallEntry[];
   isActive?: boolean;
-  /** Undefined means that the setting can't be read. */
+  /**
+   * Whether the user wants notifications for calls. Undefined means that the setting can't be read.
+   */
   wants?: boolean;
   isRegistered?: boolean;
   hasSecond?: boolean;

@@ -91,7 +91,8 @@ export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCall
     bannerAction: push.bannerAction,
 
     accept: (key) => callActions.accept(key, 'banner'),
-    // Does nothing, because a second 1:1 call gets a busy signal and never waits.
+    // Answering a second 1:1 call is never needed, because such a call gets a busy signal and
+    // doesn't wait.
     acceptSecond() {},
     rejectSecond() {},
     reject: callActions.reject,

@@ -99,7 +99,10 @@ export function callScreenNavStep(step: CallScreenStep): 'stay' | 'back' | 'repl
 export const callScreenActionTarget = (stateMeetingId: string, routeMeetingId: string): string =>
   stateMeetingId || routeMeetingId;
 
-/** "choice": the app's screen offers to answer. "system": the system's call screen does. */
+/**
+ * Where an incoming call can be answered. "choice": on the app's call screen. "system": on the
+ * system's call screen.
+ */
 export function callScreenRinging(call: {
   phase: CallPhase;
   accepting: AnswerSource | undefined;

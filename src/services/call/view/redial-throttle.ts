@@ -10,7 +10,7 @@ export function createRedialThrottle({ refillMs = REDIAL_REFILL_MS, burst = REDI
   const allowanceMs = (burst - 1) * refillMs;
 
   return {
-    /** Only checks the limit. Call `note` when the call is really placed. */
+    /** Whether the user may call this person now. Call `note` when the call is really placed. */
     check(peer: string, now: number): { ok: true } | { ok: false; waitMs: number } {
       const waitMs = (freeAt.get(peer) ?? now) - allowanceMs - now;
       return waitMs <= 0 ? { ok: true } : { ok: false, waitMs };

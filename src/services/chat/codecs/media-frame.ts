@@ -106,8 +106,8 @@ const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
   filesFit(item, mediaType) && (item.videoChunks === undefined || mediaType === 'video');
 
 /**
- * Whether an album's frame repeats its first item. This is required of items with chunks, because
- * one place could otherwise show another file than the next.
+ * Whether an album's frame repeats its first item, as it must for items with chunks. Otherwise some
+ * screens would show the frame's file, and others the file of the first item.
  */
 function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
   if (![frame, ...items].some(hasChunks)) return true;

@@ -183,10 +183,11 @@ export function accountLifecycleDeps(
       await (await import('@/services/media/media-folders')).removeMediaFiles(did);
     },
     async removeEntries(did) {
-      // The cursors must be cleared before the other entries of the conversations, because they
-      // tell which ones exist.
+      // The cursors must be cleared first, because the other entries of the conversations tell
+      // which cursors exist.
       await clearCursors(did);
-      // The logs show who wrote to whom, and mix all identities of this device.
+      // The logs show who wrote to whom. They are cleared completely, because they mix all
+      // identities of this device.
       const logs = [clearDiagLog(), clearKeyDiagnostics(), clearAppLog()];
       await Promise.all([removeOwned(bodyOf(did)), forgetRoutes(), ...logs]);
       // A wallet is connected to the app as a whole, so it stays while another identity uses it.

@@ -143,7 +143,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     setActiveConversation(id) {
       const left = state.activeConversationId;
       state.activeConversationId = id;
-      // A conversation that is covered by another one is still drawn, so it keeps its messages.
+      // If another conversation is opened on top of this one, this one is still drawn below it, so
+      // it keeps its messages.
       if (id === null) return left === null ? undefined : ports.leaveNewest(left);
       markRead(id);
       const conversation = conversationById(state, id);
@@ -179,8 +180,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 }
 
 /**
- * The read position once all messages in memory are read. If older unread ones exist, it must reach
- * the oldest in memory, even if all of those are own messages.
+ * The read position once all messages in memory are read. If older messages are unread, the
+ * position must reach the oldest one in memory, even if the user wrote all messages in memory.
  */
 const readBefore = ({ messages: [oldest], lastReadTs = 0, unreadBefore }: Conversation): number =>
   oldest && unreadBefore ? Math.max(lastReadTs, oldest.ts) : lastReadTs;

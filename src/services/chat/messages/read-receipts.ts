@@ -7,7 +7,10 @@ import { MADE_HERE } from '@/services/chat/message-order';
 import { privacyReadReference } from './message-ids';
 import { highestByDevice } from './receipt-exclusions';
 
-/** Marks how far a member of a private group was read. The member is identified by signing key. */
+/**
+ * Tells up to which number the messages of a private group's member were read. The member is
+ * identified by signing key.
+ */
 interface PrivacyReadMark {
   signPubHex: string;
   seq: number;

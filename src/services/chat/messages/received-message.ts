@@ -20,8 +20,8 @@ export interface ReceivedMessagePorts {
 }
 
 /**
- * Whether the message is in memory and could be decrypted. The placeholder of one that couldn't
- * doesn't count.
+ * Whether the message is in memory and could be decrypted. A message that couldn't be is only in
+ * memory as a placeholder, which doesn't count.
  */
 export function hasReadable(state: MessageState, conversationId: string, id: MessageRowId) {
   const message = messageById(conversationById(state, conversationId), id);

@@ -72,8 +72,9 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
     },
 
     /**
-     * Implements `TextAttempt.takeClock`. Earlier texts that still wait get their clocks first.
-     * This text gets its position later, together with its number.
+     * Returns the clock with which to send a text, as `TextAttempt.takeClock` describes. Earlier
+     * texts that still wait get their clocks first. This text gets its position later, together
+     * with its number.
      */
     async takeClock(
       conversationId: string,

@@ -56,8 +56,9 @@ export interface MessageWritePorts
  *   changed ── at once, or at the end of its merge batch ──> written
  *                 └── disk full ── every 10 s, in its newest version ──┘
  *
- * Any other failure is logged, and the change stays in memory. Screens don't wait for writes. Code
- * that moves a cursor or clears the journal must ask `isAllWritten` first.
+ * After any other failure, messages that were written together are tried once more, each alone. If
+ * that fails too, the change stays in memory only. Screens don't wait for writes. Code that moves a
+ * cursor or clears the journal must ask `isAllWritten` first.
  */
 export function createMessageWrites(state: MessageState, ports: MessageWritePorts) {
   /**
@@ -78,7 +79,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
   /** Conversations with messages that couldn't be written and exist only in memory. */
   const unwritten = new Set<string>();
-  /** Writes that failed because the disk was full. They are repeated. */
+  /** Failed writes that are repeated, most of them because the disk was full. */
   const crowdedOut = new Set<Write>();
   let writing: Promise<unknown> = Promise.resolve();
   const { recountUnread, forgetCount } = createUnreadRecount(state, {
@@ -182,8 +183,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     isDiskFull(error) || !rows.has(conversationId);
 
   /**
-   * Waits until the writes are done, and never fails. Writes that failed because the disk was full
-   * are repeated later.
+   * Waits until the writes are done, and never fails. Those that may succeed later are repeated.
    */
   function settleWrites(written: Promise<void>, writes: readonly Write[]): Promise<void> {
     const end = written.catch((error) => {
@@ -191,7 +191,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       logWriteFailure(error);
       for (const write of writes) {
         unwritten.add(write.conversationId);
-        if (!hadNoSpace(write, error)) continue;
+        // One of several messages may be the reason why all have failed.
+        if (writes.length === 1 && !hadNoSpace(write, error)) continue;
         if (crowdedOut.size === 0) setTimeout(writeCrowdedOut, FULL_MS);
         crowdedOut.add(write);
       }

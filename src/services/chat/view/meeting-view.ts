@@ -56,7 +56,7 @@ export function rowsOfVideoTiles(tiles: readonly VideoTile[]): VideoTile[][] {
   return rows;
 }
 
-/** The measures of the small pictures on the stage. */
+/** The measures of the small pictures below the member whom a meeting shows in large. */
 export const StageThumb = {
   size: 80,
   radius: 12,
@@ -88,7 +88,7 @@ export function stageThumbLook({ muted, selected, speaking, videoOn }: StageMemb
   };
 }
 
-/** The space on each side of the row with the three buttons, within limits. */
+/** The space on each side of a meeting's three buttons, within limits. */
 export function ctlRowPad(windowWidth: number): number {
   const { ctl, micHalo, ctlRowPadH, ctlRowPadHMin } = ConfMetrics;
   const free = windowWidth - 2 * ctl - micHalo[0].size;

@@ -12,7 +12,7 @@ interface AdmissionsPorts {
 /** Remembers invites that were answered or used, so that they don't ring again after a restart. */
 export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
   const inTurn = createQueue();
-  /** The identity that the entries belong to. Empty if there is none. */
+  /** Whose invites these are. Empty if nobody is signed in. */
   let account: Did = '';
   let consumed = new Set<string>();
 

@@ -13,7 +13,7 @@ import { createPendingInviteIntake, type InviteIntakePorts } from './pending-inv
 import { createPendingInviteJoin, type InviteJoinPorts } from './pending-invite-join';
 import { createPendingInviteState, type PendingInvitePorts } from './pending-invite-state';
 
-/** How long a change of the identity waits for the old one to leave its meeting. */
+/** When the user switches to another identity, the old one gets this long to leave its meeting. */
 const LEAVE_MS = 2000;
 
 interface AccountPorts {

@@ -18,7 +18,7 @@ export interface GroupMeetingInvite {
   mms: Uint8Array;
   generation: number;
   hostDid: Did;
-  /** In server time. */
+  /** When the invite was sent, in server time. */
   ts: number;
   /** The meeting's group. Missing if the invitee isn't a member of it. */
   groupId?: string;
@@ -26,7 +26,10 @@ export interface GroupMeetingInvite {
   inviteWindow?: InviteWindow;
 }
 
-/** Returns undefined if the invite can't lead into a meeting. The log says why. */
+/**
+ * Checks a received invite to a group meeting. Returns undefined if it can't lead into a meeting.
+ * The log says why.
+ */
 export function readGroupInvite({
   mediaType = 'audio',
   signal,

@@ -26,7 +26,10 @@ export const createMeetingReturn =
     { watch }: Pick<PendingInviteIntake, 'watch'>,
     { conference, sessions, wasReloaded }: MeetingReturnPorts,
   ) =>
-  /** Resolves to whether the user returns to the meeting. Fails if the meeting is over. */
+  /**
+   * Brings the user back into the meeting, or leaves it. Resolves to whether they return. Fails if
+   * the meeting is over.
+   */
   async (invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> => {
     const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;
     const account = state.account();
@@ -51,7 +54,10 @@ export const createMeetingReturn =
     return true;
   };
 
-/** A member can enter again without an invitation, but the code for joining needs these times. */
+/**
+ * The times of an invitation that is open from now on. This device was a member, so it needs none,
+ * but the code for joining expects one.
+ */
 const windowFrom = (now: number): InviteWindow =>
   InviteWindow.fromPartial({
     startedAtMs: BigInt(Math.trunc(now)),

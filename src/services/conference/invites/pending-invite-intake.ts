@@ -38,11 +38,11 @@ export interface InviteIntakePorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
   isBlocked(did: Did): boolean;
-  /** Whether the identity's settings allow this person to call. */
+  /** Whether the user's settings allow this person to call. */
   mayCall(account: Did, did: Did): Promise<boolean>;
   isMyGroup(groupId: string): boolean;
   isPrivateGroup(groupId: string, account: Did): Promise<boolean>;
-  /** Whether another person has added the identity to this group. */
+  /** Whether somebody has added the user to this group without being asked. */
   isUnaskedGroup(account: Did, groupId: string): Promise<boolean>;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
   /** Fetches the group's current members from its store. */
@@ -92,7 +92,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
 
   /**
    * Whether the invite may ring in the group's name. Members may always invite each other, but if
-   * another person has added the identity to the group, the group's owner must be allowed to call.
+   * somebody has added the user to the group unasked, the group's owner must be allowed to call.
    */
   async function mayCallHere({ originGroupId, account }: Arrival): Promise<boolean> {
     if (!ports.isMyGroup(originGroupId)) return false;
@@ -198,7 +198,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }
   }
 
-  /** Whether the meeting's server still expects an answer from this identity. */
+  /** Whether the meeting's server still expects an answer from this user. */
   async function isWanted(
     { invite, account }: Arrival,
     { session }: ConferenceSession,
@@ -223,8 +223,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     const { meetingId, inviteWindow } = invite;
     if (!(await passes(arrival)) || !(await isFreeOfCalls(arrival))) return;
 
-    // Limits the running checks for each inviter, because invites to a server that never answers
-    // would otherwise use up all connections.
+    // Counts the invite as one of the inviter's running checks, whose number is limited. Invites to
+    // a server that never answers would otherwise use up all connections.
     const endCheck = checks.take(inviterDid);
     if (!endCheck) return skip(invite, 'too-many-at-once');
     sequence += 1;
@@ -335,7 +335,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     startReceiving(): void {
       isReceiving = true;
     },
-    /** Also cancels invites that are still being checked. */
+    /**
+     * Stops accepting invites to group meetings. Also cancels those that are still being checked.
+     */
     stopReceiving(): void {
       isReceiving = false;
       sequence += 1;

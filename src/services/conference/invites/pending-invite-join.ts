@@ -28,7 +28,9 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
   const { admissions, conference, control, sessions } = ports;
   const joins = createSharedRuns<boolean>();
 
-  /** `noteAdmitted` is called once this device is a member of the meeting. */
+  /**
+   * Joins the meeting. Calls `noteAdmitted` as soon as the server counts this device as a member.
+   */
   async function join(record: PendingConferenceInvite, noteAdmitted: () => void): Promise<boolean> {
     const { invite, originGroupId } = record;
     const { meetingId, inviteWindow, sfuApiUrl: apiUrl, sfuPeerId: peerId, sfuWsUrl } = invite;
@@ -88,8 +90,9 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
 
   return {
     /**
-     * Returns false if this device couldn't join. The invite then stays for another attempt, unless
-     * it has expired. Calls during a running attempt share its result.
+     * Joins the meeting that the user was invited to. Returns false if that fails. The invite then
+     * stays for another attempt, unless it has expired. Calls during a running attempt share its
+     * result.
      */
     async joinPendingInvite(): Promise<boolean> {
       const record = state.pendingInvite();

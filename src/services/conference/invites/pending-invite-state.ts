@@ -27,7 +27,7 @@ export interface PendingConferenceInvite {
 
 export interface AnsweredElsewhere {
   pending: PendingConferenceInvite;
-  /** The state of the meeting while the invitation was shown. */
+  /** The meeting as the screen showed it together with the invitation. */
   conference: ConferenceState;
 }
 
@@ -156,8 +156,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     /** Switches to another identity. The pending invite of the old one is removed. */
     bindAccount(did: Did | null): void {
       elsewhere = null;
-      // Must come before the change. Otherwise the end of the old identity's meeting would be saved
-      // for the new one.
+      // The old identity's invite is removed before the new identity is noted. Otherwise the end of
+      // the old identity's meeting would be saved for the new one.
       clearPendingInvite();
       account = did;
     },
@@ -173,7 +173,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     observe(session: GroupMeetingSession): void {
       observed = session;
     },
-    /** `stop` is called when the pending invite is removed. */
+    /** Registers a function that is called when the pending invite is removed. */
     whenDropped(stop: () => void): void {
       stopObserving = stop;
     },
@@ -222,8 +222,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       pending.set({ ...record, autoJoin: true }),
 
     /**
-     * Call this if the user has accepted the invite outside the app, so that the screen joins by
-     * itself.
+     * Lets the meeting's screen join by itself, because the user has already accepted the invite
+     * outside the app.
      */
     markPendingInviteAutoJoin(): void {
       const record = pending.get();

@@ -9,7 +9,7 @@ export interface Rekey {
   meetingId: string;
   mms: Uint8Array;
   generation: number;
-  /** In server time. */
+  /** When the secret was sent, in server time. */
   ts: number;
 }
 
@@ -41,10 +41,13 @@ export interface MmsDistributorPorts {
   /** The meeting's id in base64url. */
   meetingIdStr: string;
   meetingId: Uint8Array;
-  /** Undefined while the host isn't known. */
+  /** Who hosts the meeting. Undefined while that isn't known. */
   hostDid(): Did | undefined;
   originGroupId?: string | undefined;
-  /** Whether a rekey creates a new secret. Otherwise it sends the current one again. */
+  /**
+   * Whether the host creates a new secret when members change. Otherwise the current one is sent
+   * again.
+   */
   rotationEnabled?: boolean;
   crypto: Pick<MediaCrypto, 'activeGenerations' | 'mmsOf' | 'newMms' | 'rekey' | 'remember'>;
   /** The key provider of the media room. Missing until this device has entered the room. */
@@ -79,7 +82,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
   const { crypto, direct, broadcast, signer, now = serverTimeNow } = ports;
   const { originGroupId, rotationEnabled = true } = ports;
   const selfDid = canonicalDid(ports.selfDid);
-  /** The members who may get the secret, without this identity. */
+  /** The members who may get the secret, without this user. */
   const roster = new Map<Did, KeyChannel>();
   let observed = new Set<Did>();
   let generation = 0;
@@ -186,7 +189,10 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     });
   }
 
-  /** Applies a rekey. Returns the reason if it was rejected, otherwise undefined. */
+  /**
+   * Uses the new secret that another member has sent. Returns the reason if it was rejected,
+   * otherwise undefined.
+   */
   async function objectionTo(
     signerDid: Did,
     rekey: Rekey,

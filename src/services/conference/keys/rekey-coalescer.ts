@@ -1,20 +1,26 @@
 import { logFailure } from '@/lib/errors';
 
-/** How long triggers are gathered after the first one, so that one rekey serves them all. */
+/**
+ * How long the host's device waits after a member has joined or left before it sends new meeting
+ * keys, so that further changes need no keys of their own.
+ */
 export const REKEY_COALESCE_MS = 3000;
 
 export interface RekeyCoalescerOptions {
-  /** Called for one batch at a time. */
+  /** Sends new keys for all triggers gathered so far. Never called twice at the same time. */
   run(triggers: string[]): Promise<void>;
   windowMs?: number;
-  /** Further triggers wait for the next batch. */
+  /** The most triggers that one call of `run` gets. The others wait for the next call. */
   maxBatch?: number;
   onDeferred?(remaining: number, batchSize: number): void;
 }
 
 export type RekeyCoalescer = ReturnType<typeof createRekeyCoalescer>;
 
-/** Makes one rekey of many triggers, as when several people join at once. */
+/**
+ * Makes sure that a meeting gets new keys only once if several people join or leave at about the
+ * same time.
+ */
 export function createRekeyCoalescer({
   run,
   windowMs = REKEY_COALESCE_MS,
@@ -40,7 +46,7 @@ export function createRekeyCoalescer({
   async function runBatch(batch: string[]): Promise<void> {
     await run(batch).catch(logFailure(`[rekey-coalesce] 本批执行失败(${batch.length} 个触发):`));
     running = undefined;
-    // These triggers became due while the last batch was still running.
+    // Sends new keys also for the changes that came while the last batch was still running.
     if (pending.size > 0 && !timer) flush();
   }
 

@@ -30,8 +30,8 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
   ): Promise<void> {
     const entry = sessions.get(meetingId);
     if (!entry) return;
-    // This comes before the first wait, so that a call of `openConferenceSession` meanwhile creates
-    // a new session.
+    // The session is forgotten before the first wait, so that a call of `openConferenceSession` in
+    // the meantime creates a new one.
     if (!expected) forget(meetingId, entry);
     try {
       const session = await entry;

@@ -16,7 +16,7 @@ export interface JoinRequest {
   originGroupId: string;
   /** An open session of the invite's meeting. */
   session: GroupMeetingSession;
-  /** By the clock of the meeting's server. */
+  /** When the user answered, by the clock of the meeting's server. */
   answeredAtMs: number;
   /** Whether the user still wants to join. */
   isCurrent?(): boolean;

@@ -97,7 +97,10 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
       }),
     );
 
-    /** Decrypts a signal only to keep the encryption with its sender in step. */
+    /**
+     * Decrypts a signal whose content isn't needed, so that the encrypted session with its sender
+     * stays in step.
+     */
     async function open({ signal }: ServerFrame): Promise<void> {
       if (signal) await openMeetingSignal(codec, signal);
     }

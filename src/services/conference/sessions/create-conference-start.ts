@@ -19,9 +19,9 @@ export interface StartedMeeting {
   meetingIdStr: string;
   mediaType: 'audio' | 'video';
   runtime: ConferenceRuntime;
-  /** By the clock of the meeting's server. */
+  /** When the meeting started, by the clock of its server. */
   startedAt: number;
-  /** Resolves once the host's sound and video are connected. If that fails, the meeting is over. */
+  /** Resolves when the host's sound and video are connected. If that fails, the meeting is over. */
   media: Promise<void>;
 }
 
@@ -63,7 +63,8 @@ export const createConferenceStart =
       }
       conference.keys = mediaKeyReinjector(runtime.distributor);
       const media = connectHost(runtime);
-      // Callers may ignore `media`, because the meeting itself also reports its end.
+      // Avoids an error in the log if the caller ignores `media`. The meeting itself also reports
+      // its end.
       media.catch(() => {});
       const startedAt = Number(session.channel.getSnapshot()?.createdAtMs ?? 0);
       return { meetingIdStr, mediaType, runtime, startedAt, media };

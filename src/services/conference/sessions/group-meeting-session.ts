@@ -64,7 +64,10 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
 
   const reconcile = () => (channel.getStatus() === 'ready' ? channel.sync() : channel.open());
 
-  /** Removes old frames, which the server would consider done after a newer action. */
+  /**
+   * Forgets requests about this member that may or may not have been carried out. If one were
+   * repeated after a newer action, the server would wrongly count it as done.
+   */
   function forgetControlsOf(target: Did): void {
     for (const [key, control] of controls) if (control.target === target) controls.delete(key);
   }
@@ -127,9 +130,12 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     self,
     channel,
 
-    /** This device among the members with media. Undefined if it isn't one of them. */
+    /**
+     * This device's entry among the members with sound and video. Undefined if it isn't one of
+     * them.
+     */
     ownMember,
-    /** Whether another device of this identity is in the meeting. */
+    /** Whether another device of this user is in the meeting. */
     otherDeviceJoined,
 
     /** Opens a period in which the invitee may join. `inviteeDid` has to be in canonical form. */
@@ -158,7 +164,10 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
       }
     },
 
-    /** `answeredAtMs` is when the user answered, by the clock of the meeting's server. */
+    /**
+     * Asks the server to let this device into the meeting. `answeredAtMs` is when the user
+     * answered, by the clock of that server.
+     */
     join(window: InviteWindow, answeredAtMs: number): Promise<void> {
       admission ??= admit(window, answeredAtMs).catch((error) => {
         admission = undefined;

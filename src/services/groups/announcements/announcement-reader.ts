@@ -27,11 +27,12 @@ export type AnnouncedRecord = Partial<Pick<GroupInfo, 'announcementEnc' | 'metaV
 const MOST_WAITING = 7;
 
 /**
- * Reads the announcements in the records of groups:
+ * Reads the announcements in the records of groups. Which key opens one:
  *
- *     this device has the group key ... the announcement's key is derived from it
- *     a member joined after that key .. other members send the announcement's key, which is kept
- *     a new record comes .............. whichever kept key opens it is the right one
+ *     this device has the group key .. the key is derived from it
+ *     the group key is older than
+ *       the user's membership ........ members send the announcement's key, and this device keeps it
+ *     a new record comes ............. the kept key that opens it is the right one
  */
 export function createAnnouncementReader({
   announcements,

@@ -66,7 +66,10 @@ export function createAnnouncementSeen(store: SecretStore) {
 
     bannerIdOf: (key: string): string | null => bannerOf(marks.get(key)?.record),
 
-    /** Reads which announcement was seen. Then calls `shown` for the present one. Never fails. */
+    /**
+     * Reads which announcement the user has read, and compares it with the present one, which
+     * `shown` returns. Never fails.
+     */
     async loadSeen(
       key: string,
       shown: () => AnnouncementState | undefined,
@@ -113,7 +116,8 @@ function bannerOf(record: SeenRecord | undefined): string | null {
 
 function recordAfter(record: SeenRecord, key: string, state: AnnouncementState): SeenRecord {
   const { hasEnc, plain, metaVersion } = state;
-  if (hasEnc && !plain) return record; // An announcement that can't be decrypted may be the one that the user has read.
+  // A text that can't be decrypted may be the one that the user has read, so it counts as no change.
+  if (hasEnc && !plain) return record;
 
   const digest = plain?.text ? digestOf(key, plain.text) : '';
   if (typeof record === 'object') {

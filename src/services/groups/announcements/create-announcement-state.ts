@@ -23,7 +23,10 @@ export function createAnnouncementState(store: SecretStore) {
   const changes = createSnapshot(0);
   const inTurn = createKeyedQueue();
   const states = new Map<string, { owner: DidHex; state: AnnouncementState }>();
-  /** Who may use the state: anybody after a start, nobody between sign-out and sign-in. */
+  /**
+   * The identity whose announcements may be kept here: any after the app's start, none between
+   * signing out and in.
+   */
   let bound: DidHex | 'anybody' | 'nobody' = 'anybody';
 
   const changed = () => changes.set(changes.get() + 1);

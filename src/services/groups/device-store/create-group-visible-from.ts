@@ -11,7 +11,7 @@ interface VisibleFromPorts {
 
 interface Markers {
   owner: DidHex;
-  /** Times in server time. The keys are group ids, and `DEVICE`. */
+  /** From when on messages are shown, in server time. The keys are group ids, and `DEVICE`. */
   times: Map<string, number>;
   /** Whether reading the stored times has failed. The storage may then have more than `times`. */
   isPartial: boolean;
@@ -56,7 +56,10 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
 
   const groupVisibleFrom = (groupId: string): number | undefined => shown?.times.get(groupId);
 
-  /** Stores a time unless there is one. Returns the stored one. `timeFrom` gets all known times. */
+  /**
+   * Returns the stored time of a group or of this device. If there is none, `timeFrom` makes one
+   * from all stored times.
+   */
   const mark = (
     did: Did,
     name: string,

@@ -5,7 +5,7 @@ import { serverTimeNow } from '@/core/server-time';
 /** The end of a mute that lasts for ever. */
 export const PERMANENT_UNTIL = Date.UTC(9999, 11, 31);
 
-/** A mute that ends later than this counts as one for ever. */
+/** A mute that lasts longer than this counts as one for ever. */
 const PERMANENT_MS = 100 * 365 * 86_400_000;
 
 export interface Mutes {

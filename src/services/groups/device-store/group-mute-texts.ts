@@ -48,7 +48,7 @@ interface MuteCounts {
   now?: number;
 }
 
-/** The text in the group's settings. */
+/** The text about mutes in the group's settings. */
 export function muteSummary({ muteAllUntil, mutedMemberCount, now }: MuteCounts): string {
   if (isMuteActive(muteAllUntil, now)) return '全员禁言中';
   return mutedMemberCount > 0 ? t('{mutedMemberCount} 人被禁言', { mutedMemberCount }) : '未开启';

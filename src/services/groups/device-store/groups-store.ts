@@ -42,7 +42,10 @@ export type GroupsStore = ReturnType<typeof createGroupsStore>;
  */
 export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, table: GroupDao) {
   const groups = createSnapshot(NONE);
-  /** When the mutes of whole groups end. They are the same for all identities, so they are kept. */
+  /**
+   * When the mutes of whole groups end. They stay in memory when another identity signs in, because
+   * they are the same for all.
+   */
   let muteAll: ReadonlyMap<string, number> = new Map();
   const rosters = createStoredRosters(table);
   let lastLoad = 0;

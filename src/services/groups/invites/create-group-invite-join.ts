@@ -22,7 +22,7 @@ export type InvitePrepareOutcome = 'cancelled' | 'invalid' | 'approval' | 'previ
 
 interface PrepareOptions {
   cardId?: MessageRowId;
-  /** Whether the screen that asked is still open. */
+  /** Whether the screen with the invitation is still open. */
   isActive?: () => boolean;
 }
 

@@ -58,7 +58,10 @@ export const putMembersKey = (
     if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
   });
 
-/** Stores derived keys. On the owner's own device they are certain. */
+/**
+ * Stores keys that were derived from earlier ones. They are in doubt, except on the device of the
+ * owner, who knows who joined.
+ */
 export const putSteppedKeys = (
   did: Did,
   groupId: string,

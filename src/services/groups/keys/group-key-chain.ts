@@ -42,8 +42,8 @@ export function stepChain(key: Uint8Array, from: number, to: number, groupId: st
 }
 
 /**
- * The position of an epoch's key in the chain. A normal group's first key is stored under epoch 0,
- * but its position is 1.
+ * The position of an epoch's key among the group's keys. A normal group's first key is stored under
+ * epoch 0, but its position is 1.
  */
 export const chainPosition = (kind: GroupKind, epoch: number): number =>
   kind === 'normal' && epoch === 0 ? 1 : epoch;
@@ -93,7 +93,10 @@ interface Adoption {
 export const isInReach = (held: readonly EpochKey[], target: number, kind: GroupKind): boolean =>
   basesOf(held, target, kind).length > 0;
 
-/** The keys that the target's key could follow from, newest first. Empty if the target is held. */
+/**
+ * The keys on this device from which the key at position `target` could be derived, newest first.
+ * Empty if the device has that key.
+ */
 function basesOf(held: readonly EpochKey[], target: number, kind: GroupKind) {
   const keys = held.map(({ epoch, key }) => ({ position: chainPosition(kind, epoch), key }));
   if (keys.some(({ position }) => position === target)) return [];

@@ -52,7 +52,10 @@ interface ServingPorts {
 export const isJoinSource = (source: string | null | undefined): boolean =>
   JOIN_SOURCES.includes(source ?? '');
 
-/** Tests whether a member joined at a position. Such a key is derived from the one before it. */
+/**
+ * Returns a test whether somebody joined when the group got its key number `position`. Members
+ * derive such a key from the one before it.
+ */
 export function joinEpochsOf(members: readonly Admission[]): JoinEpochTest {
   const joins = members.filter(({ source }) => isJoinSource(source));
   const epochs = new Set(joins.map(({ joinedEpoch }) => joinedEpoch));
@@ -138,7 +141,8 @@ async function serve(
   const hasJoinKey = plan.give.some(
     ({ epoch }) => chainPosition(kind, epoch) === member.joinedEpoch,
   );
-  // Other members may have joined between this device's newest key and the requester's joining.
+  // This device may lack the key from when the requester joined. To derive it, the plan has to know
+  // who else has joined since this device's newest key.
   if (!hasJoinKey && member.active && !sameAccount && isJoinSource(member.source)) {
     plan = planFor([member, ...ports.members(groupId)]);
   }

@@ -19,7 +19,10 @@ import { currentGroupKey, putGroupKey } from './group-keyring';
 const MOST_EPOCHS_AHEAD = 10_000;
 
 const UNDRAWN = 'undrawn';
-/** Earlier versions of the app stored this value for every rotation that wasn't finished. */
+/**
+ * The new key exists, but not all members have it yet. Earlier versions of the app also stored this
+ * value before the key existed.
+ */
 const DRAWN = true;
 
 const keyOf = (did: Did, groupId: string): string => `group-rotation.${didHex(did)}.${groupId}`;

@@ -7,8 +7,8 @@ import { chainPosition } from './group-key-chain';
 import { sealingGroupKey } from './owed-rotation';
 
 // Names the members who were removed from a normal group before this device got its newest key.
-// They don't have that key, so it needn't be replaced because of them. Otherwise the group would
-// stay silent until its owner is back.
+// They don't have that key, so the group can go on using it. Otherwise nobody could write until the
+// owner makes a new one.
 
 type Stay = Pick<GroupMember, 'memberRef' | 'joinedEpoch' | 'status'>;
 
@@ -25,8 +25,9 @@ async function read(did: Did, groupId: string): Promise<string[]> {
 }
 
 /**
- * To be called when the store has just named the group's epoch. The members must have been listed
- * before that, so that the list contains no later removal. Never fails.
+ * Stores which members were removed before this device got its newest key. Call it right after the
+ * store has named the group's epoch, with members that were listed before that, so that no later
+ * removal is among them. Never fails.
  */
 export async function notePastRemovals(
   did: Did,
@@ -41,8 +42,8 @@ export async function notePastRemovals(
     if (chainPosition('normal', held.keyEpoch) < highestEpoch(groupId)) return;
     const removed = members.filter(({ status }) => status === 'removed').map(nameOf);
     const known = await read(did, groupId);
-    // A store may have called active members removed. If their names stayed, their real removal
-    // would later count as an earlier one.
+    // The new names replace the old ones. A store may have wrongly called active members removed,
+    // and their real removal would later count as an earlier one.
     if (removed.join() !== known.join()) await kvSet(keyOf(did, groupId), removed);
   };
   await note().catch(logFailure('[group-key] removals not noted:'));

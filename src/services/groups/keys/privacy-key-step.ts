@@ -2,7 +2,7 @@ import type { Did } from '@/lib/did';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 // Stores the epoch after which members of a private group derive each next key themselves when
-// somebody joins. Each key that is drawn at random moves it.
+// somebody joins. It changes whenever the group gets a random key instead.
 
 const keyOf = (did: Did, groupId: string): string => `privacy-key-step.${did}.${groupId}`;
 

@@ -22,7 +22,10 @@ interface InviteCardPorts {
 interface Cards {
   owner: DidHex | null;
   used: ReadonlySet<MessageRowId>;
-  /** The state of cards by their ids, and of applications by `slotOf` their group. */
+  /**
+   * The state of invitation cards, by their ids, and of applications to join, by `slotOf` their
+   * group.
+   */
   statuses: InviteCardStatuses;
   /** When the identity applied. The keys are those of the pending entries in `statuses`. */
   appliedAt: Partial<Record<string, number>>;

@@ -128,7 +128,10 @@ export function createNormalGroupInvites({
     applyToJoin: submitJoinApplication,
     listGroupApplications: listJoinApplications,
 
-    /** Tells the user once that the owner has accepted them. Asks the store unless `given`. */
+    /**
+     * Tells the user once that the owner has accepted them. Without `given`, the store is asked
+     * whether they are a member.
+     */
     async confirmInviteApplication(
       selfDid: Did,
       groupId: string,

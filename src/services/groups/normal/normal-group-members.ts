@@ -24,7 +24,10 @@ export interface NormalGroupMembersPorts {
 }
 
 interface Admission {
-  /** The line to send to the group once the new members have their keys. Null if none is left. */
+  /**
+   * The line that tells the group who has joined, to be sent once the new members have their keys.
+   * Null if there is nothing left to send.
+   */
   announcement: string | null;
 }
 
@@ -78,8 +81,8 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // Sending the keys takes a while. A message of the owner in that time is sealed for the last
-      // new member in the member list, so the list is fetched first.
+      // The owner may write a message while the keys are being sent. Its key is derived up to the
+      // last new member in the member list, so that list is fetched first.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }

@@ -115,8 +115,8 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
 
   /**
    * Finds the identity's keys from an earlier membership. They must not be replaced: an owner would
-   * lose the group. Of an existing member, the stored owner key is used rather than the one in the
-   * link, which no store has checked.
+   * lose the group. The owner's key also comes from that membership if possible, because no store
+   * has checked the one in the link.
    */
   async function findStay(did: Did, { gid: groupId, ownerAnon }: PrivacyInvite) {
     const gk = await getGk(did, groupId);
@@ -131,8 +131,8 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     const { gid: groupId, ownerAnon, name } = invite;
     const held = groups.getMyGroup(groupId);
     const known = await findStay(did, invite);
-    // If the store can't be reached, a group on this device is kept. Without the group here, the
-    // identity may never have joined.
+    // If the store can't be reached, the identity counts as a member only if this device has the
+    // group. Otherwise joining fails.
     const orHeld = (error: unknown) => {
       if (!held) throw error;
       return true;

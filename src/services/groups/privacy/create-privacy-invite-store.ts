@@ -98,7 +98,9 @@ export function createPrivacyInviteLinks(store: SecretStore) {
   };
 }
 
-/** Removes an entry that earlier versions of the app have left. */
+/**
+ * Removes the invite's version, which earlier versions of the app stored in an entry of its own.
+ */
 export const createPrivacyInviteVersionCleanup =
   (remove: SecretStore['remove']) =>
   (did: Did, groupId: string): Promise<void> =>

@@ -60,8 +60,9 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
 
   return {
     /**
-     * Returns the identity's list of private groups, or null if the key for it is missing. Groups
-     * that this device doesn't have yet are left to the caller.
+     * Restores the keys of the private groups on this device. Returns the identity's list of
+     * private groups, or null if the key for it is missing. The caller adds the groups that this
+     * device lacks.
      */
     async restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null> {
       const dataKey = await loadRemarkPdk(did);
@@ -73,7 +74,10 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       return entries;
     },
 
-    /** Finds the keys that another device has saved, or this one before it was set up again. */
+    /**
+     * Finds the identity's keys in a group, which one of its devices has saved at the identity's
+     * store.
+     */
     async findSealedStay(did: Did, groupId: string): Promise<PrivacyStay | null> {
       const dataKey = await loadRemarkPdk(did);
       if (!dataKey) return null;

@@ -15,7 +15,10 @@ type SendLeave = (did: Did, groupId: string, admissionId: string) => Promise<unk
 export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();
   const flushes = createSharedRuns<void>();
-  /** Identities without pending notices. This saves reading the slow store at each pull. */
+  /**
+   * Identities without pending notices. Without this list, the slow secure store would be read each
+   * time messages are fetched.
+   */
   const knownEmpty = new Set<DidHex>();
 
   async function pendingOf(did: Did): Promise<PrivacyLeaveNotice[]> {

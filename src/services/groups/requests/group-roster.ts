@@ -71,7 +71,8 @@ export async function listMembers(groupId: string): Promise<readonly GroupMember
     if (page === 0) revision = pageRevision;
     else if (pageRevision !== revision) throw failure('inconsistent paginated revision');
 
-    // A store that has left somebody out may still name the same revision.
+    // The revision alone doesn't prove that the list is unchanged: an earlier answer with the same
+    // revision may have lacked members. So the lengths are compared too.
     const isWhole = page === 0 && !reply.nextCursor;
     const isAsLong = !!reply.members?.length && reply.members.length === known?.members.length;
     const isUnchanged = isWhole && isAsLong && !!revision && revision === known?.revision;

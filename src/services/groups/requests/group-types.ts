@@ -103,11 +103,11 @@ export interface PrivacyIndexEntry {
 export type GroupIndexEntry =
   { kind: 'normal'; ref: MyGroupIndexEntry } | { kind: 'privacy'; ref: PrivacyIndexEntry };
 
-/** An entry of the shared list that couldn't be restored yet. */
+/** A group in the identity's own list that couldn't be restored on this device yet. */
 export interface PendingIndexRecord {
   entry: GroupIndexEntry;
   failures: number;
-  /** How many more times the entry is left out when groups are restored. */
+  /** How many more times the group is left out when groups are restored. */
   skip: number;
 }
 

@@ -63,7 +63,8 @@ export async function getPrivacyRoster(
   if (revision && known?.revision && BigInt(revision) < BigInt(known.revision)) {
     throw new Error('privacyGroup.roster: stale member revision');
   }
-  // A store that has left somebody out may still name the same revision.
+  // The revision alone doesn't prove that the list is unchanged: an earlier answer with the same
+  // revision may have lacked members. So the lengths are compared too.
   const isAsLong = members.length > 0 && members.length === known?.members.length;
   if (isAsLong && revision && known?.revision === revision) {
     return { count, members: known.members };

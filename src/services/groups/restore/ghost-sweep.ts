@@ -23,7 +23,10 @@ interface GhostSweepPorts extends Pick<GroupIndexPorts, 'refreshGroupState'> {
   removeEmptyConversation(task: RestoreTask, groupId: string): Promise<boolean>;
 }
 
-/** Removes empty conversations of groups that neither this device nor the shared list has. */
+/**
+ * Removes empty conversations of groups that are neither on this device nor in the identity's list
+ * of groups.
+ */
 export function createGhostSweep(ports: GhostSweepPorts) {
   const { groups, chats, privacy, refreshGroupState, removeEmptyConversation } = ports;
 
@@ -65,8 +68,8 @@ const candidatesFrom = ({ kind, groupId, messages, hasMore }: Conversation): Gho
 };
 
 /**
- * Judges a group by the shared list alone. Returns null if this device has the identity's keys,
- * because then the store can be asked.
+ * Tells by the identity's list of groups whether a private group is gone. Returns null if this
+ * device has the identity's keys, because then the group's store can be asked.
  */
 async function verdictWithoutStore(
   did: Did,

@@ -22,12 +22,15 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 /** How many groups are looked up at the same time. */
 export const GROUPS_AT_ONCE = 3;
-/** For how many passes at most a failed entry is left out before it is tried again. */
+/**
+ * A group that couldn't be restored is left out of at most this many passes before it is tried
+ * again.
+ */
 const MOST_SKIPS = 29;
 /**
- * How long a group's store must report that the membership is over before the entry is deleted. The
- * entry may be the only way back into the group, and may hold the only copy of the identity's keys
- * there.
+ * How long a group's store must report that the membership is over before the group is removed from
+ * the identity's list. The list may be the only way back into the group, and may hold the only copy
+ * of the identity's keys there.
  */
 const OVER_AFTER_MS = 30 * 24 * 3_600_000;
 
@@ -137,8 +140,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   }
 
   /**
-   * Returns whether the entry's group has been added or given up. Each entry is handled by one
-   * restore at a time, because a second one would see the group change and get no clear answer.
+   * Returns whether the group has been added or given up. Each group is handled by one restore at a
+   * time, because a second one would see the group change and get no clear answer.
    */
   const settle = (task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> =>
     inTurn(`${task.did}:${keyOf(entry)}`, async () => isHere(entry) || decide(task, entry));
@@ -155,7 +158,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       );
     } else if (answer?.verdict === 'gone') await forget(task, entry);
     else return false;
-    // The entry isn't settled if another identity has signed in, because nothing was changed then.
+    // If another identity has signed in, nothing was changed, so the group has to be tried again.
     return task.isCurrent();
   }
 
@@ -189,7 +192,10 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       });
     },
 
-    /** Tries the undecided entries once. Calls during a running pass share it. */
+    /**
+     * Tries once more to restore the groups whose stores gave no clear answer. A call while another
+     * one is running gets the same result.
+     */
     retryPendingIndexEntries: (task: RestoreTask): Promise<void> =>
       retries.run(task.did, () => retry(task)),
 

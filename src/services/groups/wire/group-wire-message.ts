@@ -69,7 +69,10 @@ export function publishToGroup(
   return transport.publish(groupTopic(head.receiver), payload, { ephemeral: true });
 }
 
-/** The fields that all group items share. `dev` names the sender in the order of messages. */
+/**
+ * The fields that all received group messages share. `dev` names the sender where messages are put
+ * in order.
+ */
 export function itemOf(
   message: Message,
   { groupId, raw, text, dev }: { groupId: string; raw: Uint8Array; text: string; dev: string },
@@ -89,8 +92,8 @@ export const isGroupReceiptType = (messageType: number | undefined): boolean =>
   messageKind(messageType).taker === 'receipts';
 
 /**
- * Reads a message from a store, which drops the anchors and the mention of all members. Fails if
- * the message is damaged.
+ * Reads a message from a store. Stores don't keep the references to other messages, nor the mention
+ * of all members. Fails if the message is damaged.
  */
 export function wireToGroupMessage(stored: StoredMessage): Message {
   const { messageId, hlc, ackMarks } = stored;

@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => store.stop());
 
-/** Random bytes, except that the first one is no beginning of a drawing. */
+/** Random bytes. The first one is 1, so that they never look like the beginning of an SVG. */
 const anyPicture = () => crypto.getRandomValues(new Uint8Array(5000)).fill(1, 0, 1);
 
 function setUp(picture = anyPicture()) {

@@ -7,7 +7,10 @@ import { transferRequests } from '@/services/media/transfer/transfer-requests';
 
 export const imageCancelled = () => new Error('ERR_IMAGE_CANCELLED');
 
-/** The errors of the shared request, translated into errors of pictures. */
+/**
+ * The errors of a download, translated into those of pictures. Videos and files use the same kind
+ * of request.
+ */
 const FAILURES: Record<string, (status?: number) => Error> = {
   ERR_CANCELLED: imageCancelled,
   ERR_TIMEOUT: () =>

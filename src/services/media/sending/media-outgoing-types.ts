@@ -55,7 +55,10 @@ export interface MediaOutgoingPorts {
   /** Fails if the message can't be written, unlike `persistMsg`. */
   upsertMessage(db: AccountDb, conversationId: string, message: ChatMessage): Promise<unknown>;
   persistMsg(conversationId: string, message: ChatMessage): Promise<void>;
-  /** A message that is also passed as `setAside` can return. */
+  /**
+   * Deletes a message from the database. If it is also passed as `setAside`, it can return to the
+   * chat later.
+   */
   persistDelMsg(conversationId: string, id: MessageRowId, setAside?: ChatMessage): void;
   /**
    * Remembers deleted group messages, because groups also deliver own messages back to their

@@ -88,8 +88,8 @@ export function createMediaSends(state: MessageState, ports: Ports) {
       },
 
       /**
-       * Writes the message to the database. Call this before a step that relies on it after a
-       * restart.
+       * Writes the message to the database. Call this before a step that needs the stored message
+       * after a restart.
        */
       async save(): Promise<void> {
         const message = requireMessage();

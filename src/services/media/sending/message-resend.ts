@@ -44,8 +44,8 @@ export function createMessageResend(
     async (send) => {
       const db = ports.persistable();
       if (db && mediaSendSeq === undefined) {
-        // Former versions of the app kept such messages in the outbox, together with their sequence
-        // number.
+        // Former versions of the app kept messages with media in the outbox, together with their
+        // sequence number.
         const held = await ports.outboxHoldInfo(db, id);
         const seq = held?.sentSeq ?? reuseSeq;
         if (isSequenceNumber(seq)) {

@@ -46,7 +46,10 @@ export async function keepSources(send: MediaSend): Promise<void> {
  */
 const mayVanish = (uri: string): boolean => isPicked(uri) || uri.startsWith(fileSystem.cacheFolder);
 
-/** Makes copies, and deletes them again if the message was stopped in the meantime. */
+/**
+ * Copies the files to send, and deletes the copies again if the user has deleted the message or
+ * signed out in the meantime.
+ */
 export async function copyWhileCurrent(
   send: MediaSend,
   sources: readonly string[],

@@ -40,8 +40,8 @@ export function startTransferNetwork<T>(
 }
 
 /**
- * To be called before long calculations, so that the request really starts and runs in the
- * meantime.
+ * Waits until the request is running. Call this before a long calculation, which would otherwise
+ * delay the request.
  */
 export async function yieldTransferNetwork(started: Promise<void>): Promise<void> {
   await started;

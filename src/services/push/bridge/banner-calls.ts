@@ -11,9 +11,9 @@ export function createBannerCalls({
   incomingCallerIdentity,
 }: Pick<typeof IncomingCaller, 'incomingCallerIdentity'>) {
   /**
-   * Whether the banner can belong to this call. Until the call's invite arrives, only the caller
-   * can be compared. Another person's call must not be answered through this banner, nor end its
-   * wait for the invite.
+   * Whether the banner can belong to this call. Until the invite of the banner's call arrives, only
+   * the caller can be compared. Another person's call must not be answered through this banner, nor
+   * make the banner stop waiting for its own invite.
    */
   function mayBelongToCall(ref: string, meetingId: string): boolean {
     const linked = callRefLink(ref);

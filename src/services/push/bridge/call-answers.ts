@@ -70,9 +70,9 @@ export function createCallAnswers({
         await foreground.stopRing();
         const goesOn = answer === 'accept' && callHere() === here;
         carryOut(answer, here);
-        // The push's hint about an accepted call is kept, because the call still counts as ringing
-        // until the microphone is allowed, and would be shown again. The foreground service is also
-        // kept. Meetings start a service of their own.
+        // An accepted call still counts as ringing until the microphone is allowed. So the app must
+        // remember that a push has shown it, or it would be shown again. The foreground service
+        // keeps running for the call. Meetings start a service of their own.
         if (goesOn) return;
         incomingCallHints.withdrawMatching(here, sameCallRef);
         await foreground.end();

@@ -84,8 +84,8 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   }
 
   /**
-   * Fetches what other devices have read, before old messages are notified. Many messages share one
-   * request, because they arrive together after a pause.
+   * Fetches what other devices have read, before the user is notified of old messages. Many
+   * messages share one request, because they arrive together after the phone was offline.
    */
   async function learnWhatWasRead(): Promise<void> {
     if (!isLive(readMarks?.askedAt ?? 0)) {

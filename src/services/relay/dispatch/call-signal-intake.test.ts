@@ -21,7 +21,7 @@ test('a signal waits until somebody is there for its kind', async () => {
   const onCall = vi.fn(async () => {});
   const onMeeting = vi.fn(async () => {});
 
-  // This signal is for an identity that is no longer signed in.
+  // Nobody takes this signal: it is for an identity that is no longer signed in.
   await take('1', 'call.invite');
   await ingress.activateAccount(ME);
   // The message has to stay in the journal, in case the process ends before a handler is set.

@@ -4,22 +4,19 @@ import { logFailure, messageOf } from '@/lib/errors';
 import type { CallEvent, createCallEventIngress } from '@/services/call/signals/call-event-ingress';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 
-/**
- * `notificationRef` names the message that brought the signal. The push for that message has the
- * same one.
- */
+/** Takes a call signal. `notificationRef` names its message, as the push for that message does. */
 export type CallEventHandler = (
   signal: InboundCallSignal & { notificationRef: string },
 ) => Promise<void>;
 
 type Ingress = Pick<ReturnType<typeof createCallEventIngress>, 'accept' | 'bind' | 'flush'>;
 
-/** The first bytes of a message reference, in hex. The sending device follows. */
+/** A message reference in hex begins with these bytes. The id of the sending device follows. */
 const REF_HEAD = '0a10';
 
 /**
- * Hands call signals to the calls and meetings. Signals that come before a handler is set wait for
- * it.
+ * Hands call signals to the code for calls and meetings. Signals that arrive before that code is
+ * ready wait for it.
  */
 export function createCallSignalIntake(ingress: Ingress) {
   let callSignalHandler: CallEventHandler | null = null;
@@ -39,13 +36,16 @@ export function createCallSignalIntake(ingress: Ingress) {
     },
   });
 
-  /** Hands over the signals that came before their handler was set. */
+  /** Hands over the signals that have waited for the code that handles them. */
   function handOver(): void {
     ingress.flush().catch(logFailure('[call-ingress] flush failed:'));
   }
 
   return {
-    /** Fails while no handler is set, so that the message stays in the journal. */
+    /**
+     * Hands a call signal to the calls. Fails while these aren't ready, so that the signal's
+     * message stays in the journal.
+     */
     async takeSignal(signal: InboundCallSignal, context: Omit<CallEvent, 'signal'>): Promise<void> {
       const { ref, source, receivedAt } = context;
       const about = { type: signal.type, src: source, ref: callTag(ref) };
@@ -73,7 +73,7 @@ export function createCallSignalIntake(ingress: Ingress) {
       callSignalHandler = handler;
       if (handler) handOver();
     },
-    /** Sets the handler for invites to meetings and for their media keys. */
+    /** Sets the function that takes invites to group meetings and their media keys. */
     setMeetingDirectHandler(handler: CallEventHandler | null): void {
       meetingDirectHandler = handler;
       if (handler) handOver();

@@ -15,7 +15,7 @@ import type { ReceivedMessage } from './received-message';
 export interface InboundCall {
   messageType: number;
   plaintext: Uint8Array | null;
-  /** The other party of the call, also when another own device sent the signal. */
+  /** The other person in the call, even if the signal comes from another device of this user. */
   peerDid: Did;
   fromSelf: boolean;
   /** The group to which the signal was sent. */
@@ -29,12 +29,13 @@ export interface IncomingCallPorts {
     typeof MeetingAnswers,
     'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
   >;
-  /** Tells whether a message that a push announced as a call really was one. */
+  /** Reports whether a message was a call signal, after a push has announced it as one. */
   notePushedRefDecoded(ref: MessageRef, kind: 'call' | 'other' | null): void;
 }
 
 /**
- * Notes whether a pushed message was a call. Invites are left out: the code that rings notes them.
+ * Reports whether a message that a push has announced was a call signal. For invites, the code that
+ * lets the phone ring does this.
  */
 export function noteCallRef(ports: IncomingCallPorts, { message, ref }: ReceivedMessage): void {
   const { messageType, plaintext } = message;
@@ -63,7 +64,7 @@ export async function mergeCall(
   });
 }
 
-/** Remembers that another own device has taken the call, or is in a meeting. */
+/** Remembers that another device of this user has taken the call, or is in a meeting. */
 async function rememberAnswer(
   ports: IncomingCallPorts,
   { message, senderDid, deviceHex }: ReceivedMessage,

@@ -40,13 +40,14 @@ export async function mergeContent(
     const ctx = { seq: `${seq}`, type: `${messageType}`, fromMe: `${fromSelf}` };
     return chatDiag('receive', 'warn', `merge 丢弃:${nameOf(messageType)}定位不到对端`, { ctx });
   }
-  // A refused message never comes again. If the sender's rights can't be checked now, the journal
-  // keeps the message for later.
+  // A refused message never comes again, so the user's contacts are read once more before that. If
+  // this fails, the journal keeps the message for later.
   if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) {
     await ports.contactsSync.refreshBeforeRefusal(ownDid);
   }
   if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
-    // Otherwise blocked people could go on talking by editing their old messages.
+    // Drops edits and reactions of blocked people, who could otherwise go on talking by editing
+    // their old messages.
     if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) return;
     const apply = messageType === MSG_TYPE.EDIT ? applyEdit : applyReaction;
     return apply(ports, peer, received, plaintext);

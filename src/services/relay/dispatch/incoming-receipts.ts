@@ -41,7 +41,8 @@ export async function applyReceipt(
   markSent();
   noteReceiptApplied(message, apply.marks);
 
-  // A store delivers the messages along with their receipts, so nothing has to be fetched.
+  // Messages that the receipt names but this device lacks are only fetched after a live receipt. A
+  // store delivers them along with the receipt.
   if (source === 'store') return;
   ownCopies
     .fetchFor(senderDid, apply.marks)

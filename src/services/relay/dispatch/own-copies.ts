@@ -9,21 +9,21 @@ interface OwnCopiesPorts {
 }
 
 /**
- * Fetches messages from other own devices that this device has missed. They wait in the store, and
- * the only hint is the peer's receipt, which goes to all devices.
+ * Fetches messages that the user has sent from another device and that this one has missed. They
+ * wait in the store, and the only hint is the peer's receipt, which goes to all devices.
  */
 export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
   /**
-   * `asked` has the number of the newest message that was looked for, by peer and own device.
-   * `looks` has the running fetch for each peer.
+   * `asked` has the number of the newest message that was looked for, by peer and by the device
+   * that sent it. `looks` has the running fetch for each peer.
    */
   const asked = new Map<string, number>();
   const looks = new Map<Did, Promise<unknown>>();
 
   return {
     /**
-     * Fetches the messages that a receipt names, if they are from other own devices. Returns
-     * whether a fetch took place. If so, the receipt may now find its message.
+     * Fetches the messages that a receipt names, if the user has sent them from other devices.
+     * Returns whether anything was fetched. If so, the receipt may now find its message.
      */
     async fetchFor(
       peer: Did,

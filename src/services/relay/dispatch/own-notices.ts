@@ -12,14 +12,16 @@ export interface OwnNoticePorts {
   contactStore: Pick<typeof ContactStore, 'refreshBlocksFromStore'>;
   /** Fetches the contacts, and with them the list of blocked people. */
   contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange'>;
-  /** Fetches the identity's settings: who may reach it, and which notifications it wants. */
+  /** Fetches the user's settings: who may reach them, and which notifications they want. */
   refreshAccountPrefs(did: Did): Promise<unknown>;
   myGroupsSyncHandler(): ((did: Did) => Promise<unknown>) | null;
-  /** Tells the other own devices which servers have the meetings of this device. */
+  /**
+   * Tells the user's other devices which servers have the meetings that this device has answered.
+   */
   repeatMeetingAnswers(): Promise<void>;
 }
 
-/** Fetches again what another own device has changed. */
+/** Fetches again what the user has changed on another device. */
 export async function applySyncNotice(
   ports: OwnNoticePorts,
   { ownDid }: ReceivedMessage,

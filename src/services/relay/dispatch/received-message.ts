@@ -4,14 +4,14 @@ import { type Did, normalizeDid } from '@/lib/did';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { type MessageRef, messageRefHex } from '@/services/wire/message-ref';
 
-/** A message, with what follows from its sender and recipient. */
+/** A received message, with the conversation that it belongs to. */
 export interface ReceivedMessage {
   message: RelayEnvelope;
   ownDid: Did;
   senderDid: Did;
   /** The other party of the conversation. Undefined if the message names none. */
   peer: Did | undefined;
-  /** Whether another own device sent the message. */
+  /** Whether the user has sent the message from another device. */
   fromSelf: boolean;
   toSelf: boolean;
   deviceHex: string;
@@ -37,8 +37,8 @@ export function readReceived(message: RelayEnvelope, ownBody: Uint8Array): Recei
 const didOf = (body: Uint8Array): Did => normalizeDid(bytesToHex(body));
 
 /**
- * Returns undefined for damaged bytes. They never get better, so their message needn't be tried
- * again.
+ * Decodes a message, or logs why that isn't possible and returns undefined. Damaged bytes stay
+ * damaged, so the message needn't be tried again.
  */
 export function decodeOrLog<T>(decode: () => T, log: (error: unknown) => void): T | undefined {
   try {

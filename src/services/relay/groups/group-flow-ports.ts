@@ -20,11 +20,11 @@ export interface GroupFlowPorts {
   contactStore: Pick<typeof ContactStore, 'isBlocked'>;
   contactsSync: Pick<typeof ContactsSync, 'refreshBeforeRefusal'>;
   /**
-   * The name that others may read. It must not be the private nickname that this identity gave
-   * somebody, because it is sent to whole groups.
+   * A person's name as others may read it. It must not be the private nickname that this user gave
+   * them, because it is sent to whole groups.
    */
   lookUpNameForOthers(did: Did): Promise<string>;
-  /** The own groups, their members, and which groups lack a key. */
+  /** The user's groups, their members, and which groups lack a key. */
   groupStore: typeof GroupStore;
   normalGroups: Pick<
     typeof NormalGroups,
@@ -45,10 +45,12 @@ export interface GroupFlowPorts {
   groupTransport: typeof GroupTransport;
   /** Sends a message to one identity. */
   sendPlaintext: SendPlaintext;
-  /** Whether the identity has asked the group's owner to be let in. */
+  /** Whether this user has asked the group's owner to be let in. */
   hasAppliedToGroup(did: Did, groupId: string): Promise<boolean>;
-  /** Tells the own other devices that this identity belongs to another group. */
+  /** Tells the user's other devices that the user has joined or left a group. */
   sendMyGroupsSyncNotice(): Promise<void>;
-  /** Takes signals of meetings. Fails while no handler is set. */
+  /**
+   * Takes the call signals that were sent to a group. Fails while the code for calls isn't ready.
+   */
   calls: Pick<SignalingClient, 'handleInboundSettled'>;
 }

@@ -54,11 +54,12 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     groupStore,
     sendGroup,
   });
-  // Keys and messages need each other: a new key makes messages readable, and a message can show
-  // that a key is missing.
+  // The code for keys gets functions of the code for messages, and the other way round: a new key
+  // makes messages readable, and a message can show that a key is missing.
   const keys: GroupKeyFlows = createGroupKeyFlows(ports, {
     refreshGroupSubs: () => topics.refreshGroupSubs(),
-    // A new key may mean that a member was removed. The pull also learns who is still a member.
+    // Reads the group's messages and its list of members, because a new key may mean that somebody
+    // was removed.
     pullGroup: (groupId) => history.pullWithMembers(groupId),
     readToEnd: (groupId) => history.readToEnd(groupId),
     broadcastGroupSystem: broadcasts.broadcastGroupSystem,
@@ -105,15 +106,15 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     ...keys,
     reviewLiveTexts,
 
-    /** Handles the notice that another own device has left a group. */
+    /** Leaves a group on this device too, after the user has left it on another one. */
     applyLeave: (did: Did, groupId: string, admissionId: string): Promise<void> =>
       admissionId === NORMAL_GROUP_LEFT
         ? normalGroups.applyGroupLeave(did, groupId)
         : privacyGroups.applyPrivacyLeave(did, groupId, admissionId),
 
     /**
-     * Applies a receipt that was sent to this identity, not to the group. Anybody could have sent
-     * it.
+     * Notes which texts of this user a group's member has read. The receipt was sent to this user
+     * alone, so anybody could have sent it.
      */
     applyMemberReceipt(sender: Did, frame: Uint8Array): void {
       const { groupId, marks } = decodeGroupReceipt(frame);
@@ -121,13 +122,13 @@ export function createGroupFlows(ports: GroupFlowPorts) {
       if (member?.status === 'active') chats.markGroupSentRead(groupId, marks);
     },
 
-    /** To be called after a connection loss, when the known epochs may be out of date. */
+    /**
+     * Makes the next text ask each group's store for the current key again. Call this after a
+     * connection loss, because members may have changed.
+     */
     forgetEpochLooks: epochs.forgetLooks,
 
-    /**
-     * Forgets what is known about the groups of the former identity. To be called when another one
-     * signs in.
-     */
+    /** Forgets what is known about the former identity's groups, because another one signs in. */
     clearGroupState(): void {
       forgetPulls();
       epochs.forgetLooks();

@@ -4,9 +4,9 @@ import { createSharedRuns } from '@/lib/shared-runs';
 export type GroupKeyRecoveryGate = ReturnType<typeof createGroupKeyRecoveryGate>;
 
 /**
- * Limits how often a missing group key is asked for, since every message that needs the key asks.
- * Each key has at most one recovery at a time, and the next starts at least `retryIntervalMs` after
- * the start of the last.
+ * Limits how often a missing group key is asked for, since every message that needs the key wants
+ * to ask. For each key, one search runs at a time, and the next starts at least `retryIntervalMs`
+ * after the start of the last.
  */
 export function createGroupKeyRecoveryGate(
   retryIntervalMs: number,
@@ -23,11 +23,12 @@ export function createGroupKeyRecoveryGate(
       if (now() - last < retryIntervalMs) return Promise.resolve();
 
       startedAt.set(key, now());
-      // The recovery starts asynchronously, because callers may be in the middle of a change.
+      // The search starts a moment later, because the caller may be in the middle of a change that
+      // it has to see.
       return runs.run(key, () => Promise.resolve().then(recover));
     },
 
-    /** Lets the next recovery of the key start without a pause. */
+    /** Lets the next search for the key start at once. */
     clear: (key: string): void => void startedAt.delete(key),
 
     reset(): void {

@@ -11,13 +11,19 @@ import type { RelayTransport } from '@/services/relay/relay-transport';
 import { advanceSendHlc, nextSeq, pseudonymCounter } from '@/services/relay/seq-hlc';
 import type { PrivacyMember } from './keys/privacy/as-member';
 
-/** The stamp of an earlier attempt. A message that is sent again keeps its id and its place. */
+/**
+ * The number and clock from an earlier attempt to send a message. With them, the repeated message
+ * keeps its id and its place in the chat.
+ */
 interface FormerStamp extends Pick<TextAttempt, 'takeClock'> {
   seq?: number | undefined;
   hlc?: HlcStamp | undefined;
 }
 
-/** What it takes to send a message of this device to a normal group. */
+/**
+ * Collects what a message to a normal group needs: the connection, this device's signing key, and
+ * the message's number and clock.
+ */
 export async function asMember(
   transport: RelayTransport,
   { did, deviceId: deviceIdHex, signerSk, signerPub, grant }: DeviceSession,
@@ -28,7 +34,10 @@ export async function asMember(
   return { transport, signer, groupId, ...(await stampFor(deviceIdHex, groupId, former)) };
 }
 
-/** What it takes to send a message to a private group. */
+/**
+ * Collects what a message to a private group needs. It is signed with the user's key in this group,
+ * so that nobody learns who they are.
+ */
 export async function asPseudonym(
   transport: RelayTransport,
   { did, groupId, identity }: Pick<PrivacyMember, 'did' | 'groupId' | 'identity'>,
@@ -64,14 +73,14 @@ export async function stampFor(
 
 /**
  * The number and clock of an earlier attempt to send the text. `dev` names the sender in the order
- * of messages: this device, or the own signing key in a private group.
+ * of messages: this device, or in a private group the user's signing key.
  */
 export function formerStampOf(
   dev: string,
   { order, reuseSeq, takeClock }: TextAttempt,
 ): FormerStamp {
-  // An attempt from another device doesn't count, because this device may already have used its
-  // number.
+  // The place of an earlier attempt to send this text. One from another device doesn't count,
+  // because this device may already have used its number.
   const former = order?.dev === dev ? order : undefined;
   return {
     seq: order ? former?.seq : reuseSeq,
@@ -80,7 +89,7 @@ export function formerStampOf(
   };
 }
 
-/** Publishes a text after its place in the conversation was saved. */
+/** Sends a text to the group, after this phone has saved the text's place in the chat. */
 export async function publishText(
   { seq, hlc }: SendStamp,
   dev: string,

@@ -4,8 +4,8 @@ import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { GroupFlowPorts } from './group-flow-ports';
 
 /**
- * Whether the identity still has this signing key in the group. Check again after every `await`: it
- * may have signed out, or have left and joined again with a new key.
+ * Whether the signed-in user still has this signing key in the private group. Check again after
+ * every `await`: they may have signed out, or have left and joined again with a new key.
  */
 export async function privacyIdentityMatches(
   { account, groupStore }: Pick<GroupFlowPorts, 'account' | 'groupStore'>,

@@ -3,16 +3,30 @@ import { logFailure } from '@/lib/errors';
 import { wait } from '@/lib/wait';
 import { RETRY_BASE_MS } from './protocol-policy';
 
-/** Messages that are only out of order arrive within this time. */
+/**
+ * How long to wait before the first look into the store. Messages that are only out of order arrive
+ * within this time.
+ */
 const FIRST_MS = 1000;
 
-/** After this many pulls, the missing message is left to the next sync of all peers. */
-const MAX_PULLS = 6;
+/**
+ * The pause after a pull that the store didn't answer, or not to its end. It doesn't grow, because
+ * messages that have arrived don't show before the missing one.
+ */
+const UNANSWERED_MS = 10_000;
+
+/**
+ * How often the store is asked for a missing message, and how often it may answer without bringing
+ * it. After that, the next sync of all peers looks for it.
+ */
+const MAX_PULLS = 60;
+const MAX_ANSWERS = 6;
 
 interface CatchUpPorts {
   /** Whether messages of the peer wait for an earlier one, or for keys, that a pull may bring. */
   isWaiting(peer: Did): Promise<boolean>;
-  pull(peer: Did): Promise<void>;
+  /** Returns whether the store has given all it has. */
+  pull(peer: Did): Promise<boolean>;
   sleep?(ms: number, signal: AbortSignal): Promise<void>;
 }
 
@@ -26,12 +40,16 @@ export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
 
   async function run(peer: Did): Promise<void> {
     await sleep(FIRST_MS, new AbortController().signal);
+    let answers = 0;
     for (let pulls = 0; pulls < MAX_PULLS && (await isWaiting(peer)); pulls += 1) {
-      await pull(peer).catch(logFailure('[relay-service] 补拉缺口失败(稍后再试):'));
-      if (!(await isWaiting(peer))) return;
+      const isAnswered = await pull(peer).catch(
+        logFailure('[relay-service] missing messages not pulled, trying again soon:'),
+      );
+      if (isAnswered) answers += 1;
+      if (answers === MAX_ANSWERS || !(await isWaiting(peer))) return;
       const alarm = new AbortController();
       running.set(peer, alarm);
-      await sleep(RETRY_BASE_MS * 2 ** pulls, alarm.signal);
+      await sleep(isAnswered ? RETRY_BASE_MS * 2 ** (answers - 1) : UNANSWERED_MS, alarm.signal);
     }
   }
 

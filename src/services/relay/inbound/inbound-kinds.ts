@@ -7,7 +7,7 @@ const DID_BYTES = 16;
 export const isOrderFreeControl = (messageType: number): boolean =>
   messageKind(messageType).isOrderFree;
 
-/** Whether this is the copy of a message that another own device wrote to somebody. */
+/** Whether this is a copy of a message that the user has sent to somebody from another device. */
 export const isSelfSyncContent = (
   {
     sender,

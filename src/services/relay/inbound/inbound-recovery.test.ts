@@ -98,7 +98,7 @@ test('the second new message in a row that does not open has both sides begin an
   const { fail, sendPlaintext } = setUp();
   kv.set(`dr.peerseq.v1.none.${PEER_HEX}.${DEVICE_HEX}`, 5);
   await fail(6, 'crypto');
-  await fail(5, 'crypto'); // This message is older than the last opened one, so it ends the series of failures.
+  await fail(5, 'crypto'); // Older than the last opened message, so it ends the series.
   await fail(7, 'storage');
   await fail(8, 'crypto', MSG_TYPE.DELIVERED);
   await fail(9, 'crypto');
@@ -151,21 +151,21 @@ test('whoever taps on an unreadable message gets fresh prekeys and another pull'
   expect(pullPeer).toHaveBeenCalledExactlyOnceWith(PEER, ownDid);
 });
 
-test('what is missing is pulled until nothing waits any more', async () => {
+test('what is missing is pulled until nothing waits any more, soon after an outage', async () => {
   const sleeps: number[] = [];
-  let waiting = 3;
-  const pull = vi.fn(async () => {
-    waiting -= 1;
-    if (waiting === 2) throw new Error('store away');
-  });
+  const outage = Array.from({ length: 7 }, () => undefined);
+  const answers = [true, true, ...outage, false, true];
   const catchUp = createCatchUp({
-    isWaiting: async () => waiting > 0,
-    pull,
+    isWaiting: async () => answers.length > 0,
+    async pull() {
+      const answer = answers.shift();
+      if (answer === undefined) throw new Error('store away');
+      return answer;
+    },
     sleep: async (ms) => void sleeps.push(ms),
   });
   catchUp(PEER);
   catchUp(PEER);
-  await expect.poll(() => waiting).toBe(0);
-  expect(pull).toHaveBeenCalledTimes(3);
-  expect(sleeps).toEqual([1000, 15_000, 30_000]);
+  await expect.poll(() => answers).toEqual([]);
+  expect(sleeps).toEqual([1000, 15_000, 30_000, ...Array.from({ length: 8 }, () => 10_000)]);
 });

@@ -30,8 +30,8 @@ import {
 } from './relay-envelope';
 
 /**
- * A session counts as broken after this many live messages in a row, or tries of a stored one, have
- * failed.
+ * After this many failures, the encrypted session with a device counts as broken: live messages in
+ * a row, or tries of a stored message.
  */
 const LIVE_FAILURES = 2;
 const STORED_TRIES = 3;
@@ -77,13 +77,13 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     },
     async pull(peer) {
       const session = account.session();
-      if (session) await ports.pullPeer(peer, did16(session.did), 'high');
+      return session !== null && ports.pullPeer(peer, did16(session.did), 'high');
     },
   });
 
   /**
    * Counts the live messages of a device that couldn't be opened. After several in a row, both
-   * sides begin a new session. Call this after the message was merged.
+   * sides begin a new session. Call this after the message was handled.
    */
   async function noteRealtimeUndecryptable(
     message: RelayEnvelope,
@@ -144,7 +144,10 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     }
   }
 
-  /** Returns false if the account changed meanwhile. */
+  /**
+   * Tries again to open the messages of one device. Returns false if another identity has signed in
+   * meanwhile.
+   */
   async function retryDevice(
     peer: Did,
     [{ senderHex, deviceHex }]: readonly [PendingHead, ...PendingHead[]],
@@ -181,7 +184,9 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   }
 
   return {
-    /** This map is cleared when messaging starts or stops, and so are the maps from `reset`. */
+    /**
+     * The lifecycle clears this map when messaging starts or stops, and also the maps from `reset`.
+     */
     rtFrontierFails,
     ...reset,
     catchUp,
@@ -189,8 +194,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     retryPending,
 
     /**
-     * To be called for every live message that was opened, because it proves that the session with
-     * its device works.
+     * Notes that a live message was opened, which proves that the session with its device works.
      */
     recovered(device: PeerDeviceAddress): void {
       reset.escapeRounds.delete(device);
@@ -216,7 +220,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 const lacksKeys = ({ isOpened, reason }: PendingHead) => !isOpened && waitsForKeys(reason);
 
 /**
- * Whether the message was opened and its merge hasn't failed yet. Then it only waits for a server.
+ * Whether the message was opened, but adding it to its conversation hasn't been tried yet or only
+ * waits for a server.
  */
 const isUntried = ({ isOpened, tries }: PendingHead) => isOpened && tries === 0;
 

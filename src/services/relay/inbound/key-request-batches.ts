@@ -9,7 +9,7 @@ interface Batch {
 }
 
 /**
- * Merges each request for a group key only once while a peer's messages are being processed. The
+ * Answers each request for a group key only once while a peer's messages are being processed. The
  * same request may arrive in several ways at once, and each answer costs the group a message.
  */
 export function createKeyRequestBatches() {

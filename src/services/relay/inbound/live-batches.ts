@@ -6,7 +6,10 @@ import { type PeerDeviceAddress, type RelayEnvelope, senderAddress } from './rel
 type Priority = 'high' | undefined;
 type Received = ReturnType<typeof receiveBatch>;
 
-/** A limit, because the first message of a batch shows only after the last one was opened. */
+/**
+ * How many live messages are opened together. The first one appears only after the last one was
+ * opened, so there must not be too many.
+ */
 const MOST_AT_ONCE = 50;
 
 interface LiveBatch {
@@ -39,8 +42,9 @@ export async function receiveTogether(
     earlier.envelopes.push(envelope);
     const received = await earlier.received?.catch(() => undefined);
     if (received?.outcome === 'committed') return { ...received, messages: [] };
-    // If a batch fails, only its first message is left to the next pull. The others find that it is
-    // missing, and so the pull comes soon.
+    // If opening the messages together has failed, each one but the first is now opened alone. The
+    // first is left to the next pull. The others show that it is missing, and so the pull comes
+    // soon.
     return receiveAlone(envelope, priority, options);
   }
 
@@ -53,7 +57,7 @@ export async function receiveTogether(
   return batch.received;
 }
 
-/** Opens a live message by itself, so that it can be merged without waiting for others. */
+/** Opens a live message by itself, so that it can be shown without waiting for others. */
 export function receiveAlone(
   envelope: RelayEnvelope,
   priority: Priority,

@@ -14,8 +14,8 @@ export interface MergePorts {
 }
 
 /**
- * Merges messages into their conversations, which are updated and saved once for all of them.
- * Messages that couldn't be merged stay in the journal. "over": the account has changed meanwhile.
+ * Adds messages to their conversations, which are updated and saved once for all of them. Messages
+ * for which that fails stay in the journal. "over": another identity has signed in meanwhile.
  */
 export async function mergeMessages(
   { account, chats, journal }: MergePorts,

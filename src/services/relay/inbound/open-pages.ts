@@ -2,15 +2,21 @@ import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 
-/** The longest time that a merge can delay later ones. */
+/**
+ * Messages are added to their chats in order. If that takes longer than this for some, the later
+ * ones no longer wait.
+ */
 const WAIT_MS = 10_000;
 
 export interface OpenPage {
-  /** Call this within the session lock, because messages are merged in the order of these calls. */
+  /**
+   * Notes that the page's messages were opened. Call it within the session lock, because messages
+   * are added to their chats in the order of these calls.
+   */
   noteOpened(): void;
   /**
-   * Resolves when everything that was opened earlier is merged. Never wait for it within the
-   * session lock.
+   * Resolves when all messages that were opened earlier are in their chats. Never wait for it
+   * within the session lock.
    */
   turn(): Promise<void>;
 }
@@ -20,12 +26,15 @@ interface Unmerged {
   merged: Promise<unknown>;
 }
 
-/** Pulled pages that are opened but not merged yet, and the live messages that wait behind them. */
+/**
+ * Fetched pages whose messages are opened but not in their chats yet, and the live messages that
+ * wait behind them.
+ */
 const unmerged = new Set<Unmerged>();
 
 /**
- * Runs a task that opens and merges one page of the messages with the peers. Messages that are
- * opened later must also be merged later, otherwise an edit wouldn't find its text.
+ * Runs a task that opens a page of messages and adds them to the peers' chats. Messages that are
+ * opened later must also be added later, otherwise an edit wouldn't find its text.
  */
 export function withOpenPage<T>(
   peers: readonly Did[],
@@ -47,8 +56,8 @@ export function withOpenPage<T>(
 }
 
 /**
- * Merges live messages after the open pages. If they have to wait, or are many, they count as a
- * page themselves, so that later messages wait for them in turn.
+ * Adds live messages to their chats after the pages that were opened earlier. If they have to wait,
+ * or are many, they count as a page themselves, so that later messages wait for them in turn.
  */
 export function afterOpenPages<T>(
   peers: readonly Did[],
@@ -66,8 +75,8 @@ const unmergedOf = (peers: readonly Did[]): Unmerged[] =>
   [...unmerged].filter((entry) => peers.some((peer) => entry.peers.includes(bodyOf(peer))));
 
 /**
- * Waits for the merges one after the other. If one hangs, all tasks behind it still go on in their
- * order.
+ * Waits until all earlier messages are in their chats. If one of them hangs, the tasks behind it
+ * still go on in their order.
  */
 async function allMerged(entries: readonly Unmerged[]): Promise<void> {
   for (const entry of entries) {

@@ -38,7 +38,10 @@ export type PendingReason =
  */
 export type SessionState = 'have' | 'none' | 'unavailable';
 
-/** What to do to send to a device. Receipts don't begin a session, unless `mayHandshake` is set. */
+/**
+ * Whether a message to a device uses the existing session, begins a new one, or isn't sent.
+ * Receipts don't begin a session, unless `mayHandshake` is set.
+ */
 export function targetAction(
   session: SessionState,
   isReceipt: boolean,

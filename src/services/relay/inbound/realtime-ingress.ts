@@ -61,7 +61,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     const [session, deps] = [account.session(), account.deps()];
     ports.traceReceive('incoming', payload);
     if (!(await account.waitForBlockList(session))) {
-      // The message is dropped here, because the store keeps it for the next pull.
+      // Drops the message if it can't be judged now. The store keeps it for the next pull.
       return ports.traceReceive(refusal(session), payload);
     }
     ports.traceReceive('gate_passed', payload);
@@ -76,7 +76,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       },
       onGap: (waiting) => recovery.catchUp(counterpartOf(waiting, bytesToHex(ownDid))),
     });
-    // The message waits for an earlier one, or was opened together with others.
+    // Nothing to show yet: the message waits for an earlier one, or was opened together with
+    // others.
     if (messages.length === 0 && !lacksOwnCopies) return;
     const decrypted = messages.filter(({ plaintext }) => plaintext).length;
     if (!account.sameAccount(session)) {
@@ -85,7 +86,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     }
     diag('waku 到达', { parsed: messages.length, decrypted });
 
-    // Call signals don't wait for the pages that are being merged.
+    // The people whose earlier messages must be in their chats first. Call signals don't wait for
+    // that.
     const peers = messages
       .filter(({ messageType }) => !isAnyCallMessageType(messageType))
       .map((message) => counterpartOf(message, bytesToHex(ownDid)));
@@ -102,7 +104,10 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     return account.sameAccount(session) ? 'blocklist_unavailable' : 'account_changed';
   };
 
-  /** Returns false if the account changed meanwhile. */
+  /**
+   * Adds opened messages to their conversations. Returns false if another identity has signed in
+   * meanwhile.
+   */
   async function merge(
     messages: readonly RelayEnvelope[],
     ownDid: Uint8Array,
@@ -112,7 +117,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     const settle = session && journal.openSettlement(session);
     const merged: RelayEnvelope[] = [];
     const breathe = createBreather();
-    // A merge batch saves writes, but delays the first message a little.
+    // Several messages are saved together. For a single one that would only be a delay.
     const isBatch = messages.length > 1;
     if (isBatch) chats.beginMergeBatch();
     try {
@@ -134,7 +139,10 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     return true;
   }
 
-  /** Never fails. Messages that can't be taken in now come again with the next pull. */
+  /**
+   * Takes in a payload from the relay or a push. Never fails: messages that can't be taken in now
+   * come again with the next pull.
+   */
   const onIncoming = (
     payload: Uint8Array,
     ownDid: Uint8Array,
@@ -170,7 +178,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   }
 
   return {
-    // Both maps are cleared when messaging stops.
+    // The lifecycle clears both maps when messaging stops.
     pushedCallInFlight,
     deliveredWm,
     onIncoming,

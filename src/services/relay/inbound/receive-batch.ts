@@ -12,7 +12,8 @@ import { commitReceived } from './receive-commit';
 import type { RelayEnvelope } from './relay-envelope';
 
 /**
- * Writes the outcome for each message of a batch into the journal. Fails if that isn't possible.
+ * Writes into the journal for each message whether it could be opened. Fails if that isn't
+ * possible.
  */
 export type JournalMessages = (
   messages: readonly RelayEnvelope[],
@@ -28,7 +29,10 @@ export interface ReceiveOptions extends GateOptions {
 }
 
 interface ReceivedBatch {
-  /** An aborted batch will come again, so its result has only the calls, which can't wait. */
+  /**
+   * Whether the batch was saved. An aborted one comes again, so its result has only the calls,
+   * which can't wait.
+   */
   outcome: 'committed' | 'aborted';
   messages: RelayEnvelope[];
   gapPending: boolean;
@@ -71,7 +75,7 @@ export const receiveBatch = (
   });
 
 /**
- * Adds the reason to messages that couldn't be opened. Forged messages are dropped: they must
+ * Notes for each message that couldn't be opened why. Forged messages are dropped: they must
  * neither get a receipt nor a line in the conversation of the person whose name they use. Repeats
  * are dropped too, because they had both before.
  */

@@ -1,14 +1,14 @@
 import { logFailure } from '@/lib/errors';
 
 interface GatedProgress {
-  /** Saves how far the gate has come. */
+  /** Saves which messages were taken in, so that they aren't accepted twice. */
   commit(): Promise<void>;
-  /** Resets the gate, so that it accepts the same messages again. */
+  /** Forgets that these messages were taken in, so that they are accepted when they come again. */
   abort(): void;
 }
 
 interface ReceiveWriters {
-  /** Writes the outcome for every message of the batch into the journal. */
+  /** Writes into the journal for each message whether it could be opened. */
   journal(): Promise<void>;
   /** Saves the sessions that have changed. */
   flush(): Promise<void>;
@@ -39,7 +39,7 @@ export async function commitReceived(
 
 export type ReceiveBatchLifetime = ReturnType<typeof createReceiveBatchLifetime>;
 
-/** Lets an account stop receiving between two batches, but never during one. */
+/** Stops receiving for an account between two batches, but never during one. */
 export function createReceiveBatchLifetime() {
   let isClosed = false;
   let current: Promise<unknown> | undefined;

@@ -95,7 +95,8 @@ const raiseSeq = (message: Message) => {
 };
 
 /**
- * Raises the position in the chain. It stands in the wrap after the ratchet key and another number.
+ * Makes the message claim a later position in its chain. The position stands in the wrap after the
+ * ratchet key and another number.
  */
 const moveOn = ({ wraps }: Bundle) => {
   for (const { wrap } of wraps) {

@@ -17,7 +17,7 @@ import type { PendingReason } from './protocol-policy';
  * made up by the sender.
  */
 export interface RelayEnvelope {
-  /** `sender` and `receiver` are bodies of DIDs. */
+  /** The body of the sender's DID. `receiver` has the same form. */
   sender: Uint8Array;
   receiver: Uint8Array;
   /** The sending device. Empty if the message doesn't name it. */
@@ -29,12 +29,20 @@ export interface RelayEnvelope {
   messageType: number;
   helloParams?: HelloParams;
   bundle: Bundle;
-  /** `ackMarks` and `messageHash` are only set for messages from a store. */
+  /**
+   * The messages that a receipt acknowledges. Like `messageHash`, only set for messages from a
+   * store.
+   */
   ackMarks?: AckMark[];
   messageHash?: Uint8Array;
-  /** Whether the message may have been opened before. A second time it can't be opened. */
+  /**
+   * Whether the message may have been opened before. Each can be opened only once, so a failure
+   * then means nothing.
+   */
   mayBeRepeat?: true;
-  /** Null if the message couldn't be opened. `failReason` then says why. */
+  /**
+   * The decrypted content. Null if the message couldn't be opened, and `failReason` then says why.
+   */
   plaintext?: Uint8Array | null;
   failReason?: PendingReason;
 }
@@ -66,7 +74,7 @@ export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHe
   return body && normalizeDid(body);
 }
 
-/** Fails if the content is damaged. */
+/** Reads the sealed content of a received message. Fails if it is damaged. */
 export function envelopeFromMessage(message: Message): RelayEnvelope {
   const { sender, receiver, timestamp, serverTimestamp = 0, messageId, hlc, helloParams } = message;
   return {

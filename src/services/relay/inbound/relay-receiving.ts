@@ -59,8 +59,8 @@ export function createRelayReceiving(
   const owed = createOwedMessages({ open, chats });
   const store = { open: openJournal };
   const journal = createInboundJournal({ account, chats, dispatcher, owed, store });
-  // When the recovery opens a message late, it has to send a receipt, and it may notice that more
-  // is missing. So it also needs the modules for both.
+  // The recovery opens messages that have failed before. It then sends a receipt, and fetches what
+  // else may be missing, so it needs the modules for both.
   const recovery = createInboundRecovery({
     account,
     chats,
@@ -108,7 +108,9 @@ export function createRelayReceiving(
     pulls,
     reconcileReactions,
 
-    /** The handler is called when another own device has joined or left a group. */
+    /**
+     * Sets the function that is called when the user has joined or left a group on another device.
+     */
     setMyGroupsSyncHandler(handler: MyGroupsSyncHandler | null): void {
       myGroupsSyncHandler = handler;
     },

@@ -41,8 +41,8 @@ interface PullOptions {
   /** The id of this device. */
   deviceId: Uint8Array;
   /**
-   * What it takes to open messages. If it is null, nothing is opened, and the next pull brings the
-   * same messages.
+   * The keys and sessions that are needed to open messages. If this is null, nothing is opened, and
+   * the next pull brings the same messages.
    */
   deps: DecryptorDeps | null;
   /**
@@ -160,7 +160,8 @@ function cursorBefore(
 }
 
 /**
- * Opens what it can without sorting the messages. Leaves out repeats and messages from this device.
+ * Opens all messages that can be opened now, without waiting for missing ones. Leaves out repeats
+ * and messages from this device.
  */
 export function processParsed(
   envelopes: readonly RelayEnvelope[],

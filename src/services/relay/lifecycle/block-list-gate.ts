@@ -19,7 +19,10 @@ export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
       gate = undefined;
     },
 
-    /** Returns false if the list can't be fetched, or if messaging now runs for another device. */
+    /**
+     * Resolves when it is known whom the user has blocked. Returns false if the list can't be
+     * fetched, or if messaging now runs for another device.
+     */
     async waitForBlockList(session: DeviceSession | null): Promise<boolean> {
       if (!session) return false;
       while (gate) {
@@ -31,7 +34,8 @@ export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
           logFailure('[relay-service] 屏蔽名单未就绪，暂缓消息处理:')(error);
           return false;
         }
-        // A new gate may have been set while this one was awaited.
+        // Waits again if another identity has signed in meanwhile, whose list of blocked people has
+        // to be awaited instead.
         if (gate === current) break;
       }
       return sameAccount(session);

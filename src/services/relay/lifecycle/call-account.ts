@@ -31,8 +31,8 @@ export function createCallAccount(ports: CallAccountPorts) {
 
   return {
     /**
-     * Sets the device session for stored call data. This session may differ from the one for which
-     * messaging runs.
+     * Tells the modules for calls whose stored data they should use. During a sign-in, this may be
+     * another identity than the one for which messaging runs.
      */
     follow(own: DeviceSession | null): void {
       callRefs.bindCallRefLinkAccount(own?.did ?? null);
@@ -47,7 +47,10 @@ export function createCallAccount(ports: CallAccountPorts) {
       meetingAnswers.bindMeetingAnswerSender(ports.answerConference, ports.askForMeetingAnswers);
     },
 
-    /** Call this when the relay is connected, so that later calls don't have to wait. */
+    /**
+     * Asks the user's other devices for the servers of their meetings as soon as the relay is
+     * connected, so that later calls don't have to wait.
+     */
     noteConnected(): void {
       meetingAnswers
         .learnMeetingServers()

@@ -28,7 +28,7 @@ import { createSyncRetry } from './sync-retry';
 import { createTargetedPulls, type TargetedPullPorts } from './targeted-pulls';
 
 const CONNECT_MS = 15_000;
-/** The longest time after which a store has a message that the relay has delivered. */
+/** Stores have a message at the latest this long after the relay has delivered it. */
 const STORED_WITHIN_MS = 5000;
 
 export interface MessageLifecyclePorts extends TargetedPullPorts {
@@ -69,7 +69,7 @@ interface Run {
   session: DeviceSession;
   deps: DecryptorDeps;
   connection: RelayConnection;
-  /** Resolves when it is known since when this device may read each group. */
+  /** Resolves when it is known from which time on this device may show each group's messages. */
   visibleFromReady: Promise<unknown>;
   life: AbortController;
 }
@@ -92,7 +92,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   const isRealtimeNeeded = (): boolean => realtimeNeeded();
   const gate = createBlockListGate({ sameAccount });
   const syncRetry = createSyncRetry(() => syncThose(ASK_MISSED));
-  /** The next sync leaves out peers that were asked at or after this time. */
+  /** The next sync only asks peers that were last asked before this time. */
   let askedBefore = ASK_MISSED;
   let asksMissed = false;
   const offlineSync = createOfflineSync(async (isCurrent) => {
@@ -112,8 +112,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   function sameAccount(other: DeviceSession | null): boolean {
     const own = session();
     if (!own || !other) return !own && !other;
-    // After a sign-in, the chats belong to the new identity at once, while messaging may still run
-    // for the former one.
+    // Whose chats are on the screen. After a sign-in these are the new identity's, while messaging
+    // may still run for the former one.
     const owner = ports.chats.ownerDid();
     const hasChats = !owner || bodyOf(owner) === bodyOf(own.did);
     return hasChats && own.did === other.did && own.deviceId === other.deviceId;
@@ -128,10 +128,11 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   async function syncThose(before: number, afterCurrent = false): Promise<number> {
     if (isStopping) return -1;
-    // If the running sync only retries the missed peers, this request needs another sync after it.
+    // Whether another sync has to follow the running one, because that one only asks the peers that
+    // were missed before.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
-    // All requests made during a sync share the next one, so it must cover what each of them asked
-    // for.
+    // Everybody who asks for a sync while one is running shares the next one, so it must cover what
+    // each of them needs.
     if (isNext || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
     return offlineSync.run(isNext);
   }
@@ -143,8 +144,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     sendWaiting();
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
-    // From now on the relay delivers all new messages, so peers that were asked a moment ago can be
-    // left out.
+    // Asks all peers again, except for those that a running sync asks late enough. From now on the
+    // relay delivers new messages, and the stores soon have all earlier ones.
     syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );
@@ -190,7 +191,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     beginWork(running);
   }
 
-  /** Starts work that runs in the background. */
+  /** Starts what runs in the background while somebody is signed in. */
   function beginWork({ session: own, connection }: Run): void {
     const inBackground = (work: Promise<unknown>) =>
       void work.catch(logFailure('[relay-service] 启动后的后台工作失败:'));
@@ -243,7 +244,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       transport = null;
     }
     await lastBatch;
-    // Messages that wait in the gate belong to this identity, and the store still has them.
+    // Forgets messages that wait for an earlier one. They belong to the identity that signs out,
+    // and its store still has them.
     resetInboundGate();
     running?.deps.dispose();
     running = undefined;
@@ -312,7 +314,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       for (let seen: unknown; seen !== lastOperation; await seen) seen = lastOperation;
     },
 
-    /** Returns whether the relay is connected before the time is over. */
+    /** Connects to the relay if necessary. Returns whether that worked before the time was over. */
     ensureWakuConnected: async (timeoutMs = CONNECT_MS): Promise<boolean> =>
       (await running?.connection.ensureConnected(timeoutMs)) ?? false,
 

@@ -2,7 +2,7 @@ import { markColdStart } from '@/diagnostics/cold-start';
 import { createSnapshot } from '@/lib/snapshot';
 
 /**
- * The steps of connecting: whether the phone has a network, finding the own store, connecting to
+ * The steps of connecting: whether the phone has a network, finding the user's store, connecting to
  * the relay, and fetching the list of blocked people.
  */
 export type NetStep = 'phone' | 'store' | 'waku' | 'blocks';
@@ -36,7 +36,10 @@ export function createNetPhase({ markColdStart }: NetPhasePorts) {
       steps.set(next);
     },
 
-    /** Begins anew with all steps except the phone's network, because another identity signs in. */
+    /**
+     * Forgets all steps except the phone's network, because another identity signs in and has to
+     * connect anew.
+     */
     resetNetPhase: (): void => steps.set({ ...PENDING, phone: steps.get().phone }),
   };
 }

@@ -17,7 +17,7 @@ const FALLBACK_MS = 30_000;
 
 export interface RelayConnectionPorts {
   onIncoming(payload: Uint8Array, ownDid: Uint8Array, priority: 'high'): Promise<unknown>;
-  /** Starts the other work that needs a relay. */
+  /** Called when the relay is connected, to start other work that needs it. */
   onConnected(): void;
   /** Whether new messages must arrive at once now, for example because the app is open. */
   isRealtimeNeeded(): boolean;
@@ -40,7 +40,7 @@ export function createRelayConnection(
 ) {
   let isConnecting = false;
   let isConnected = false;
-  /** Whether the phone has changed its network since the running attempt began. */
+  /** Whether the phone has changed its network since the last attempt to connect began. */
   let isOutdated = false;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let fallback: AbortController | undefined;
@@ -126,8 +126,9 @@ export function createRelayConnection(
 
   async function pullRepeatedly(over: AbortSignal): Promise<void> {
     while (!over.aborted) {
-      // Without a network, a sync would make several requests for each chat in vain, over and over.
-      // But if the last sync reached the stores there is a network, whatever the phone reports.
+      // Asks the stores while the relay can't be reached, but not without a network: that would
+      // cause several failing requests for each chat, over and over. If the last sync reached the
+      // stores there is a network, whatever the phone reports.
       if (ports.isRealtimeNeeded() && (!isPhoneOffline() || ports.isSynced())) {
         ports.syncOffline().catch(logFailure('[relay-service] 补拉失败:'));
       }
@@ -150,8 +151,8 @@ export function createRelayConnection(
     connect,
 
     /**
-     * Restarts a running attempt, which would otherwise wait for its timeout on a network that is
-     * gone.
+     * Begins a new attempt to connect. A running one would wait for its timeout on a network that
+     * is gone.
      */
     async connectAnew(): Promise<void> {
       if (!isConnecting) return connect();
@@ -160,7 +161,8 @@ export function createRelayConnection(
     },
 
     /**
-     * Returns whether the relay is connected before the time is over. Starts an attempt at once.
+     * Connects to the relay at once if necessary. Returns whether that worked before the time was
+     * over.
      */
     async ensureConnected(timeoutMs: number): Promise<boolean> {
       void connect();

@@ -28,7 +28,7 @@ export function createSyncRetry(sync: () => Promise<unknown>) {
   return {
     reset,
 
-    /** To be called after every sync. If that one couldn't ask all peers, another follows later. */
+    /** Notes that a sync has ended. If it couldn't ask all peers, another follows later. */
     noteSync(isComplete: boolean): void {
       if (isComplete) reset();
       else syncLater().catch(logFailure('[relay-service] 补拉失败:'));

@@ -16,7 +16,7 @@ export interface TargetedPullPorts {
 }
 
 interface Surroundings {
-  /** Null while messaging doesn't run. */
+  /** The signed-in device. Null while messaging doesn't run. */
   session(): DeviceSession | null;
   isStopping(): boolean;
   /** The sync of all peers. */
@@ -25,7 +25,7 @@ interface Surroundings {
 
 export type PushTarget = { peerDid: Did } | { groupAddrHex: string };
 
-/** Fetches single conversations. */
+/** Fetches the messages of a single conversation, for example because a push has announced one. */
 export function createTargetedPulls(
   { groups, groupStore, pulls }: TargetedPullPorts,
   surroundings: Surroundings,
@@ -37,7 +37,8 @@ export function createTargetedPulls(
     await pulls.chatsRead(own);
     const before = pulls.syncMerged;
     const isAll = await pulls.pullPeer(peer, did16(own.did), 'high');
-    // A full sync may have reset the counter meanwhile, so the difference can be negative.
+    // How many new messages have arrived. A full sync may have reset the counter meanwhile, so the
+    // difference can be negative.
     return isAll ? Math.max(pulls.syncMerged - before, 0) : -1;
   }
 

@@ -9,7 +9,8 @@ import type * as ChatStore from '@/state/chats';
 import type { RelaySending } from './relay-sending';
 
 /**
- * The stores have setters for the functions that send. These are null while messaging doesn't run.
+ * The functions through which the chat store and others are told how to send. While messaging
+ * doesn't run, they are called with null.
  */
 interface ChatStoreSendersPorts {
   chatStore: typeof ChatStore;
@@ -23,7 +24,10 @@ interface ChatStoreSendersPorts {
   groups: GroupFlows;
   lifecycle: Pick<MessageLifecycle, 'pullPeerNow' | 'pullGroupNow'>;
   recovery: Pick<InboundRecovery, 'retryDecrypt'>;
-  /** Fails if the store can't be asked, unlike `pullPeerNow`. */
+  /**
+   * Fetches a person's new messages from the store. Fails if the store can't be asked, unlike
+   * `pullPeerNow`.
+   */
   pullPeer(peer: Did): Promise<void>;
 }
 
@@ -83,8 +87,8 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
   }
 
   /**
-   * Removes the handlers. Those that aren't listed here stay, because they notice themselves that
-   * messaging doesn't run, and still do what is possible.
+   * Stops the chat store from sending. Handlers that aren't listed here stay: they notice
+   * themselves that messaging doesn't run, and still do what is possible.
    */
   function unbindSenders(): void {
     chatStore.setMessageSender(null);

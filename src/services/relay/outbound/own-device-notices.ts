@@ -12,11 +12,11 @@ interface OwnDeviceNoticesPorts {
   sendPlaintext: SendPlaintext;
 }
 
-/** Tells the identity's other devices what has changed on this device. */
+/** Tells the user's other devices what has changed on this one. */
 export function createOwnDeviceNotices({ account, sendPlaintext }: OwnDeviceNoticesPorts) {
   /**
-   * `owner` is the identity whose data changed. Another one may have signed in meanwhile, and must
-   * not send the notice.
+   * Sends a notice to the user's other devices. `owner` is the identity whose data changed. Another
+   * one may have signed in meanwhile, and must not send the notice.
    */
   async function tell(owner: Did, notice: Uint8Array, options: SendOptions): Promise<void> {
     const own = account.session();
@@ -34,7 +34,7 @@ export function createOwnDeviceNotices({ account, sendPlaintext }: OwnDeviceNoti
     ): Promise<void> =>
       tell(owner, encodeSyncNotice(scope), { messageType: MSG_TYPE.ACCOUNT_SYNC, beforePublish }),
 
-    /** The function is async so that an invalid id rejects the promise, like any other failure. */
+    /** An async function, so that an invalid id rejects the promise like any other failure. */
     sendPrivacyLeave: async (owner: Did, groupId: string, admissionId: string): Promise<void> =>
       tell(owner, encodePrivacyLeave(groupId, admissionId), { messageType: MSG_TYPE.SYSTEM }),
   };

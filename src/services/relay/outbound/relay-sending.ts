@@ -16,7 +16,7 @@ import { createSideWires } from './side-wires';
 export type RelaySending = ReturnType<typeof createRelaySending>;
 
 /**
- * Puts together all that sends messages from this device. Every message goes through
+ * Creates everything that sends messages from this device. Every message goes through
  * `sendPlaintext`.
  */
 export function createRelaySending(
@@ -58,8 +58,8 @@ export function createRelaySending(
     ): Promise<SendConfirmation> {
       const deviceHex = account.session()?.deviceId ?? '';
       const orderOf = ({ seq, hlc }: SentMessage) => ({ ...hlc, dev: deviceHex, seq });
-      // An attempt from another device doesn't count, because this device may already have used its
-      // number.
+      // The number and clock of an earlier attempt to send this text. One from another device
+      // doesn't count, because this device may already have used its number.
       const former = order?.dev === deviceHex ? order : undefined;
       const sent = await sendPlaintext(peer, frameText(text), {
         reuseSeq: order ? former?.seq : reuseSeq,

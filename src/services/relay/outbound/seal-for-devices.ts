@@ -37,7 +37,10 @@ interface OpenRequest {
 interface SealRequest {
   own: DeviceSession;
   plaintext: Uint8Array;
-  /** The nonce of the message's body. Without it, a random one is used. */
+  /**
+   * The random value with which the message's body is sealed. Missing if it needn't be a certain
+   * one.
+   */
   nonce?: Uint8Array;
   mark: MarkStage;
 }
@@ -61,7 +64,7 @@ export async function openSessions(
     const session = await openSession(target, request);
     if (session) opened.push({ target, ...session });
   }
-  // The receiver's devices come first. After them come the own other devices, which get a copy.
+  // The receiver's devices come first. The others are the user's own, which get a copy.
   const receiver = targets[0]?.ownerHex;
   return opened.some(({ target }) => target.ownerHex === receiver) ? opened : undefined;
 }
@@ -100,8 +103,8 @@ async function openSession(
   if (action === 'skip') return undefined;
   if (!session) return beginSession(target, request);
 
-  // The handshake is sent with every message until the device answers, because it may have missed
-  // the first one.
+  // The handshake that began the session. It is sent with every message until the device answers,
+  // because it may have missed the first one.
   const init = await loadPendingInit(ownerHex, deviceHex);
   if (!init) return { session };
   noteHandshake('pending-handshake', deviceHex, '', init);

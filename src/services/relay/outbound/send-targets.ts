@@ -9,10 +9,15 @@ import { type StoreDevice, storeListDevices } from '@/services/store/device-rost
 import { isReceiptType, messageKind } from '@/services/wire/message-kinds';
 import type { MarkStage } from './send-trace';
 
-/** How long a list of devices that was read ahead for a call can be used. */
+/**
+ * Before a call, the list of the peer's devices is read ahead. The call can use it for this long.
+ */
 const ROSTER_REUSE_MS = 10_000;
 
-/** The code with which stores answer a device that was removed. */
+/**
+ * The code of the error if this device was removed from the user's account. Stores use the same
+ * one.
+ */
 export const DEVICE_REMOVED = 'ERR_GRANT_INVALID';
 
 /** A device that a message is sealed for. */
@@ -26,14 +31,14 @@ interface Addressing {
   own: { did: Did; deviceId: string };
   peer: Did;
   messageType: number | undefined;
-  /** Whether the own other devices get no copy. */
+  /** Whether the user's other devices get no copy of the message. */
   peerOnly: boolean | undefined;
   mark: MarkStage;
 }
 
 /**
- * Finds the devices that a message is sealed for. The result is empty if the peer has none. A
- * chosen device is the only target if it has a session with this one.
+ * Finds the devices that a message is sealed for. The result is empty if the peer has none. If one
+ * device was chosen and has a session with this one, it is the only target.
  */
 export async function findTargets(
   about: Addressing,
@@ -54,7 +59,7 @@ export async function findTargets(
 }
 
 /**
- * Lists the peer's devices and the own other devices, which show the same conversation. Fails if
+ * Lists the peer's devices and the user's other devices, which show the same conversation. Fails if
  * this device was removed, except for calls, because it may still end them.
  */
 async function listTargets({
@@ -123,7 +128,7 @@ async function stateOf(owner: FanoutTarget) {
   return { state, owner };
 }
 
-/** The devices that aren't revoked, without this one. */
+/** The devices that messages can be sent to: all but revoked ones and this one. */
 const usable = (
   ownerDid: Did,
   devices: readonly StoreDevice[],

@@ -12,11 +12,19 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 
-/** The delays before each attempt to tell the own devices that this one has taken the call. */
+/**
+ * The pauses before each attempt to tell the user's other devices that this one has taken the call.
+ */
 const ANSWER_DELAYS_MS = [0, 500, 1500];
-/** After this time the call is over, or the user has noticed that it was taken. */
+/**
+ * The user's other devices aren't told any more after this time, because the call is over or they
+ * have stopped ringing.
+ */
 const ANSWER_TTL_MS = 60_000;
-/** How long a device that has just signed in waits for the answers of the others. */
+/**
+ * How long a device that has just signed in waits until the user's other devices have told it about
+ * their meetings.
+ */
 const ARRIVAL_MS = 8_000;
 
 export interface SideWiresPorts {
@@ -29,7 +37,7 @@ export interface SideWiresPorts {
 
 export type SideWires = ReturnType<typeof createSideWires>;
 
-/** Sends notices and call data that don't belong to a conversation. */
+/** Sends notices between the user's devices, and signals of calls and meetings. */
 export function createSideWires(ports: SideWiresPorts) {
   const { account, meetingAnswers, signaling, sendPlaintext, sleep = pause } = ports;
 
@@ -56,7 +64,7 @@ export function createSideWires(ports: SideWiresPorts) {
   }
 
   return {
-    /** Makes the own other devices stop ringing, and tells them which server has the meeting. */
+    /** Makes the user's other devices stop ringing, and tells them which server has the meeting. */
     async answerConference(target: Did, meetingId: string, apiUrl?: string): Promise<unknown> {
       const own = account.session();
       if (!own) throw new Error('conference answer: no device session');
@@ -66,7 +74,7 @@ export function createSideWires(ports: SideWiresPorts) {
       return sendAnswer(own, target, answer);
     },
 
-    /** Repeats the answers that a device may have missed because it has just signed in. */
+    /** Tells a device that has just signed in which calls and meetings this one has answered. */
     async repeatMeetingAnswers(): Promise<void> {
       const own = account.session();
       if (!own) return;
@@ -76,8 +84,8 @@ export function createSideWires(ports: SideWiresPorts) {
     },
 
     /**
-     * Asks the own other devices to repeat their answers. Resolves when they have had time for
-     * that, or at once if there are none.
+     * Asks the user's other devices which calls and meetings they have answered. Resolves when they
+     * have had time to tell, or at once if there are none.
      */
     async askForMeetingAnswers(): Promise<void> {
       const own = account.session();
@@ -86,7 +94,7 @@ export function createSideWires(ports: SideWiresPorts) {
       if (await sendPlaintext(own.did, encodeArrivalNotice(), options)) await sleep(ARRIVAL_MS);
     },
 
-    /** Tells the own devices that this identity has joined or left a group. Never fails. */
+    /** Tells the user's other devices that the user has joined or left a group. Never fails. */
     async sendMyGroupsSyncNotice(): Promise<void> {
       const own = account.session();
       if (!own) return;
@@ -114,8 +122,8 @@ export function createSideWires(ports: SideWiresPorts) {
           sealed = bundle;
         };
         const messageType = CALL_MSG_TYPE.RINGING;
-        // The meeting doesn't deliver to the own other devices. With a copy, they would wait for a
-        // message that never arrives.
+        // No copy for the user's other devices. The meeting's server wouldn't deliver it, and they
+        // would wait for it in vain.
         const options = { messageType, peerOnly: true, envelopeSink, deviceHex };
         await sendPlaintext(peer, plaintext, options);
         return sealed;

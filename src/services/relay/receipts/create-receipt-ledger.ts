@@ -14,7 +14,7 @@ import {
 import type { PendingHead } from '@/services/relay/inbound/journal/create-pending-inbound-dao';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
-/** The open database of one identity. */
+/** What is read and written in the signed-in identity's database. */
 interface ReceiptStore {
   loadExclusionStates(peerHex: DidHex): Promise<Map<string, ExclusionState>>;
   saveExclusionState(peerHex: DidHex, deviceHex: string, state: ExclusionState): Promise<void>;
@@ -34,7 +34,7 @@ interface ReceiptStore {
 }
 
 interface ReceiptLedgerPorts {
-  /** Null while no database is open. */
+  /** The receipt data of the signed-in identity. Null while no database is open. */
   open(): { account: DidHex; store: ReceiptStore } | null;
 }
 
@@ -47,8 +47,8 @@ export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**
-   * The inner keys are the sending devices, the outer ones the account and the peer. All changes go
-   * through this map.
+   * What is known for each account and peer (outer keys), and there for each sending device (inner
+   * keys). All changes go through this map.
    */
   const known = new Map<string, Map<string, ExclusionState>>();
   const inTurn = createKeyedQueue();
@@ -90,8 +90,8 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
 
   return {
     /**
-     * Fails if the entry can't be saved. Otherwise a receipt would claim that the message was
-     * shown.
+     * Remembers that this device has refused a message. Fails if that can't be saved, because a
+     * receipt would then claim that the message was shown.
      */
     recordRejected: (peer: Did, deviceHex: string, seq: number): Promise<void> =>
       update(peer, deviceHex, (state) => noteRejected(state, seq)),
@@ -102,7 +102,7 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
       ).catch(logFailure('[receipt-exclusion] 记「收下」失败(只会少报,不影响消息):')),
 
     /**
-     * Returns the exclusions for a receipt that will be sent. `isShown` is needed because a message
+     * Lists the messages that a receipt must not acknowledge. `isShown` is needed because a message
      * on the screen may be saved only with the rest of its page.
      */
     exclusionsFor: (
@@ -140,7 +140,7 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   };
 }
 
-/** Messages that were opened but aren't part of their conversation yet. */
+/** The peer's messages that were opened but aren't in their conversation yet. */
 async function unmerged(
   store: ReceiptStore,
   peer: Did,

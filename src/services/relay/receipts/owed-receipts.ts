@@ -11,7 +11,7 @@ export const RECEIPT_RESEND_DELAYS_MS = [2000, 8000, 30_000] as const;
 
 export type ReceiptOutcome =
   | { ok: true }
-  /** The receipt wasn't sent, and needn't be repeated: a later one will cover it. */
+  /** The receipt wasn't sent and needn't be repeated, because a later one will cover it. */
   | { ok: false; skip: true }
   | { ok: false; sentSeq?: number; error: unknown };
 
@@ -28,11 +28,14 @@ interface OwedReceiptsPorts {
 }
 
 interface Entry {
-  /** The own device that has to send the receipt. */
+  /**
+   * This phone's device id when the receipt was due. Another identity that signs in has its own,
+   * and must not send the receipt.
+   */
   deviceId: string;
   peer: Did;
   kind: ReceiptKind;
-  /** The highest number to acknowledge, for each sending device. */
+  /** The number of the last message to acknowledge from each of the peer's devices. */
   marks: Map<string, number>;
   tries: number;
   isTrying: boolean;
@@ -42,10 +45,10 @@ interface Entry {
 }
 
 /**
- * Repeats failed receipts, with one entry for each peer and kind. After the last attempt, an entry
+ * Repeats failed receipts. There is one entry for each peer and kind. After the last attempt, it
  * waits for the next connection, because a later message that would trigger another receipt may
- * never come. Entries of another identity wait until it signs in again. All entries are lost when
- * the app ends.
+ * never come. Entries of another identity wait until it signs in again. All are lost when the app
+ * ends.
  */
 export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPorts) {
   const owed = new Map<string, Entry>();
@@ -60,7 +63,8 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
     entry.tries += 1;
     const { deviceId, peer, kind } = entry;
     const session = account.session();
-    // The user may have blocked the peer since, or turned off read receipts.
+    // Whether the receipt may still be sent. The user may have blocked the peer since, or turned
+    // off read receipts.
     const mayGo = account.isConnected() && chats.allowsReceipt(peer, kind);
     if (session?.deviceId === deviceId && mayGo) {
       entry.isTrying = true;
@@ -69,7 +73,7 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
       entry.isTrying = false;
       if (outcome.ok) {
         if (covers(marks, entry)) return void owed.delete(key);
-        // Another receipt has failed meanwhile, and gets the full number of tries.
+        // Counts the attempts anew, because another receipt to the same peer has failed meanwhile.
         entry.tries = 0;
         return schedule(key, entry);
       }
@@ -102,7 +106,7 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
       schedule(key, entry);
     },
 
-    /** Removes an entry after another receipt that covers it was sent. */
+    /** Forgets failed receipts after another one that covers them was sent. */
     settle(
       { deviceId }: DeviceSession,
       peer: Did,

@@ -36,7 +36,7 @@ function setUp() {
     signInAgain: () => {
       session = first;
     },
-    /** The mark and the sequence number of each receipt that was sent. */
+    /** What each sent receipt acknowledges, and its own sequence number. */
     sent: () =>
       ports.sendPlaintext.mock.calls.map(([, receipt, options]) => [
         decodeReceipt(receipt)?.marks[0]?.seq,

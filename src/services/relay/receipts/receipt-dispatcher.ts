@@ -78,7 +78,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       watermarkSeq: seq,
     }));
     try {
-      // The receipt must not be sent in the name of an identity that has signed in meanwhile.
+      // Stops if another identity has signed in, because the receipt must not be sent in its name.
       if (!ports.account.sameAccount(session)) throw new Error('receipt account changed');
       const sent = await ports.sendPlaintext(peer, encodeReceipt(wire, exclusions), {
         messageType: kind === 'read' ? MSG_TYPE.READ : MSG_TYPE.DELIVERED,
@@ -137,7 +137,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       return run;
     },
 
-    /** Waits for receipts that are being sent, before the system suspends the app. */
+    /** Waits until running receipts are sent, because the system is about to suspend the app. */
     async settleReceipts(timeoutMs: number): Promise<void> {
       const pending = [...inFlight];
       const mark = receiptTrace('receipt_settle', { pending: pending.length, timeoutMs });

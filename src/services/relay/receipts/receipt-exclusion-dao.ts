@@ -14,12 +14,15 @@ interface ReceiptExclusionDaoPorts {
 }
 
 /**
- * Stores the exclusions in the identity's database. Reads go through the queue as well, so that
- * they see every earlier write. Ids are hex in upper or lower case.
+ * Stores which messages receipts must leave out, in the identity's database. Reads go through the
+ * queue as well, so that they see every earlier write. Ids are hex in upper or lower case.
  */
 export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts) {
   return {
-    /** Returns the states by sending device. A device with a damaged record is left out. */
+    /**
+     * Reads what receipts to this peer must leave out, for each of the peer's devices. A device
+     * with a damaged record is missing.
+     */
     loadExclusionStates: (db: AccountDb, peerHex: DidHex): Promise<Map<string, ExclusionState>> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<{ sender_dev: string; ranges: string; open: number }>(
@@ -54,7 +57,9 @@ export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts)
         );
       }),
 
-    /** Null if there is no record, or a damaged one. */
+    /**
+     * Reads which messages a peer has acknowledged. Null if there is no record, or a damaged one.
+     */
     loadReceiptCache: (
       db: AccountDb,
       peerHex: DidHex,
@@ -88,7 +93,7 @@ export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts)
   };
 }
 
-/** Null if the text isn't a list of ranges. */
+/** Reads ranges of sequence numbers. Null if the text is damaged. */
 export function parseRanges(text: string): SeqRange[] | null {
   try {
     const ranges: unknown = JSON.parse(text);

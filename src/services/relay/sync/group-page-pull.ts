@@ -5,18 +5,18 @@ const MAX_HELD_EPOCHS = 16;
 
 interface Page<Message, Cursor> {
   messages: readonly Message[];
-  /** The cursor after this page. */
+  /** Where the next page begins. */
   next?: Cursor | undefined;
   /** Whether the store has no more messages. */
   end: boolean;
 }
 
 /**
- * How far a pull has read on, while the committed cursor stays before the messages that couldn't be
- * opened.
+ * Where a pull stands that has read on past messages without their key. The saved cursor stays
+ * before these messages.
  */
 export interface HeldScan<Cursor> {
-  /** The committed cursor when the scan began. */
+  /** The saved cursor when the scan began. If it has moved since, the scan is outdated. */
   anchor: Cursor | undefined;
   next: Cursor;
   /** The epochs of the missing keys. Undefined if there are too many. */
@@ -24,26 +24,31 @@ export interface HeldScan<Cursor> {
 }
 
 interface GroupPagePull<Message, Cursor> {
-  /** The committed cursor. Undefined before the first page. */
+  /** The saved cursor: all messages before it were opened. Undefined before the first page. */
   cursor: Cursor | undefined;
   scan: HeldScan<Cursor> | undefined;
   maxPages: number;
   /** Whether the next page is requested while one is being processed. */
   prefetch?: boolean;
-  /** Called before the messages of each page. The returned function is called after them. */
+  /** Marks the beginning of a page's messages. The returned function marks their end. */
   pageScope?(): () => void;
-  /** Whether one of these keys has arrived, or its messages no longer have to wait. */
+  /**
+   * Whether messages that waited for one of these keys can now be read, or needn't wait any longer.
+   */
   revisit(epochs: readonly number[]): Promise<boolean>;
   pull(cursor: Cursor | undefined): Promise<Page<Message, Cursor>>;
-  /** "key": the message brought a group key. The same message may be passed in again. */
+  /**
+   * Opens a message and adds it to the group's chat. "key": it brought a group key. The same
+   * message may be passed in again.
+   */
   process(message: Message): Promise<'done' | 'key' | { held: number }>;
   commit(cursor: Cursor): Promise<void>;
   saveScan(scan: HeldScan<Cursor> | undefined): Promise<void>;
 }
 
 /**
- * Pulls a group's messages. If a message waits for its key, the committed cursor stays before that
- * message, so that it comes again when the key has arrived. Meanwhile a scan reads on.
+ * Reads a group's messages from its store. If one waits for its key, the saved cursor stays before
+ * that message, so that it comes again when the key has arrived. Meanwhile a scan reads on.
  */
 export async function pullGroupPages<Message, Cursor>(
   options: GroupPagePull<Message, Cursor>,
@@ -59,7 +64,7 @@ export async function pullGroupPages<Message, Cursor>(
     const { next } = page;
     const isLast = page.end || next === undefined || same(next, cursor);
     ahead = prefetch && !isLast && left > 1 ? pull(next) : undefined;
-    // This only avoids an unhandled rejection. The error is thrown when the page is awaited.
+    // Prevents a warning about an unhandled error. The error is thrown when the page is awaited.
     ahead?.catch(() => {});
 
     const hasNewKey = await processPage(page, held, options);
@@ -100,7 +105,7 @@ async function startOf<Message, Cursor>({
     : { cursor, held: createHeld() };
 }
 
-/** Returns whether a message brought a key. */
+/** Opens the messages of one page. Returns whether any of them brought a group key. */
 async function processPage<Message, Cursor>(
   { messages }: Page<Message, Cursor>,
   held: Held,

@@ -219,11 +219,12 @@ test('pages are merged, settled and acknowledged until the store has no more', a
   const more = { reachedEnd: false, nextCursor: {} as never };
   vi.mocked(receiveOnce).mockResolvedValueOnce(page(1, more)).mockResolvedValueOnce(page(2));
   mergeGuarded.mockResolvedValueOnce(false);
-  // The app may have ended after it merged this message, but before it sent the receipt.
+  // A message that the app has added to its chat in an earlier run, which ended before the receipt
+  // was sent.
   replayDecrypted.mockResolvedValueOnce([text(0)]);
   await pullPeer(BEN, ownDid);
   expect(settled).toEqual([2]);
-  // The message that couldn't be merged is tried again soon.
+  // A message that couldn't be added to its chat is tried again soon.
   expect(catchUp).toHaveBeenCalledExactlyOnceWith(BEN);
   expect(acknowledged).toEqual([0, 1, 2]);
   expect(escapeRounds.size).toBe(0);

@@ -16,12 +16,15 @@ import { createOfflineSync, type OfflineSync } from './offline-sync';
 import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';
 
-/** Asks all peers, whenever they were last asked. */
+/** As `askedBefore`: asks all peers, no matter when they were last asked. */
 export const ASK_ALL = Number.POSITIVE_INFINITY;
-/** Asks only the peers that couldn't be asked the last time. */
+/** As `askedBefore`: asks only the peers that couldn't be asked the last time. */
 export const ASK_MISSED = 0;
 
-/** A pull that takes longer means that the store hangs, or has very many messages. */
+/**
+ * Peers whose messages take longer than this to fetch are asked last in the next sync. Their store
+ * hangs, or has very many messages.
+ */
 const LONG_MS = 10_000;
 
 export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
@@ -50,9 +53,12 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   const gapPulls = new WeakMap<DecryptorDeps, OfflineSync>();
   let syncMerged = 0;
   let isComplete = true;
-  /** The peers that the last full sync has asked for, and contacts that were added since. */
+  /** Whom the last full sync has asked for new messages, and contacts that were added since. */
   let asked: Set<DidHex> | undefined;
-  /** The time of the last complete pull for each peer. Peers whose last pull failed are missing. */
+  /**
+   * When each peer's messages were last fetched completely. Peers for whom that has failed are
+   * missing.
+   */
   const askedAt = new Map<DidHex, number>();
   /**
    * Peers whose last pull failed. The next sync asks them later, and those with a long wait last of
@@ -88,7 +94,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    * number of messages, or -1 if the sync couldn't run.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
-    // This must come first. If the sync ends early, the remaining peers then count as missed.
+    // Forgets when these peers were last asked before anything can fail. If the sync ends early,
+    // the remaining ones then count as missed.
     for (const [body, at] of askedAt) if (at < askedBefore) askedAt.delete(body);
     const session = account.session();
     if (!session) {
@@ -96,8 +103,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       return -1;
     }
     if (!(await account.waitForBlockList(session)) || !isCurrent()) return -1;
-    // The store only lists strangers, so the chats and contacts must be loaded before the list of
-    // peers is made.
+    // Waits for the chats and contacts before the peers are listed. The store only names people who
+    // are neither.
     await chatsRead(session);
     await contactStore.contactsReady();
     if (!isCurrent()) return -1;
@@ -129,8 +136,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Lists the peers to pull. The identity itself comes first, because its other devices write their
-   * changes to it: new contacts, blocked people and groups.
+   * Lists whose messages are fetched. The user comes first, because their other devices write their
+   * changes to them: new contacts, blocked people and groups.
    */
   function knownPeers(session: DeviceSession): Set<DidHex> {
     const bodies = [session.did, ...chats.conversationDids()].map(bodyOf);
@@ -138,8 +145,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Contacts are included even without a chat on this device, because another own device may have
-   * written with them.
+   * Contacts are included even without a chat on this device, because the user may have written
+   * with them on another one.
    */
   function contactsOf({ did }: DeviceSession): DidHex[] {
     if (!contactStore.contactsLoadedFor(did)) return [];
@@ -148,7 +155,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Pulls the messages with new contacts. To be called when the contacts change, because they may
+   * Fetches the messages with new contacts. Called when the contacts change, because they may
    * arrive from the store after a sync has begun.
    */
   async function pullNewContacts(): Promise<void> {
@@ -178,7 +185,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const ownDid = did16(session.did);
     const isDue = (body: DidHex) => !askedAt.has(body);
     const pullOne = async (body: DidHex) => {
-      // After a return to the app, another sync asks all peers again.
+      // Stops if this sync was replaced by another one, for example after a return to the app. That
+      // one asks all peers again.
       if (!isCurrent() || !account.sameAccount(session)) return;
       const peer = normalizeDid(body);
       const startedAt = nowMonotonic();
@@ -224,8 +232,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   ): Promise<boolean> => pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
 
   /**
-   * Pulls the messages that other own devices wrote to this identity. A copy of a message to a peer
-   * may wait for one of them.
+   * Fetches the messages that the user's other devices have sent to this one. A copy of a message
+   * to a peer may wait for one of them.
    */
   async function pullSelfSyncGap(
     session: DeviceSession,
@@ -249,7 +257,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
 
   return {
     run,
-    /** Resolves when the chats are loaded. Before that, messages can't find their conversation. */
+    /** Waits until the chats are loaded. Before that, messages can't find their conversation. */
     chatsRead,
     pullPeer,
     pullNewContacts,
@@ -259,7 +267,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       return isComplete;
     },
 
-    /** How many messages were merged since the last full sync began. */
+    /** How many new messages have arrived since the last full sync began. */
     get syncMerged(): number {
       return syncMerged;
     },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createOfflineSync } from './offline-sync';
 
-/** Sets up a sync whose passes end when the test says so. */
+/** Sets up a sync. Each of its runs ends when the test says so. */
 function setUp() {
   const passes: { end(count: number): void; fail(error: Error): void; isCurrent(): boolean }[] = [];
   const sync = createOfflineSync(

@@ -1,4 +1,4 @@
-/** Returns the number of new messages, or a negative number if the pass was given up. */
+/** Fetches messages once. Returns how many were new, or a negative number if that was given up. */
 type Work = (isCurrent: () => boolean) => Promise<number>;
 
 interface Pass {
@@ -10,7 +10,7 @@ const REFUSED = -1;
 
 export type OfflineSync = ReturnType<typeof createOfflineSync>;
 
-/** Runs one pass at a time. All callers during a pass share the next one. */
+/** Runs `work` only once at a time. All callers during a run share the next one. */
 export function createOfflineSync(work: Work) {
   let active: Pass | undefined;
   let queued: Pass | undefined;
@@ -18,7 +18,8 @@ export function createOfflineSync(work: Work) {
   function start(pass: Pass): Promise<number> {
     active = pass;
     const isCurrent = () => active === pass;
-    // The pass starts asynchronously, because callers may be in the middle of a change.
+    // The work starts a moment later, because the caller may be in the middle of a change that it
+    // has to see.
     const result = Promise.resolve().then(() => (isCurrent() ? work(isCurrent) : REFUSED));
     const end = () => {
       if (!isCurrent()) return;
@@ -38,8 +39,8 @@ export function createOfflineSync(work: Work) {
     },
 
     /**
-     * Returns -1 if a pass is already running. With `afterCurrent`, another pass follows, and the
-     * messages of both are counted.
+     * Runs the work. Returns -1 if it is already running. With `afterCurrent`, it runs once more
+     * afterwards, and the messages of both runs are counted.
      */
     async run(afterCurrent = false): Promise<number> {
       if (!active) return start(createPass());
@@ -53,7 +54,7 @@ export function createOfflineSync(work: Work) {
         : counts.reduce((sum, count) => sum + count, 0);
     },
 
-    /** Gives up the running pass. It goes on, but its result is ignored. */
+    /** Gives up the running work. It goes on, but its result is ignored. */
     reset(): void {
       const abandoned = [active, queued];
       active = undefined;
@@ -68,7 +69,8 @@ function createPass(): Pass {
   const result = new Promise<number>((resolve) => {
     settle = resolve;
   });
-  // This only avoids an unhandled rejection if nobody waits. Callers that wait still get the error.
+  // Prevents a warning about an unhandled error if nobody waits for the result. Callers that wait
+  // still get the error.
   result.catch(() => {});
   return { result, settle };
 }

@@ -19,19 +19,25 @@ import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { messageKind } from '@/services/wire/message-kinds';
 import { receiveOnce } from './receive-once';
 
-/** The limit for one pull. The next sync fetches the rest. */
+/** How many pages one pull reads at most. The next sync fetches the rest. */
 const MAX_PAGES = 100;
 
 /**
- * The pause before a held page is pulled again. Meanwhile the missing message may come from the
- * relay, or with another peer's messages.
+ * The pause before a page is fetched again whose messages wait for a missing one. Meanwhile that
+ * may come from the relay, or with another peer's messages.
  */
 const HELD_MS = 250;
 
-/** A page with a gap is requested three times, but only one of these counts as a page. */
+/**
+ * How often pages may be fetched again because a message is missing. Each such page is requested
+ * three times, but only one of these counts as a page.
+ */
 const MAX_HELD = 2 * MAX_PAGES;
 
-/** The limit for a call signal that is handled within the session lock, before earlier messages. */
+/**
+ * How long the code for calls may take for a signal that is handled before its turn. Meanwhile, the
+ * session lock is held and nothing else can be opened.
+ */
 const CALL_MS = 1000;
 
 export interface PeerPullPorts extends MergePorts {
@@ -44,15 +50,15 @@ export interface PeerPullPorts extends MergePorts {
   >;
   owed: Pick<OwedMessages, 'keepsAny' | 'sweepTerminal'>;
   recovery: Pick<InboundRecovery, 'retryPending' | 'escapeRounds' | 'catchUp'>;
-  /** Adds to the number of merged messages. */
+  /** Counts the new messages of this sync. */
   noteMerged(count: number): void;
 }
 
 type PageOutcome = 'more' | 'held' | 'end' | 'over';
 
 /**
- * Merges a peer's messages from the journal, and then pulls those in the store. Returns true if the
- * store has no more.
+ * Adds a peer's saved messages to the chat, and then fetches those in the store. Returns true if
+ * the store has no more.
  */
 export async function pullPeerPages(
   ports: PeerPullPorts,
@@ -81,8 +87,8 @@ export async function pullPeerPages(
     );
     if (outcome === 'end' || outcome === 'over') return outcome === 'end';
     pages[outcome] += 1;
-    // The gate only gives up a gap if it meets it several times, so the page is pulled again at
-    // once. No other pull may come for a long time.
+    // Fetches the page again at once if a message is missing. It is only given up after several
+    // attempts, and no other pull may come for a long time.
     if (outcome === 'held') await pause(HELD_MS);
     if (!account.sameAccount(session)) return false;
   }
@@ -118,7 +124,7 @@ async function pullPage(
 
   const merged = await timed('merge', () => mergeMessages(ports, messages, ownDid, session));
   if (merged === 'over') return 'over';
-  // Messages that wait for a server's answer or a sender's keys are tried again soon, because the
+  // Whether to try again soon, because messages wait for a server's answer or a sender's keys. The
   // next sync may be hours away.
   const isWaiting =
     merged === 'some' || messages.some(({ failReason }) => waitsForKeys(failReason));
@@ -130,9 +136,9 @@ async function pullPage(
 }
 
 /**
- * Hands on a call signal. This runs within the session lock, and handling a call may need the same
- * lock, so it gives up after a short time. The signal is then handled again with the other
- * messages, and a second copy is recognised.
+ * Hands a call signal to the calls before its turn. The session lock is held meanwhile, and the
+ * call may need it, so this gives up after a short time. The signal is then handled again with the
+ * other messages, and a second copy is recognised.
  */
 async function mergeCall(
   ports: PeerPullPorts,

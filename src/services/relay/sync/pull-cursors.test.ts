@@ -74,7 +74,8 @@ test('a false cursor of a former version is forgotten once, and a damaged one ne
   const load = () => Promise.all(['01', '02', '03'].map((talk) => loadCursor('did:zq:aa', talk)));
   expect(await load()).toEqual([undefined, cursor('2'), undefined]);
   expect(kv.has('chat.cursor.v1.aa.01.keyscan')).toBe(false);
-  // Cursors saved after the review are trusted, even if they are far ahead.
+  // The new version only checks cursors that older ones have saved, so this one is trusted even if
+  // it is far ahead.
   await saveCursor('did:zq:aa', '01', far);
   expect((await load())[0]).toEqual(far);
 });

@@ -7,27 +7,27 @@ import type { PullCursor } from '@/services/store/stored-messages';
 const CURSORS = 'chat.cursor.v1.';
 
 /**
- * Set after the stored cursors were checked once. Older versions accepted false cursors from
- * stores, and then never found later messages of that conversation.
+ * The storage key of a mark that the stored cursors were checked once. Older versions accepted
+ * false cursors from stores, and then never found later messages of that conversation.
  */
 const REVIEWED = 'chat.cursors-reviewed.v1';
 
 /**
- * Keys that older versions wrote. They are only removed. The last ones are counters that didn't
- * name their identity.
+ * Storage keys that only older versions of the app used. Their entries are removed. The last kind
+ * are counters that didn't name their identity.
  */
 const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
 
 /**
- * Entries kept by the address of a conversation or group, which several identities of this phone
- * may share. They must be removed with the identity, because such an address shows which people
- * wrote to each other.
+ * Storage keys that name a conversation or group by its address, which several identities of this
+ * phone may share. Their entries must be removed with the identity, because such an address shows
+ * which people wrote to each other.
  */
 const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 
 /**
- * Entries that name the device that wrote them last. They are removed even if another identity
- * shares the address, which then writes its own again.
+ * Entries under this key name the device that wrote them last. They are removed even if another
+ * identity shares the address, which then writes its own again.
  */
 const WITH_DEVICE = 'push.bind.state.v1.';
 
@@ -51,7 +51,10 @@ export function createPullCursors({ kv }: PullCursorPorts) {
   const formerKeys = async (): Promise<string[]> =>
     (await kv().keysWithPrefix('chat.')).filter((key) => FORMER.test(key));
 
-  /** Older versions stored cursors without an identity. The first identity that asks gets them. */
+  /**
+   * Gives cursors that older versions have saved to an identity. They don't name one, so the first
+   * that asks gets them.
+   */
   async function moveFormer(did: Did): Promise<void> {
     for (const key of await kv().keysWithPrefix(CURSORS)) {
       const session = key.slice(CURSORS.length);
@@ -67,7 +70,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     if (await kv().get(REVIEWED)) return;
     for (const key of await kv().keysWithPrefix(CURSORS)) {
       const stored = await kv().get(key).catch(nothingIfDamaged);
-      // Some entries contain a scan, which has read further than the cursor.
+      // The cursor of an entry. In some, it is inside the data of a scan that has read further.
       const cursor = receivedCursor(Object(stored).next ?? stored);
       if (cursor && isFarAhead(cursor)) await kv().remove(key);
     }
@@ -80,8 +83,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // An entry without a cursor can't be assigned to an identity, so it is removed. Its clock is
-    // created again when it is needed.
+    // Whether an entry stays, because another identity uses the same address. Entries that no
+    // cursor assigns to an identity are removed. Their clocks are created again when they are
+    // needed.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
       return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));
@@ -96,7 +100,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       await moveFormer(did);
       await reviewOnce();
     })().catch(() => {
-      moved = undefined; // After a failure, the next call has to try again.
+      moved = undefined; // Lets the next call try again after a failure.
     });
     return moved;
   }
@@ -116,7 +120,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     loadCursor,
     saveCursor,
 
-    /** Continues where the last pull ended, and remembers how far this one came. */
+    /** Runs a pull that continues where the last one ended, and remembers how far it has come. */
     async withCursor<T extends { nextCursor?: PullCursor | undefined }>(
       did: Did,
       sessionHex: string,

@@ -33,7 +33,10 @@ interface ReactionReconcilePorts extends MergePorts {
  */
 export function createReactionReconcile(ports: ReactionReconcilePorts) {
   const { account, groups, journal } = ports;
-  /** When each message was last checked, by conversation and message. The oldest come first. */
+  /**
+   * When the reactions to each message were last fetched. The map's keys name the conversation and
+   * the message, the oldest first.
+   */
   const checkedAt = new Map<string, number>();
 
   function forgetOld(now: number): void {
@@ -54,7 +57,10 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
     await mergeMessages(ports, messages, ownDid, session);
   }
 
-  /** `ids` must be in the order of the conversation, because only the last ones are checked. */
+  /**
+   * Fetches missed reactions to the conversation's newest messages. `ids` must be in the order of
+   * the conversation, because only the last ones are checked.
+   */
   async function reconcileReactions(
     target: SendTarget,
     ids: readonly MessageRowId[],
@@ -85,7 +91,7 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
       if (!reply) checkedAt.delete(key);
       for (const reaction of reply?.reactions ?? []) {
         if (!account.sameAccount(session)) return;
-        // A damaged reaction must not prevent the others from being merged.
+        // A damaged reaction must not keep the others from being shown.
         await merge(reaction).catch(() => {});
       }
     }
@@ -101,7 +107,7 @@ function addressOf(target: SendTarget, { did }: DeviceSession): Uint8Array {
 }
 
 /**
- * The message id for the store. In private groups the sender is named by a signing key, but the
+ * How the store names a message. In private groups the sender is named by a signing key, but the
  * store only knows the first half of that key.
  */
 function encodedId(id: MessageRowId): string | undefined {

@@ -6,7 +6,7 @@ import { withCursor } from './pull-cursors';
 
 type PullOptions = Omit<Parameters<typeof pullSession>[0], 'cursor'>;
 
-/** Pulls the next page of the messages with a peer. */
+/** Fetches the next page of the messages with a peer from the store. */
 export function receiveOnce(options: PullOptions): ReturnType<typeof pullSession> {
   const { selfDid, peerDid } = options;
   const address = bytesToHex(sessionAddr(did16(selfDid), did16(peerDid)));

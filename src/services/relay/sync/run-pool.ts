@@ -1,6 +1,9 @@
 import { inParallel } from '@/lib/in-parallel';
 
-/** How many peers are pulled at the same time. The same number of groups is pulled beside them. */
+/**
+ * How many peers' messages are fetched at the same time. The same number of groups is fetched
+ * beside them.
+ */
 export const SYNC_CONCURRENCY = 5;
 
 /**

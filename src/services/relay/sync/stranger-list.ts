@@ -11,7 +11,7 @@ import {
 } from '@/services/store/store-route';
 import { didFrom, wireDid } from '@/services/store/wire-did';
 
-/** Lists people who have written to this identity without being its contacts. */
+/** Asks the store who has written to this user without being one of their contacts. */
 export async function listStrangers(): Promise<Did[]> {
   const session = await chatDeviceSession().loadDeviceSession();
   if (!session) throw new Error('listStrangers: 未登录(无设备会话)');

@@ -5,13 +5,19 @@ import { createPrivacyKeyFlows } from './privacy/privacy-key-flows';
 
 /** What the code for group keys needs from the code for group messages. */
 export interface GroupMessageDoors {
-  /** Updates the subscriptions after the list of own groups has changed. */
+  /**
+   * Listens to a group's messages on the relay after the user has joined it, and stops after they
+   * have left.
+   */
   refreshGroupSubs(): void;
-  /** False if the pull didn't run, or if another identity signed in meanwhile. */
+  /**
+   * Fetches a group's new messages from its store. False if that wasn't possible, or if another
+   * identity signed in meanwhile.
+   */
   pullGroup(groupId: string): Promise<boolean>;
   /** Reads the group's last messages before the group is removed from this device. Never fails. */
   readToEnd(groupId: string): Promise<void>;
-  /** Never fails. */
+  /** Shows a system line in a group and sends it to the members. Never fails. */
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
   /**
    * Sends the system lines that couldn't be sent earlier, because of an interruption or a missing
@@ -40,12 +46,11 @@ export function createGroupKeyFlows(ports: GroupFlowPorts, messages: GroupMessag
     ...normal,
     ...privacy,
     /**
-     * Stops the search for a group's key. To be called when the key is here, or when the identity
-     * has left the group.
+     * Stops the search for a group's key, because the key is here or the user has left the group.
      */
     clearKeyRecovery: recoveries.clearKeyRecovery,
 
-    /** Forgets the former identity's search for keys. To be called when another one signs in. */
+    /** Forgets which keys the former identity was looking for, because another one signs in. */
     clearKeyState(): void {
       recoveries.forgetAll();
       forgetFollowUps();

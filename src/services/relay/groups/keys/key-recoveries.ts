@@ -10,19 +10,23 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 const RETRY_MS = 20_000;
 /**
- * How long a key must be missing before the text field is closed. Usually the key comes sooner, and
- * texts written meanwhile wait for it. Closing the field for a moment would lose key presses.
+ * How long a group's key must be missing before the text field is closed. Usually the key comes
+ * sooner, and texts written meanwhile wait for it. Closing the field for a moment would lose key
+ * presses.
  */
 const SHOWN_AFTER_MS = 10_000;
 /** How often other members are asked for the key before the owner draws a new one. */
 const FEWEST_ATTEMPTS = 2;
 /**
- * Added to the delay of the first look. Otherwise that look could come a moment too early to tell
- * the user.
+ * The first repeated search for a key comes this much later than `GROUP_REKEY_FALLBACK_MS`.
+ * Otherwise it could be a moment too early for the owner to draw a new key.
  */
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
-/** The pause grows with the group, because each question keeps many phones busy. */
+/**
+ * The pause between two questions for a key is longer by this time for each member, because each
+ * question keeps many phones busy.
+ */
 const PAUSE_PER_MEMBER_MS = 1000;
 
 interface Recovery {
@@ -39,8 +43,8 @@ interface Look {
 export type KeyRecoveries = ReturnType<typeof createKeyRecoveries>;
 
 /**
- * Which groups lack their current key on this device, and since when. A restart doesn't reset that
- * time.
+ * Remembers which groups lack their current key on this device, and since when. A restart of
+ * messaging doesn't reset that time.
  */
 export function createKeyRecoveries({
   account,
@@ -61,7 +65,7 @@ export function createKeyRecoveries({
 
   /**
    * Calls `look` again and again while the group's key is missing. A member who has the key may
-   * only come online later, and nothing else may trigger another question for a long time.
+   * only come online later, and nothing else may ask for a long time.
    */
   function lookAgain(groupId: string, look: () => Promise<void>, members = 0): void {
     const last = looks.get(groupId);
@@ -74,9 +78,11 @@ export function createKeyRecoveries({
       await pause(next.pauseMs);
       if (looks.get(groupId) !== next) return;
       next.isDue = false;
-      // In the background no look is needed, because the return to the app triggers one.
+      // Doesn't ask for the key while the app is in the background, because the user's return to
+      // the app triggers another question.
       if (appState.current === 'background') return;
-      // The pause between recoveries must not stop this look: it may be the last for a long time.
+      // The repeated search must take place even if another one has just run, because it may be the
+      // last for a long time.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();
@@ -89,13 +95,13 @@ export function createKeyRecoveries({
 
   return {
     /**
-     * Runs one recovery at a time for each group, or for each epoch of it, and limits how often
-     * they run.
+     * Runs `recover` to search for a group's key, or for the key of one epoch. Only one search runs
+     * at a time, and not too often.
      */
     run: (did: Did, groupId: string, recover: () => Promise<void>, epoch?: number): Promise<void> =>
       gate.run(gateKey(did, groupId, epoch), recover),
 
-    /** Lets the next recovery start without a pause. */
+    /** Lets the device ask for the group's key again at once, without the usual pause. */
     allowNext: (did: Did, groupId: string, epoch?: number): void =>
       gate.clear(gateKey(did, groupId, epoch)),
 
@@ -122,8 +128,7 @@ export function createKeyRecoveries({
     lookAgain,
 
     /**
-     * Stops the search for a group's key. To be called when the key is here, or when the identity
-     * has left the group.
+     * Stops the search for a group's key, because the key is here or the user has left the group.
      */
     clearKeyRecovery(groupId: string): void {
       recoveries.delete(groupId);
@@ -133,7 +138,7 @@ export function createKeyRecoveries({
         gate.clear(gateKey(session.did, groupId));
         kvRemove(sinceKey(session.did, groupId)).catch(() => {});
       }
-      // Also clears a mark that was set before messaging was restarted.
+      // Reopens the group's text field, even if it was closed before messaging was restarted.
       groupStore.setGroupRecovering(groupId, false);
     },
 

@@ -13,7 +13,7 @@ const QUESTIONS_AT_ONCE = 16;
 
 interface DoubtReviewPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount'>;
-  /** Null if the group's messages can't be read now. */
+  /** Creates what opens the messages of a group. Null if they can't be opened now. */
   openReader(
     session: DeviceSession,
     groupId: string,

@@ -20,14 +20,17 @@ const POLL_MS = 500;
 const KEY_REPLACED = 'ERR_GROUP_KEY_REPLACED';
 
 interface GroupEpoch {
-  /** Asks the store for the group's epoch, which `knownEpoch` returns afterwards. */
+  /**
+   * Asks the store for the number of the group's newest key, which `knownEpoch` returns afterwards.
+   */
   read(): Promise<unknown>;
   /**
-   * Asks the store for the members, including former ones, but without those who certainly don't
-   * have the held key. From the epochs of newcomers this device derives their keys.
+   * Asks the store for the group's members. They show whether somebody was removed, and from when
+   * newcomers joined this device derives their keys. Former members who certainly don't have this
+   * device's key are left out.
    */
   readMembers(): Promise<readonly { status: MemberStatus }[]>;
-  /** Whether this device has the epoch's key, or can derive it. */
+  /** Whether this device has the key of the epoch, or can derive it from the one before. */
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
   /**
@@ -39,19 +42,31 @@ interface GroupEpoch {
 
 interface EpochCatchUpPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
-  /** The newest epoch that the store or the owner has named, whatever this device has asked. */
+  /**
+   * The newest epoch that the group's store or owner has mentioned, even if this device didn't ask
+   * for it.
+   */
   knownEpoch(groupId: string): number;
   isPhoneOffline(): boolean;
 }
 
 interface Group {
-  /** The look at the store that later texts share. Undefined if the next text has to look again. */
+  /**
+   * The question to the store whose answer all texts share. Undefined if the next text has to ask
+   * again.
+   */
   look: Promise<void> | undefined;
-  /** The newest known epoch when this device last looked. */
+  /**
+   * The group's newest epoch when this device last asked for it. If a newer one is known by now,
+   * the next text asks again.
+   */
   seenEpoch: number;
-  /** The last epoch for whose key a text has waited. Later texts fail at once. */
+  /**
+   * The epoch whose key a text has already waited for in vain. Later texts don't wait, but fail at
+   * once.
+   */
   awaitedEpoch: number | undefined;
-  /** Whether texts fail until the key is there. */
+  /** Whether the group can't be written to until its new key has arrived. */
   isSilent: boolean;
   /** Texts are sent in order. Otherwise a later text could overtake one that waits. */
   inTurn: ReturnType<typeof createQueue>;
@@ -67,8 +82,8 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  *     somebody joined ........ with the list of members, their key is derived from the held one
  *     somebody was removed ... the text waits for the new key, however long that takes
  *
- * The store's word isn't signed, so it could invent a removal. That only holds texts up while the
- * store says so: each attempt asks again, and an owner who hears of it makes a new key.
+ * The store's answers aren't signed, so it could invent a removal. That only holds texts up while
+ * the store says so: each attempt asks again, and an owner who hears of it makes a new key.
  */
 export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: EpochCatchUpPorts) {
   const groups = new Map<string, Group>();
@@ -88,7 +103,7 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
       failure = error;
     });
-    // If the store doesn't answer now, a newer epoch that it has named before still counts.
+    // If the store hasn't answered, the newest epoch that it has named before counts.
     const epoch = knownEpoch(groupId);
     groupOf(groupId).seenEpoch = epoch;
     if (!(await store.isReached(epoch))) await reach(groupId, epoch, store);
@@ -96,8 +111,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
   }
 
   /**
-   * Fails if the epoch's key neither follows from newcomers nor arrives, and a removed member may
-   * have the held one.
+   * Waits for the key of the group's newest epoch. Fails if it doesn't come and a removed member
+   * may have the key that this device holds.
    */
   async function reach(groupId: string, epoch: number, store: GroupEpoch): Promise<void> {
     const group = groupOf(groupId);
@@ -114,8 +129,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
         if (await store.isReached(epoch)) return;
       }
     }
-    // Somebody who joins, leaves and joins again also leaves an epoch without a key. That must not
-    // keep a group silent from which nobody was ever removed.
+    // Sends the text with the old key if nobody was ever removed from the group. A key can also be
+    // missing because somebody has joined, left and joined again.
     if (members && !members.some(({ status }) => status === 'removed')) return;
     group.isSilent = true;
     store.noteMiss(epoch);
@@ -126,13 +141,13 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     /**
      * Waits until the group's current key is here, and fails if it doesn't come. If the store can't
      * be asked, the text is sent with the key that is here, but with three exceptions. It fails if
-     * another identity has signed in meanwhile. It fails if this identity was removed from the
-     * group, because members would ignore the text. And it fails without a network, because the
-     * text would otherwise be sent unchecked later.
+     * another identity has signed in meanwhile. It fails if this user was removed from the group,
+     * because members would ignore the text. And it fails without a network, because the text would
+     * otherwise be sent unchecked later.
      */
     async catchUp(session: DeviceSession, groupId: string, store: GroupEpoch): Promise<void> {
-      // Without `GROUP_KEY_STEP`, newcomers are given the present key, so no text has to wait for a
-      // new one.
+      // Without `GROUP_KEY_STEP`, newcomers are given the present key. Then no text has to wait for
+      // a new one.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const group = groupOf(groupId);
@@ -142,8 +157,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       const unlessFutile = (error: unknown) => {
         const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);
         if (!isFinal && !isOffline) return log(error);
-        // The next text has to look again, because the identity may be let in again, or the key or
-        // the network may be there.
+        // Makes the next text ask the store again. By then, the user may have been let in again, or
+        // the key or the network may be there.
         group.look = undefined;
         throw error;
       };
@@ -153,8 +168,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     },
 
     /**
-     * To be called when a text has failed. The next attempt then asks the store again, because much
-     * may have changed by that time.
+     * Notes that a text has failed. The next attempt then asks the store again, because much may
+     * have changed by that time.
      */
     doubt: (groupId: string) => (error: unknown) => {
       groupOf(groupId).look = undefined;
@@ -164,7 +179,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     forgetLooks(): void {
       for (const group of groups.values()) {
         group.look = undefined;
-        // Texts wait for a missing key again, because the sync that follows may bring it.
+        // Lets texts wait for a missing key again instead of failing at once, because the sync that
+        // follows may bring the key.
         if (group.isSilent) group.awaitedEpoch = undefined;
         group.isSilent = false;
       }

@@ -8,11 +8,16 @@ import { resolveStoreForGroup } from '@/services/store/store-route';
 import { encodeCursor, type PullCursor } from '@/services/store/stored-messages';
 import { pullGroupPage } from './group-pages';
 
-/** How much later than this phone the store may receive a text. */
+/** The store may receive a text this much later than this phone. */
 const STORE_MS = 2000;
-/** A high limit, because the store also keeps a receipt from each reader of a text. */
+/**
+ * How many pages of a group's store are searched for texts. The limit is high, because the store
+ * also keeps a receipt from each reader of a text.
+ */
 const MAX_PAGES = 200;
-/** The limit for a question about a single text. A text that was sent late can be further away. */
+/**
+ * How many pages are searched for a single text. It lies near its time, unless it was sent late.
+ */
 const FEW_PAGES = 4;
 const ANY_DEVICE = new Uint8Array(16);
 
@@ -43,8 +48,8 @@ export const isStored = async (
 ): Promise<boolean> => (await missingFrom(session, groupId, [text], FEW_PAGES)).names.size === 0;
 
 /**
- * Finds the texts that the group's store certainly has. Fails if the store doesn't answer. Each text
- * is looked for on its own, because weeks of other messages can lie between two of them.
+ * Finds the texts that the group's store certainly has. Fails if the store doesn't answer. Each
+ * text is looked for on its own, because weeks of other messages can lie between two of them.
  */
 export async function findStored<Text extends MessageOrder>(
   session: DeviceSession,
@@ -69,7 +74,8 @@ export async function findMissing<Text extends MessageOrder>(
     if (missing.length === 0) break;
     await pause(ms);
     const { names, isEnd } = await missingFrom(session, groupId, missing, MAX_PAGES);
-    // If the search stops at the page limit, the texts count as kept.
+    // A text counts as missing only if the search has reached the end of the store, not if it
+    // stopped at the page limit.
     missing = missing.filter((text) => isEnd && names.has(nameOf(text)));
   }
   return missing;

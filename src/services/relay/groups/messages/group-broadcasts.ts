@@ -42,7 +42,10 @@ export function createGroupBroadcasts({
     order,
   });
 
-  /** Does nothing if the identity has left the group, or if another identity has signed in. */
+  /**
+   * Shows a line in the group's chat, unless the user has left the group or another identity has
+   * signed in.
+   */
   function show(groupId: string, row: GroupRow): void {
     if (groupStore.getMyGroup(groupId)) chats.appendIncomingGroupMessage(groupId, row);
   }
@@ -58,7 +61,7 @@ export function createGroupBroadcasts({
     show(groupId, { ...placeOf(order), text, system: true });
   }
 
-  /** Never fails. */
+  /** Sends all system lines of the group that are still waiting. Never fails. */
   async function sendOwedLines(groupId: string): Promise<void> {
     const session = account.session();
     if (!session) return;
@@ -81,7 +84,7 @@ export function createGroupBroadcasts({
   return {
     sendOwedLines,
 
-    /** Never fails. */
+    /** Shows a system line in the group and sends it to the members. Never fails. */
     async broadcastGroupSystem(groupId: string, text: string): Promise<void> {
       const session = account.session();
       if (!session) return chats.appendLocalGroupSystemMessage(groupId, text);
@@ -89,7 +92,9 @@ export function createGroupBroadcasts({
       await sendOwedLines(groupId);
     },
 
-    /** Returns whether the record was sent. */
+    /**
+     * Shows a meeting in its group's chat and sends it to the members. Returns whether it was sent.
+     */
     async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const sent = await sendGroup(groupId, frameMeetingRecord(meeting)).catch(
         logFailure('[relay-service] 群会议记录广播失败:'),

@@ -7,8 +7,8 @@ import { groupAddr } from '@/services/relay/addresses';
 import { advanceRecvHlc, passSeq, pseudonymCounter } from '@/services/relay/seq-hlc';
 
 /**
- * Moves the clock past a received message, so that later texts from this device come after it. It
- * runs in the background.
+ * Moves this device's clock for the group past a received message, so that the user's next text
+ * comes after it. It runs in the background.
  */
 export function absorbGroupHlc({ rawGroupId, order, fromMe }: GroupMessageItem): void {
   if (fromMe) return;
@@ -17,9 +17,9 @@ export function absorbGroupHlc({ rawGroupId, order, fromMe }: GroupMessageItem):
 }
 
 /**
- * Moves the counter past a text from another own device. In a private group, all devices of a
- * member use one key. If two texts had the same number, nobody could tell which of them an edit
- * means.
+ * Makes sure that this device's next text gets a higher number than one that the user has sent from
+ * another device. In a private group, all devices of a member use one key. If two texts had the
+ * same number, nobody could tell which of them an edit means.
  */
 export function absorbOwnSeq(
   self: Did,

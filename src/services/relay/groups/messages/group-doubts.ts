@@ -14,9 +14,12 @@ const KEPT_MS = 14 * 24 * 3_600_000;
 const MOST_DOUBTS = 100;
 
 interface Doubts {
-  /** The group's cursor when the first doubt arose. Undefined if no page had been read yet. */
+  /**
+   * How far the group had been read when the first message was left out. Undefined if no page had
+   * been read yet.
+   */
   before?: PullCursor | undefined;
-  /** `at` is when the last message of the sender was left out. */
+  /** The senders whose messages were left out. `at` is when that last happened. */
   list: readonly (Doubt & { at: number })[];
 }
 
@@ -39,9 +42,9 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
     list: async (): Promise<readonly Doubt[]> => (await load())?.list ?? [],
 
     /**
-     * Remembers doubts. `cursor` is the group's cursor, which is still before their messages. More
-     * messages of the same sender need no further entry, so nobody can fill the storage with forged
-     * ones.
+     * Remembers senders whose messages were left out. `cursor` is a place in the store before these
+     * messages. More messages of the same sender need no further entry, so nobody can fill the
+     * storage with forged ones.
      */
     async note(doubts: readonly Doubt[], cursor: PullCursor | undefined): Promise<void> {
       if (doubts.length === 0) return;
@@ -55,13 +58,14 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
       await chatKv().set(key, { before, list: [...byName.values()] });
     },
 
-    /** Moves the group's cursor back to before the first doubt. */
+    /** Makes the next pull begin before the first message that was left out. */
     async goBack(): Promise<void> {
       const doubts = await load();
       if (!doubts) return;
       const { before } = doubts;
       await (before ? chatKv().set(cursorKey, before) : chatKv().remove(cursorKey));
-      // This comes last. If the app ends before, the doubts are still there after its next start.
+      // The doubts are removed last. If the app ends before, they are still there after its next
+      // start.
       await chatKv().remove(key);
     },
 

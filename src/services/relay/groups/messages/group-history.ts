@@ -19,8 +19,8 @@ import type { NormalIntake } from './normal-intake';
 import type { PrivacyIntake } from './privacy-intake';
 
 /**
- * The pause between two questions to the store. Strangers can publish as many messages as they
- * like.
+ * The pause between two questions to the store about live messages. Strangers can publish as many
+ * as they like, and must not cause a question each time.
  */
 const ASK_PAUSE_MS = 2000;
 /** The longest pause between failed attempts. */
@@ -58,9 +58,12 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   const { account, chats, chatStore, groupStore, keys, normalGroups, privacyGroups } = ports;
   const { reviewLiveTexts } = ports;
   const pulls = new Map<string, OfflineSync>();
-  /** Groups whose store is being asked. `again`: another question has to follow. */
+  /**
+   * Groups whose store is being asked about live messages. `again`: more have arrived, so another
+   * question has to follow.
+   */
   const asking = new Map<string, { again: boolean }>();
-  /** Groups whose name or members have changed. */
+  /** Groups whose new name or members must still be fetched. */
   const changed = new Set<string>();
   /** When each group was last refreshed, by identity and group. */
   const refreshedAt = new Map<string, number>();
@@ -75,7 +78,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
   });
 
-  /** Null while the group's messages can't be read. */
+  /** Creates what opens the messages of a group. Null while messaging doesn't run. */
   async function openReader(
     session: DeviceSession,
     groupId: string,
@@ -92,7 +95,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     const session = account.session();
     if (!session || !(await account.waitForBlockList(session))) return false;
     await account.visibleFromReady();
-    // Messages that arrive before the chats were loaded would be lost.
+    // Waits until the chats are loaded, because messages that arrive earlier would be lost.
     if (!(await chatStore.waitForLocalAccountData(session.did))) return false;
     const isActive = () => account.sameAccount(session) && !!groupStore.getMyGroup(groupId);
     const open = isActive() ? await openReader(session, groupId) : null;
@@ -105,10 +108,13 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     return account.sameAccount(session);
   }
 
-  /** A call during a pull doesn't join that pull. All such calls share the next one. */
+  /**
+   * Fetches a group's new messages. Calls during a running pull share the next one, because that
+   * one has read a part already.
+   */
   async function pullGroup(groupId: string): Promise<boolean> {
-    // A conversation is removed after its last pull, with all messages up to then. Another pull
-    // could bring back a group that was left.
+    // Doesn't fetch messages of a group that the user has left, because that could bring its chat
+    // back.
     if (!groupStore.getMyGroup(groupId)) return false;
     const pull =
       pulls.get(groupId) ?? createOfflineSync(async () => ((await pullOnce(groupId)) ? 0 : -1));
@@ -152,7 +158,10 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     else await normalGroups.refreshGroupState(groupId, did);
   }
 
-  /** Pulls the messages and the list of members. For when somebody may have joined or left. */
+  /**
+   * Fetches a group's new messages and its list of members, because somebody may have joined or
+   * left.
+   */
   async function pullWithMembers(groupId: string): Promise<boolean> {
     const session = account.session();
     if (!session || !groupStore.getMyGroup(groupId)) return false;
@@ -228,9 +237,9 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
 
     /**
-     * Asks the store about live messages that this device can't judge, because the store keeps only
-     * messages of members. It is asked again after a pause, since it may receive a message later
-     * than this phone, and until it answers. Nothing else may ask for a long time.
+     * Asks the store about live messages whose sender this device doesn't know as a member. The
+     * store keeps only messages of members. It may receive a message later than this phone, so it
+     * is asked again after a pause, until it answers.
      */
     async askStore(groupId: string): Promise<void> {
       const session = account.session();
@@ -268,13 +277,14 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
       if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
-      // If a sync brought old lines, it has also fetched the group's name and members.
+      // Stops if the line about the change is older than the last fetch, as after a sync that has
+      // brought old lines.
       if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
       await normalGroups.refreshGroupLook(groupId).catch(log);
     },
 
-    /** Merges a reaction that the store gave together with its message. */
+    /** Adds a reaction to its message after the store has given both together. */
     async mergeGroupReaction(
       target: Exclude<SendTarget, { peerDid: string }>,
       reaction: StoredMessage,
@@ -285,10 +295,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await open?.reader.process(wireToGroupMessage(reaction));
     },
 
-    /**
-     * To be called when another identity signs in. The results of pulls that still run are then
-     * ignored.
-     */
+    /** Ignores the results of pulls that still run, because another identity signs in. */
     forgetPulls(): void {
       for (const pull of pulls.values()) pull.reset();
       pulls.clear();

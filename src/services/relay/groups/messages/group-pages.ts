@@ -27,8 +27,8 @@ import type { Doubt, GroupReader } from './intake';
 
 const PAGE_SIZE = 50;
 /**
- * The limit for one pull. It is high because the newest messages come last, and people want to see
- * them after a long absence.
+ * How many pages one pull reads at most. The limit is high, because the newest messages come last,
+ * and people want to see them after a long absence.
  */
 const MAX_PAGES = 1000;
 
@@ -36,8 +36,8 @@ interface GroupPages {
   session: DeviceSession;
   groupId: string;
   /**
-   * The identity's signing key in a private group. It changes when the identity joins again, and
-   * reading then starts from the beginning.
+   * The user's signing key in a private group. It changes if they leave and join again, and reading
+   * then starts from the beginning.
    */
   signPubHex?: string | undefined;
   reader: GroupReader;
@@ -56,7 +56,7 @@ export async function readGroupPages(
   const addressHex = bytesToHex(address);
   const scans = scanStore(did, addressHex, signPubHex);
   const doubts = createGroupDoubts(did, groupId, signPubHex);
-  /** The doubts that aren't saved yet. */
+  /** Messages left out because of what the store said about their sender. Not saved yet. */
   const raised: Doubt[] = [];
   let committed: PullCursor | undefined;
   const check = () => {
@@ -69,7 +69,8 @@ export async function readGroupPages(
    * page counts as read only together with a later one.
    */
   async function finishWriting(): Promise<boolean> {
-    // An unfinished batch of another pull may hold these messages back.
+    // Shows and saves these messages now, even if another pull still holds them back to save its
+    // own together.
     chats.flushMergeBatch([]);
     await dbWrite(async () => {});
     const isWritten = await chats.isAllWritten();
@@ -157,7 +158,7 @@ export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: str
 export const hasHeldPages = async (did: Did, groupId: string, signPubHex?: string) =>
   !!(await scanStore(did, bytesToHex(groupAddr(hexToBytes(groupId))), signPubHex).load());
 
-/** Remembers how far a pull has read on while a key was missing. */
+/** Stores how far a pull has read on while an earlier message was still waiting for its key. */
 function scanStore(did: Did, addressHex: string, signPubHex?: string) {
   const place = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];
   const key = place.join('.');
@@ -179,8 +180,8 @@ function scanStore(did: Did, addressHex: string, signPubHex?: string) {
 }
 
 /**
- * Returns no message if the stored one can't be read. An error here would block its whole page for
- * ever.
+ * Reads a stored message. Returns none if it is damaged, because an error here would block its
+ * whole page for ever.
  */
 function readStored(stored: StoredMessage): Message[] {
   try {

@@ -27,7 +27,7 @@ interface GroupTopicsPorts extends Pick<GroupFlowPorts, 'account' | 'chatStore' 
   askStore(groupId: string): Promise<void>;
 }
 
-/** Listens to the groups of the identity. */
+/** Listens to the user's groups on the relay. */
 export function createGroupTopics(ports: GroupTopicsPorts) {
   const { account, chatStore, groupStore, keys, normal, privacy } = ports;
   const endings = new Map<string, () => void>();
@@ -61,7 +61,9 @@ export function createGroupTopics(ports: GroupTopicsPorts) {
   }
 
   return {
-    /** Updates the subscriptions after the list of own groups has changed. */
+    /**
+     * Listens to the groups that the user has joined, and no longer to those that they have left.
+     */
     refreshGroupSubs(): void {
       const transport = account.transport();
       if (!transport || !account.isConnected()) return;

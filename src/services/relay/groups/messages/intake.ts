@@ -4,11 +4,11 @@ import type { Message } from '@/services/wire/relay-codec';
 export interface Doubt {
   /** The body of the sender's DID or, in a private group, their signing key. */
   sender: string;
-  /** The store's word: the sender's account key, or that they are no member. */
+  /** What the store said about the sender: their account key, or that they are no member. */
   word: string;
 }
 
-/** The store's word on somebody who isn't in its list of members. */
+/** The value of `word` for people who aren't in the store's list of members. */
 export const NO_MEMBER = 'no member';
 
 /**
@@ -17,20 +17,29 @@ export const NO_MEMBER = 'no member';
  */
 export type Intake = 'done' | 'key' | { held: number } | { doubt: Doubt };
 
-/** Processes what the store has of one group. */
+/** Opens the stored messages of one group. */
 export interface GroupReader {
-  /** Call this before each page is fetched, because members may have joined since the last one. */
+  /**
+   * Forgets the list of members before each page is fetched, because somebody may have joined since
+   * the last one.
+   */
   newPage(): void;
   /** Looks up what the messages of a page need. Never fails. */
   prepare(messages: readonly Message[]): Promise<void>;
   /**
-   * Fails if it can't be decided now what to do with the message, so that the message has to come
-   * again.
+   * Opens a stored message and adds it to the group's chat. Fails if nobody can say now whether it
+   * counts, so that it has to come again.
    */
   process(message: Message): Promise<Intake>;
-  /** Asks the store again about a sender, see `Doubt`. Fails if the store doesn't answer. */
+  /**
+   * Asks the store again what it says about a sender, to compare it with `Doubt.word`. Fails if the
+   * store doesn't answer.
+   */
   wordOn(sender: string): Promise<string>;
-  /** Whether messages of one of these epochs no longer have to wait. */
+  /**
+   * Whether messages that waited for the key of one of these epochs can now be read, or needn't
+   * wait any longer.
+   */
   revisit(epochs: readonly number[]): Promise<boolean>;
 }
 

@@ -29,7 +29,7 @@ function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {})
       texts.filter(({ id }) => !kept.includes(id)),
   );
   const aside = new Map<string, ChatMessage>();
-  /** Moves a text between the chat and those that are set aside. */
+  /** Hides a text, or shows it again. */
   function move(id: string, from: Map<string, ChatMessage>, to: Map<string, ChatMessage>): void {
     const text = from.get(id);
     if (text && from.delete(id)) to.set(id, text);
@@ -81,8 +81,8 @@ test.each([
     ...{ muteAllUntil: soon, kept: ['ben:1'], left: 'ann:1 ben:1 ben:3 ben:4 here:1' },
   },
   { when: 'the group is over', isOver: true, kept: ['ann:1'], left: 'ann:1 ben:3 ben:4 here:1' },
-  // In a private group, nothing tells after a reload which own texts this phone has sent, so they
-  // all stay.
+  // In a private group, a reloaded app can't tell which of the user's texts came from this phone,
+  // so all of them stay.
   {
     when: 'a private group is over',
     ...{ kind: 'privacy', isOver: true, left: 'ben:3 ben:4 here:1 there:1' },

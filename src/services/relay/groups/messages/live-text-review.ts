@@ -13,8 +13,8 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from './group-members';
 
 /**
- * Older texts aren't checked. Stores delete messages in time, so a missing one wasn't necessarily
- * refused.
+ * Texts older than this aren't checked. Stores delete messages in time, so a missing one wasn't
+ * necessarily refused.
  */
 const OLDEST_MS = 24 * 3_600_000;
 /**
@@ -22,7 +22,10 @@ const OLDEST_MS = 24 * 3_600_000;
  * last texts can have come too late.
  */
 const MOST_TEXTS = 50;
-/** How often the store is asked whether it has texts after all that it seemed to have refused. */
+/**
+ * How often the store is asked about texts that this phone has hidden, in case it has them after
+ * all.
+ */
 const LOOK_AGAIN_MS = 10 * 60_000;
 
 interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
@@ -59,7 +62,7 @@ export function createLiveTextReview({
 }: LiveTextReviewPorts) {
   /** Texts that the store is known to have, so that it isn't asked again. */
   const kept = new Set<MessageRowId>();
-  /** When the store was last asked about texts that are set aside, by conversation. */
+  /** When the store was last asked about hidden texts. The map's keys name the conversation. */
   const lookedAt = new Map<string, number>();
   const reviews = createSharedRuns<void>();
 
@@ -81,7 +84,7 @@ export function createLiveTextReview({
     return ({ senderSignPub = '' }) => keys.has(senderSignPub);
   }
 
-  /** Brings back the texts that are set aside although the store has them. */
+  /** Shows hidden texts again if the store has them after all. */
   async function returnStored(
     session: DeviceSession,
     groupId: string,
@@ -125,17 +128,17 @@ export function createLiveTextReview({
   }
 
   /**
-   * Looks for texts that the store has refused. `isOver` says that the identity no longer belongs
-   * to the group, so this device can't tell who may write there.
+   * Looks for texts that the store has refused. `isOver` says that the user no longer belongs to
+   * the group, so this device can't tell who may write there.
    */
   return (groupId: string, isOver = false): Promise<void> =>
     reviews.run(`${account.session()?.did}:${groupId}:${isOver}`, () => review(groupId, isOver));
 }
 
 /**
- * Whether another device sent the text. This phone's own texts have been checked when they were
- * sent. In private groups they look the same as those of other own devices, so all own texts are
- * left out.
+ * Whether another device has sent the text. Texts from this phone were checked when they were sent.
+ * In private groups they look like those from the user's other devices, so all texts of this user
+ * are left out.
  */
 function isFromElsewhere(
   message: ChatMessage,

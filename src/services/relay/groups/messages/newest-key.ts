@@ -14,14 +14,14 @@ import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
 interface Joins {
   kind: GroupKind;
   isOwner: boolean;
-  /** The epoch at which the newest of today's members joined, as far as this device knows. */
+  /** When the newest member has joined, as the number of the group's key at that time. */
   newest: number;
   isJoinEpoch: JoinEpochTest;
 }
 
 /**
- * The key with which to seal a message. A member who has just joined couldn't read it if an older
- * key were used.
+ * The key for the next message to the group. It must be the newest, because a member who has just
+ * joined couldn't read the message with an older one.
  */
 export async function newestGroupKey(
   did: Did,

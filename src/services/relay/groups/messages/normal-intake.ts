@@ -39,13 +39,13 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
 /**
  * Takes in what comes for a normal group:
  *
- *     live, by an active member ......... opened and merged
+ *     live, by an active member ......... opened and shown
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
- *     stored, by a member or former one . opened and merged, or held until its key is here
+ *     stored, by a member or former one . opened and shown, or held until its key is here
  *     stored, by a stranger ............. left out, with a doubt
  *     stored, with a wrong signature .... left out, with a doubt
  *
- * Who is a member, and which account key checks a signature, is only the store's word. `doubt-review`
+ * Only the store says who is a member, and which account key checks a signature. `doubt-review`
  * finds out whether it has lied.
  */
 export function createNormalIntake(ports: NormalIntakePorts) {
@@ -58,7 +58,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
   function speakerIn(groupId: string, body: DidHex, self: Did): Sender | undefined {
     const member = memberIn(groupStore.getGroupMembers(groupId), body);
     if (body === bodyOf(self)) {
-      // After a start, the list of own groups is here before the lists of members.
+      // This user's role comes from the list of their groups, which is loaded before the lists of
+      // members.
       const held = groupStore.getMyGroup(groupId);
       return held && { role: held.role, muteUntil: member?.muteUntil };
     }
@@ -148,8 +149,9 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     if (received.status === 'held') return hold(groupId, received.keyEpoch, sender, did);
     const { item } = received;
     to.deps.proveAccountIk(item.senderDidHex);
-    // Device and number name a message. Under the id of this phone, a member could use up the names
-    // of its next texts, which could then be neither edited nor reacted to.
+    // Whether a member's message uses the id of this phone. A message is named by its device and
+    // number, so a member could use up the names of this phone's next texts, which could then be
+    // neither edited nor reacted to.
     const isForged = !item.fromMe && item.order.dev === to.session.deviceId;
     return item.rawGroupId === groupId && !isForged ? merge(item, sender, source) : 'done';
   }
@@ -167,8 +169,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
       let roster: ReturnType<typeof listMembers> | undefined;
 
       /**
-       * The record of a member or former member. Strangers aren't looked up any further, because
-       * that could fail for ever.
+       * Looks up a message's sender among the members and former members. Others are ignored,
+       * because asking for each of them could fail for ever.
        */
       async function findSender(body: DidHex): Promise<Sender | undefined> {
         const known = memberIn(groupStore.getGroupMembers(groupId), body);
@@ -177,8 +179,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
         const members = await roster.catch((error) => {
           if (!hasCode(error, 'ERR_NOT_MEMBER')) throw error;
         });
-        // The store no longer gives the list to an identity that was removed. It only keeps
-        // messages of members, so the sender must be one.
+        // If this user was removed, the store no longer tells them who the members are. It only
+        // keeps messages of members, so the sender must be one.
         return members ? memberIn(members, body) : { role: 'member' };
       }
 
@@ -244,7 +246,10 @@ function createKeyLookUp(message: Message, { deps }: Recipient) {
       return word;
     },
 
-    /** The outcome for a message that doesn't fit the key. The store may have named a false one. */
+    /**
+     * Called if a message's signature doesn't fit the sender's account key. The message is left
+     * out, but the store may have named a false key.
+     */
     leaveOut(): Intake {
       if (word === undefined || deps.isAccountIkProven(sender)) return 'done';
       return { doubt: { sender, word } };

@@ -18,12 +18,15 @@ import { createSilencedTexts } from './silenced-texts';
 import { isToldAlready } from './told-lines';
 
 /**
- * "waku": a live message that nobody has checked. "store": a message that a store has checked and
- * kept.
+ * Where a group's message came from. "waku": live from the relay, checked by nobody. "store": from
+ * a store, which keeps only what members sent.
  */
 export type GroupSource = 'waku' | 'store';
 
-/** "muted": the sender may not write now, as far as this phone knows. */
+/**
+ * Whether the message was added to the chat. "muted": it wasn't, because the sender may not write
+ * now, as far as this phone knows.
+ */
 type Merged = 'done' | 'muted';
 
 export interface NormalMergePorts
@@ -42,7 +45,8 @@ export interface NormalMergePorts
 }
 
 /**
- * Merges what a member of a normal group has sent. Fails for a call signal if no handler is set.
+ * Adds a member's message to the chat of a normal group, or applies it there. Fails for a call
+ * signal while the code for calls isn't ready.
  */
 export function createNormalMerge({
   account,
@@ -92,7 +96,8 @@ export function createNormalMerge({
     const session = account.session();
     const ports = { chats, lookUpNameForOthers };
     if (!session || (await isToldAlready(ports, groupId, line, session.did))) return;
-    // The identity may have changed, or left the group, during the look-up.
+    // Stops if the user has left the group, or another identity has signed in, while the line was
+    // being checked.
     if (!account.sameAccount(session) || !groupStore.getMyGroup(groupId)) return;
     chats.appendIncomingGroupMessage(groupId, { ...line, system: true });
     void followNews(groupId);
@@ -107,8 +112,8 @@ export function createNormalMerge({
     const place = { id, ts, order };
     const meeting = parseMeetingRecord(text);
     const line = parseGroupSystem(text);
-    // Every member could send such a message. A meeting's record is only valid from its host, and a
-    // system line only from the owner.
+    // Drops a meeting's record that isn't from its host, and a system line that isn't from the
+    // group's owner, because every member could send one.
     const isForged = meeting
       ? bodyOf(meeting.hostDid) !== bodyOf(senderDidHex)
       : line !== null && role !== 'owner';
@@ -132,16 +137,16 @@ export function createNormalMerge({
   ): Promise<Merged> {
     const { rawGroupId: groupId, messageType, ts, id, senderDidHex } = item;
     const { role } = sender;
-    // The identity may have left the group meanwhile, and a new message would bring the
-    // conversation back.
+    // Drops the message if the user has left the group meanwhile. It would bring the conversation
+    // back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return 'done';
     absorbGroupHlc(item);
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
     else if (messageType === UNKNOWN_MSG_TYPE)
       console.warn('[merge] 群消息类型未知,已丢弃 id=', id);
-    // A mute that holds now doesn't apply to older texts from the store, which has refused most
-    // texts of muted people anyway.
+    // The sender's present mute only counts for live texts. Stored ones may be older than the mute,
+    // and the store has refused most texts of muted people anyway.
     else if (source === 'waku' && isMutedIn(groupStore, groupId, sender)) return 'muted';
     else if (source === 'store' && (await isSilenced({ groupId, senderDidHex, role, ts }))) {
       return 'muted';

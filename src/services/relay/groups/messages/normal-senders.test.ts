@@ -54,7 +54,8 @@ test('who comes, goes and comes again silences no group, though somebody was onc
   const remove = async ({ did }: typeof dan) =>
     [groupId, await cat.normalGroups.removeGroupMember(groupId, did), did] as const;
   await cat.flows.rotateGroupKeyAfterKick(...(await remove(dan)));
-  // As when the chat is opened. The second time, the removal is known to be an earlier one.
+  // Opening the chat reads the group like this. Only the second time does Fay's phone know that the
+  // removal is an old one.
   for (const _ of ['first', 'second']) {
     await fay.normalGroups.refreshGroupState(groupId, fay.did);
   }

@@ -61,8 +61,8 @@ export function createNormalSenders({
     });
 
   /**
-   * Reads the mute of the whole group, which is returned, and the identity's own. Fails if the
-   * identity is no longer a member.
+   * Asks the store who is muted: the whole group, which is returned, and this user. Fails if the
+   * user is no longer a member.
    */
   async function readMutes(groupId: string, did: Did): Promise<GroupRecord | null> {
     const [group, membership] = await Promise.all([
@@ -74,7 +74,8 @@ export function createNormalSenders({
       .getGroupMembers(groupId)
       .find(({ memberRef }) => bodyOf(memberRef) === bodyOf(did));
     const { muteUntil = 0 } = membership ?? {};
-    // Only real changes are written, because a change cancels a refresh that is under way.
+    // The mute is only written if it has changed, because a change cancels a refresh that is under
+    // way.
     if (own && (own.muteUntil ?? 0) !== muteUntil) {
       groupStore.upsertGroupMember({ ...own, muteUntil });
     }
@@ -104,7 +105,8 @@ export function createNormalSenders({
   function isMuted(groupId: string, did: Did): boolean {
     const held = groupStore.getMyGroup(groupId);
     const own = memberIn(groupStore.getGroupMembers(groupId), did);
-    // Right after the start, the list of groups may not be loaded yet.
+    // Whether this user owns the group. Right after the start, the list of groups may not be loaded
+    // yet.
     const isOwner = held?.role !== 'member' || own?.role === 'owner';
     const { muteUntil } = own ?? {};
     return isMutedIn(groupStore, groupId, { role: isOwner ? 'owner' : 'member', muteUntil });
@@ -119,8 +121,8 @@ export function createNormalSenders({
   }
 
   /**
-   * Refuses a text if the identity is muted. The relay would take it, but no member would show it.
-   * A refusal is final, and this phone may not know yet that a mute was lifted. So only the store's
+   * Refuses a text if the user is muted. The relay would take it, but no member would show it. A
+   * refusal is final, and this phone may not know yet that a mute was lifted. So only the store's
    * answer counts, and the text waits for it.
    */
   async function catchUpUnlessMuted(groupId: string): Promise<void> {
@@ -129,8 +131,8 @@ export function createNormalSenders({
   }
 
   /**
-   * Reads the list of members, from which the newest key follows if somebody has joined. Before
-   * newcomers are sent their key, this phone may not know them.
+   * Reads the group's list of members if newcomers still have to get its key. Otherwise this phone
+   * may not know them, and would use a key that they don't have.
    */
   async function meetNewcomers(groupId: string): Promise<void> {
     const { session } = runningFor(account);
@@ -156,7 +158,7 @@ export function createNormalSenders({
     await look(groupId);
     const { session, transport } = runningFor(account);
     if (!(await newestKey(session.did, groupId))) {
-      // The owner may have to draw the missing key.
+      // Starts the search for the missing key on the owner's device, which may have to draw it.
       if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
       throw new Error(`[group] ${groupId} 无群钥`);
     }
@@ -213,7 +215,10 @@ export function createNormalSenders({
       await groupTransport.publishGroupEdit(sending, body, anchor, anchorHlc);
     },
 
-    /** Returns true if the receipt was sent. Never fails. */
+    /**
+     * Tells a group which of its messages the user has read. Returns true if the receipt was sent.
+     * Never fails.
+     */
     async sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<unknown> {
       const [session, transport] = [account.session(), account.transport()];
       if (!session || !transport || marks.length === 0) return false;

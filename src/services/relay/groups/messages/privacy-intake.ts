@@ -108,8 +108,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     if (own.length === 0) return;
     const open = (key: Uint8Array) => attempt(() => openPrivacyReadReferences(receipt, key));
     const opens = (key: Uint8Array) => open(key) !== null;
-    // Somebody may have joined between a text and its receipt. If nobody has written since, the new
-    // key isn't derived yet.
+    // The receipt may need a newer key than its text, if somebody has joined in between. Until
+    // somebody writes, this device hasn't derived that key yet.
     const key =
       exact &&
       ((await getGroupKey(session.did, groupId, exact.epoch)) ??
@@ -122,7 +122,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   }
 
   /**
-   * Derives the key of a message from the held one, over epochs that began because somebody joined.
+   * Derives the key that a message needs from an older one that this device has. That works over
+   * all epochs that began because somebody joined.
    */
   async function adopt(
     to: Recipient,
@@ -144,7 +145,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
     await putGroupKeys(session.did, groupId, chain);
     const key = chain.at(-1)?.key ?? null;
-    // If a newer key was held already, no message has waited for this one.
+    // If this device already had a newer key, nothing has waited for this one.
     if (held.some(({ epoch }) => epoch > target)) return key;
     await setPrivacyKeyStep(session.did, groupId, target);
     groupStore.setGroupRecovering(groupId, false);
@@ -174,7 +175,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       bytesToHex(identity.sign.publicKey),
       async (_, keyEpoch, opens) => {
         const key = await getGroupKey(session.did, groupId, keyEpoch);
-        // The message may be fine, and the held key false.
+        // Whether this device's key is to blame, because a member has given a false one. The
+        // message may be fine.
         const isFalse = key && (await isKeyInDoubt(session.did, groupId, keyEpoch)) && !opens(key);
         return isFalse ? null : key;
       },
@@ -191,7 +193,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     return 'done';
   }
 
-  /** Merges what a member has sent. */
+  /** Opens a member's message and adds it to the group's chat. */
   async function take(
     message: Message,
     to: Recipient,
@@ -236,8 +238,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       }
 
       /**
-       * The store no longer gives the list to an identity that was removed. It only keeps messages
-       * of members, so the sender must be one.
+       * If this user was removed, the store no longer tells them who the members are. It only keeps
+       * messages of members, so the sender must be one.
        */
       async function isMember(sender: string): Promise<boolean> {
         if (memberIn(cachedPrivacyRoster(groupId, identity), sender)) return true;
@@ -307,7 +309,7 @@ const nobody = (error: unknown): Roster => {
   return [];
 };
 
-/** Returns null for damaged bytes. */
+/** Reads received bytes. Returns null if they are damaged. */
 function attempt<T>(read: () => T): T | null {
   try {
     return read();

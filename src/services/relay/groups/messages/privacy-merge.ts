@@ -15,7 +15,7 @@ import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { absorbGroupHlc, absorbOwnSeq } from './group-clock';
 
-/** Merges what a member of a private group has sent. */
+/** Adds a member's message to the chat of a private group, or applies it there. */
 export function createPrivacyMerge(
   { chats, groupStore }: Pick<GroupFlowPorts, 'chats' | 'groupStore'>,
   keys: Pick<GroupKeyFlows, 'takePrivacyAnnouncementKey'>,
@@ -61,8 +61,8 @@ export function createPrivacyMerge(
     const { rawGroupId: groupId, messageType, ts, id } = item;
     absorbGroupHlc(item);
     absorbOwnSeq(self, item);
-    // The identity may have left the group meanwhile, and a new message would bring the
-    // conversation back.
+    // Drops the message if the user has left the group meanwhile. It would bring the conversation
+    // back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return;
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);

@@ -50,9 +50,9 @@ interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStor
   keys: Pick<GroupKeyFlows, 'keepPrivacyKeys' | 'maybeSendPrivacyKeyReq' | 'noteMissingPrivacyKey'>;
 }
 
-/** Sends what the identity writes in private groups, without revealing who it is. */
+/** Sends what the user writes in private groups, without revealing who they are. */
 export function createPrivacySenders({ account, groupStore, epochs, keys }: PrivacySenderPorts) {
-  /** An owner who owes the group a new key draws it once, even if several texts wait for it. */
+  /** Makes sure that the owner draws a missing key only once, even if several texts wait for it. */
   const recoveries = createSharedRuns<void>();
   const publishHeard = createRefusedTexts({
     ...{ account, findMissing, isStored },
@@ -101,8 +101,8 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
   }
 
   /**
-   * Asks the store whether the identity is still a member. Nobody tells people who were removed,
-   * and after a group was dissolved its members still count as members.
+   * Fails if this user is no longer a member. Nobody tells people who were removed, so the store is
+   * asked. After a group was dissolved, its members still count as members.
    */
   async function requireMember(groupId: string): Promise<void> {
     const identity = await getGk(runningFor(account).session.did, groupId);
@@ -130,7 +130,8 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     const { session, transport } = runningFor(account);
     const identity = await getGk(session.did, groupId);
     if (!identity) {
-      // The pseudonym is deleted when the membership ends, so this identity is no longer a member.
+      // This user's keys for the group are deleted when they leave it or are removed, so they are
+      // no longer a member.
       throw new CodedError('ERR_NOT_MEMBER', `本地无该隐私群匿名身份(gk),无法${act}`);
     }
     const { key: sealing } = await newestKey(session, groupId, identity);
@@ -189,7 +190,10 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       await publishPrivacyGroupEdit(sending, sealing, body, anchor);
     },
 
-    /** `references` name the messages that were read. */
+    /**
+     * Tells a private group which of its messages the user has read. `references` name these
+     * messages.
+     */
     async sendPrivacyGroupRead(
       groupId: string,
       marks: readonly PrivacyReadMark[],
@@ -215,5 +219,8 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
   };
 }
 
-/** The name of the member in the order of messages. */
+/**
+ * How a private group's member is named in the order of messages: by the first half of their
+ * signing key.
+ */
 const devOf = ({ sign }: GroupIdentity): string => bytesToHex(sign.publicKey).slice(0, 32);

@@ -9,7 +9,7 @@ import { DEVICE_REMOVED } from '@/services/relay/outbound/send-targets';
 
 interface RefusedTextsPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
-  /** Asks the store, and fails if the identity may not write in the group. */
+  /** Asks the store whether this user may write in the group. Fails if not. */
   requireVoice(groupId: string): Promise<void>;
   /** Finds the texts that the store doesn't have. */
   findMissing(
@@ -24,8 +24,8 @@ interface RefusedTextsPorts {
 interface OutgoingText {
   order: MessageOrder;
   /**
-   * Whether the text was sent before. It may have reached the relay, even if that attempt failed or
-   * the app ended.
+   * Whether this is another attempt to send the text. The first one may have reached the relay,
+   * even if it failed or the app ended.
    */
   isRepeated: boolean;
   publish(): Promise<unknown>;
@@ -39,7 +39,7 @@ const LOOK_MS = 3000;
 
 /**
  * Finds out whether a text that was sent to a group really counts. The relay takes what anybody
- * writes. If this identity was muted or removed a moment ago, its phone doesn't know yet, and no
+ * writes. If this user was muted or removed a moment ago, their phone doesn't know yet, and no
  * member shows the text. So the store is asked after the text was sent. Only the tick next to the
  * text waits for the answer:
  *
@@ -54,8 +54,8 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
   const next = createSharedRuns<void>();
 
   /**
-   * Asks the store with a new question. An answer doesn't apply to texts that were sent after its
-   * question, so these texts share the next one.
+   * Asks the store whether this user may write in the group. A running question doesn't count for
+   * texts that were sent after it, so these share the next one.
    */
   const askAfresh = (groupId: string): Promise<void> =>
     next.run(groupId, async () => {
@@ -74,7 +74,7 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
 
   async function waitForAnswer(session: DeviceSession, groupId: string, text: MessageOrder) {
     for (let ms = PAUSE_MS.first; ; ms = Math.min(2 * ms, PAUSE_MS.longest)) {
-      // The question must not be asked in the name of an identity that has signed in meanwhile.
+      // Stops if another identity has signed in, because the store must not be asked in its name.
       if (!account.sameAccount(session)) throw new Error('group text account changed');
       const failure = await ask(session, groupId, text).then(() => null, Object);
       if (!failure) return;
@@ -90,8 +90,8 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
     groupId: string,
     { order, isRepeated, publish }: OutgoingText,
   ): Promise<void> {
-    // First look whether the store has the text. Sealed again, it would be a new message to the
-    // store, and phones would get a second notification.
+    // Looks whether the store already has a repeated text. Sent again, it would be a new message to
+    // the store, and phones would get a second notification.
     const checkStore = () =>
       limitTime(isStored(session, groupId, order), LOOK_MS, () => new Error('late'));
     const log = logFailure('[group] store not asked whether it has the text:');

@@ -23,12 +23,15 @@ interface StoredText {
  */
 export function createSilencedTexts({ account, groupStore, normalGroups }: SilencedTextsPorts) {
   /**
-   * When the store was last asked about the mutes of each group. Texts older than that need no new
+   * When the store was last asked who is muted in each group. Texts older than that need no new
    * question.
    */
   const lookedAt = new Map<string, number>();
 
-  /** Fails if the store can't be asked, so that the text comes again. */
+  /**
+   * Whether a stored text must stay hidden, because its sender was muted. Fails if the store can't
+   * be asked, so that the text comes again.
+   */
   return async function isSilenced({ groupId, senderDidHex, role, ts }: StoredText) {
     const did = account.session()?.did;
     if (!did) return false;

@@ -6,7 +6,7 @@ import { orderOf } from '@/services/chat/message-order';
 import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 
-/** Two lines that are closer than this can tell of the same event. */
+/** Two equal system lines tell of the same event if less time than this lies between them. */
 const TOGETHER_MS = 5 * 60_000;
 
 interface Line {
@@ -33,7 +33,7 @@ export async function isToldAlready(
   { text, order }: Line,
   self: Did,
 ): Promise<boolean> {
-  // The time that counts is when the line was written, because it may have been sent much later.
+  // Whether a system line was written at about the same time. It may have been sent much later.
   const isNear = (line: ChatMessage) => Math.abs(orderOf(line).l - order.l) < TOGETHER_MS;
   const near = linesIn(chats, groupId).filter(isNear);
   if (near.some((line) => line.text === text && line.order?.dev !== order.dev)) return true;

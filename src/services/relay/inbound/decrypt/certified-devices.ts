@@ -8,7 +8,10 @@ import { storeListDevices } from '@/services/store/device-roster';
 
 interface CertifiedDevicesPorts {
   listDevices(did: Did): Promise<{ deviceId: string; revoked?: boolean }[]>;
-  /** Returns only devices that the account key has certified. */
+  /**
+   * Fetches the keys of a person's devices. Leaves out devices that the account key hasn't
+   * certified.
+   */
   getPrekeyBundle(
     did: Did,
   ): Promise<{ accountIkPub: string; devices: Pick<PreKeyBundle, 'deviceId' | 'ikPub'>[] }>;
@@ -17,8 +20,8 @@ interface CertifiedDevicesPorts {
 export type CertifiedDevices = ReturnType<typeof createCertifiedDevices>;
 
 /**
- * The identity keys that accounts have certified for their devices. If a handshake uses another
- * key, its sender only pretends to be that device.
+ * Looks up which keys an account has certified for its devices. If a handshake uses another key,
+ * its sender only pretends to be that device.
  */
 function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const reads = createSharedRuns<void>();
@@ -27,13 +30,13 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
    * valid together with the account key that has certified it, which may prove false.
    */
   const known = new Map<PeerDeviceAddress, { ikPub: string; accountIkPub: string }>();
-  /** Devices that their supposed account has never had. */
+  /** Device ids that messages have named, but that the sender's account never had. */
   const foreign = new Set<PeerDeviceAddress>();
 
   async function read(peer: DidHex, deviceHex: string): Promise<void> {
     const did = normalizeDid(peer);
-    // Check first whether the device exists. Each read of the keys costs the peer a one-time
-    // prekey, so made-up device ids must not cause one.
+    // Checks first whether the device exists. Each read of its keys uses up one of its one-time
+    // prekeys, so made-up device ids must not cause one.
     const devices = await ports.listDevices(did);
     const device = devices.find(({ deviceId }) => b64ToHex(deviceId) === deviceHex);
     if (device) foreign.delete(peerDeviceAddress(peer, deviceHex));
@@ -57,7 +60,10 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
       if (!isKnown) await reads.run(address, () => read(peer, deviceHex));
     },
 
-    /** Undefined if the device's key wasn't looked up yet, or belongs to another account key. */
+    /**
+     * The identity key that the account key has certified for a device. Undefined if it wasn't
+     * looked up yet, or belongs to another account key.
+     */
     ikOf(address: PeerDeviceAddress, accountIkPub: string): string | undefined {
       const device = known.get(address);
       return device?.accountIkPub === accountIkPub ? device.ikPub : undefined;

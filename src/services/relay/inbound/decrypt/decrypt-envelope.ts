@@ -20,11 +20,11 @@ export interface SenderKeys {
   peerAccountIkPub: string;
   /** The identity key that the account has certified for the sending device, if it is known. */
   peerDeviceIkPub: string | undefined;
-  /** Whether the account never had the sending device. */
+  /** Whether the sender's account never had the device that the message names. */
   isForeign: boolean;
-  /** Whether it is another device of this identity. */
+  /** Whether the message comes from another device of this user. */
   isOwn: boolean;
-  /** Whether the message names this identity as its receiver. */
+  /** Whether the message is addressed to this user. */
   isForSelf: boolean;
 }
 
@@ -37,9 +37,9 @@ interface DecryptContext extends SenderKeys {
 
 type SealedMessage = Pick<RelayEnvelope, 'bundle' | 'helloParams'>;
 
-/** The keys of the sending device must be looked up before the message can be opened. */
+/** The code of the error if a message can only be opened after its sending device was looked up. */
 export const DEVICE_UNKNOWN = 'ERR_DEVICE_UNKNOWN';
-/** The handshake wasn't made by the device that it names. */
+/** The code of the error if a handshake wasn't made by the device that it names. */
 export const DEVICE_FORGED = 'ERR_DEVICE_FORGED';
 
 /**
@@ -57,8 +57,8 @@ export function decryptEnvelope(
 
   if (session) {
     noteSkipped(session.skipped.size);
-    // A shallow copy is enough, because opening replaces the members of the session and doesn't
-    // change them. A deep copy would be slow if many keys are kept.
+    // Keeps the session as it was, in case the message can't be opened. A shallow copy is enough,
+    // because opening replaces the session's members and doesn't change them.
     const before = timedSync('appClone', () => ({ ...session }));
     try {
       return { plaintext: openEnvelope(sealed, session, peerAccountIkPub, maxSkip), session };
@@ -79,17 +79,17 @@ export function handshakeFor(
   { bundle, helloParams }: SealedMessage,
   deviceHex: string,
 ): X3dhInitMessage | undefined {
-  // If no wrap has a handshake of its own, the message's handshake applies. Otherwise that one may
-  // be meant for another device.
+  // Whether the message's own handshake is for all its devices. If single devices have their own in
+  // their wraps, it may be meant for another device.
   const isShared = !bundle.wraps.some(({ hello }) => hello);
   const hello = findWrapHello(bundle, deviceHex) ?? (isShared ? helloParams : undefined);
   return hello && initFromHello(hello);
 }
 
 /**
- * How many messages of a chain may be skipped to open this one. Own devices may skip more, but only
- * for a new body with a single wrap, as they send it. Otherwise forged or repeated messages could
- * keep this device busy.
+ * How many missing messages may be skipped to open this one. The user's own devices may skip more,
+ * but only for a new body with a single wrap, as they send it. Otherwise forged or repeated
+ * messages could keep this device busy.
  */
 const maxSkipOf = (
   envelope: RelayEnvelope,

@@ -27,8 +27,8 @@ export function failureReason(
   const isFirst = claimBody(envelope, true);
   if (hasCode(error, DEVICE_FORGED)) return 'forged';
   if (hasCode(error, HANDSHAKE_SPENT)) return 'repeat';
-  // The number has to be checked too, because the message's time may come from a clock that was set
-  // back.
+  // A message counts as a repeat only if its number isn't new either. Its time alone proves
+  // nothing, because it may come from a clock that was set back.
   if (envelope.mayBeRepeat && envelope.seq <= (highestSeq ?? -1)) return 'repeat';
   if (!isFirst) return 'forged';
   if (namesLostPrekey(envelope, keys)) return 'opk-gone';
@@ -43,7 +43,7 @@ function isFromSender({ bundle }: RelayEnvelope, { peerAccountIkPub }: OpeningKe
 }
 
 /**
- * Whether the message is consistent in itself, so that only the account key speaks against its
+ * Whether everything in the message fits together, so that only the account key speaks against its
  * sender.
  */
 function isOfOnePiece({ bundle, sender }: RelayEnvelope): boolean {

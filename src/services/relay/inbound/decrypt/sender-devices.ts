@@ -12,8 +12,8 @@ import {
 import type { SenderDevice } from './session-choice';
 
 /**
- * How many keys of skipped messages a session usually keeps. Only sessions with own devices keep
- * more.
+ * How many keys of skipped messages a session usually keeps. Only sessions between the user's own
+ * devices keep more.
  */
 const USUAL_KEYS = 2 * MAX_SKIP;
 
@@ -23,12 +23,12 @@ const USUAL_KEYS = 2 * MAX_SKIP;
  */
 export interface SessionStorage {
   /**
-   * Fails with `SessionStoreUnavailable` while the phone is locked, as do the other functions that
-   * read secrets.
+   * Reads the encrypted session with a device. Fails with `SessionStoreUnavailable` while the phone
+   * is locked, as do the other functions that read secrets.
    */
   loadSession(peer: DidHex, deviceHex: string): Promise<RatchetSession | null>;
   saveSession(peer: DidHex, deviceHex: string, session: RatchetSession): Promise<void>;
-  /** The highest sequence number opened so far. */
+  /** The highest sequence number among the opened messages from this device. */
   readPeerSeq(peer: DidHex, deviceHex: string): Promise<number | undefined>;
   loadArchive(peer: DidHex, deviceHex: string): Promise<SessionArchive>;
   saveArchive(peer: DidHex, deviceHex: string, archive: SessionArchive): Promise<void>;
@@ -41,11 +41,11 @@ export interface SessionStorage {
 export interface Sender {
   peer: DidHex;
   deviceHex: string;
-  /** Null while the phone is locked. */
+  /** What is stored for the device. Null while the phone is locked. */
   device: SenderDevice | null;
 }
 
-/** Null while the phone is locked. */
+/** Reads what is stored for a sending device. Null while the phone is locked. */
 export async function loadSenderDevice(
   storage: SessionStorage,
   peer: DidHex,
@@ -69,8 +69,8 @@ export async function loadSenderDevice(
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
     const changes: SenderDevice['changes'] = new Set(isChanged ? ['archive'] : []);
     if (crowdedSince !== archive.crowdedSince) changes.add('archive').add('session');
-    // The highest number is saved after the sessions. If the phone ended in between, the sessions
-    // have the newer number.
+    // The highest number among the opened messages. It is saved after the sessions, so if the phone
+    // ended in between, the sessions have the newer one.
     const noted = [session, ...entries.map(({ s }) => s)].map((each) => each?.highestSeq ?? -1);
     const highestSeq = savedSeq === null ? null : Math.max(savedSeq, ...noted);
     return {

@@ -6,7 +6,7 @@ import type { OwnDeviceKeys } from '@/services/relay/own-device-keys';
 import { drHeaderForDevice } from '@/services/relay/wire-bundle';
 import { decryptEnvelope, handshakeFor, type SenderKeys } from './decrypt-envelope';
 
-/** The session that the handshake began has ended long ago. */
+/** The code of the error if a message's handshake belongs to a session that ended long ago. */
 export const HANDSHAKE_SPENT = 'ERR_HANDSHAKE_SPENT';
 const MAX_ANSWERED = 50;
 
@@ -30,14 +30,17 @@ export interface SenderDevice {
 
 export interface OpeningKeys extends SenderKeys {
   selfDevKeys: OwnDeviceKeys;
-  /** If both sides began a session at once, this decides whose session is kept. */
+  /**
+   * Whether this device's session is kept if both sides began one at the same time. For the other
+   * side, the value is the opposite.
+   */
   ownSortsFirst: boolean;
   now: number;
 }
 
 /**
- * The age of the session is unknown because storage can't be read now, so the handshake can't be
- * judged yet.
+ * Thrown if a handshake can't be judged yet, because the data about the session can't be read from
+ * storage now.
  */
 export class StorageWait extends Error {
   override readonly name = 'StorageWait';
@@ -85,8 +88,8 @@ function openFromArchive(envelope: RelayEnvelope, device: SenderDevice, keys: Op
     if (!plaintext) continue;
 
     changes.add('archive');
-    // If both sides wait for an answer to their own handshake, one has to change to the other's
-    // session.
+    // Whether this device changes to the other's session. If both wait for an answer to their own
+    // handshake, one has to.
     const givesWay = device.owesAnswer && !keys.ownSortsFirst;
     const mayReplace = givesWay || !handshakeFor(envelope, keys.selfDevKeys.deviceId);
     if (!mayReplace || !isNewest(envelope, device)) return { plaintext, how: '归档会话' };
@@ -111,8 +114,9 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   }
   const { answered = [] } = archive;
   const before = answered.find((other) => other.id === id);
-  // No store keeps a message for so long, so somebody else has saved and repeated it. It may have
-  // been deleted here, and must not come back.
+  // Whether a newer message was already opened. If the handshake was also answered long ago,
+  // somebody has saved this message and sent it again, because no store keeps one for so long. It
+  // may have been deleted here, and must not come back.
   const isFormer = envelope.seq <= (device.highestSeq ?? -1);
   if (before && isFormer && keys.now - before.at >= ARCHIVE_TTL_MS) {
     throw new CodedError(HANDSHAKE_SPENT);
@@ -127,10 +131,10 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     changes.add('session').add('answer');
     return { plaintext, how: '首包建会话' };
   }
-  // In two cases the peer can't answer this device's handshake, so theirs must be accepted. An own
-  // device that only reads sends no answer, until it can't open anything and begins a new session.
-  // And a peer who has already begun a second session may have taken this device's prekeys from an
-  // old copy.
+  // In two cases the peer can't answer this device's handshake, so theirs must be accepted. One of
+  // the user's own devices that only reads sends no answer, until it can't open anything and begins
+  // a new session. And a peer who has already begun a second session may have taken this device's
+  // prekeys from an old copy.
   const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {
@@ -170,7 +174,10 @@ function settleHandshake(device: SenderDevice): void {
 const isNewest = ({ seq }: RelayEnvelope, { highestSeq }: SenderDevice): boolean =>
   highestSeq !== null && seq > highestSeq;
 
-/** Sorts the sessions, with those first that know the message's ratchet key. */
+/**
+ * Sorts the sessions by how likely they are to open the message. Those that know its ratchet key
+ * come first.
+ */
 function likeliestFirst(
   { bundle }: RelayEnvelope,
   entries: SessionArchive['entries'],

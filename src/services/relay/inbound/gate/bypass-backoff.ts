@@ -34,7 +34,7 @@ export function createBypassBackoff(now: () => number) {
 
     forget: (message: string): void => void failures.delete(message),
 
-    /** Forgets all messages, or those of one device. */
+    /** Lets all these messages be tried again, or only those of one device. */
     forgetAll(address?: PeerDeviceAddress): void {
       for (const [message, failure] of failures) {
         if (!address || failure.address === address) failures.delete(message);

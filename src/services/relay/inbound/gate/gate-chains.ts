@@ -15,7 +15,7 @@ import {
 import { drHeaderForDevice } from '@/services/relay/wire-bundle';
 import { createOrderGate, type OrderGate } from './order-gate';
 
-/** Names a sending chain: its device, "|" and the chain's tag. */
+/** The name of a chain of messages: the sending device, "|" and the chain's tag. */
 export type GateKey = string;
 
 export interface ChainName {
@@ -26,7 +26,10 @@ export interface ChainName {
   tag: string;
 }
 
-/** A sending chain from another device to this one, and how far its messages were taken. */
+/**
+ * A chain of messages from another device, and how far they were taken in. A device numbers what it
+ * sends, and begins a new chain after it has received an answer.
+ */
 export interface Chain extends ChainName {
   order: OrderGate<RelayEnvelope>;
   /**
@@ -39,29 +42,29 @@ export interface Chain extends ChainName {
    * A sequence number can't mark this place, because a text that is sent again keeps its number.
    */
   takenUpTo: number;
-  /** Positions whose messages were handed out before their turn. */
+  /** The positions of messages that were opened before their turn. */
   bypassed: Set<number>;
   /**
-   * Positions that were used up by a message that couldn't be opened, with the digest of that
-   * message.
+   * The positions of messages that couldn't be opened, with a digest of each, so that another
+   * message at the same position is still tried.
    */
   unopened: Map<number, string>;
-  /** The position that is missing, and how many pulls in a row haven't brought it. */
+  /** The position of the missing message, and how many pulls in a row haven't brought it. */
   gap: { head: number; rounds: number } | undefined;
 }
 
-/** The chain for messages that don't name one. Their sequence number is their position. */
+/** The tag of messages that don't name their chain. Their sequence number is their position. */
 export const NO_CHAIN = 'seq';
 
 const TAG_LENGTH = 24;
 
 /**
- * A limit, because anybody can begin new chains. A chain that was dropped continues from its stored
- * progress.
+ * How many chains of messages are kept in memory. Anybody can begin new ones. A chain that was
+ * dropped continues from its stored progress.
  */
 const MAX_CHAINS = 2000;
 
-/** All chains of this process, with the last used one at the end. */
+/** The chains in memory. The one that was used last is at the end. */
 const chains = new Map<GateKey, Chain>();
 
 export function placeOf(
@@ -78,7 +81,7 @@ export function placeOf(
   };
 }
 
-/** Returns the chain, which continues from its stored progress if it isn't in memory. */
+/** Returns a chain of messages. If it isn't in memory, it continues from its stored progress. */
 export async function openChain(name: ChainName): Promise<Chain> {
   const chain = chains.get(name.key) ?? (await timed('gateIO', () => restore(name)));
   chains.delete(name.key);
@@ -119,7 +122,7 @@ async function storedProgress({
   return cutoff === undefined ? { next: 0, takenUpTo } : { cutoff, takenUpTo };
 }
 
-/** The chains from an identity's devices in which messages wait for a missing one. */
+/** The chains from a person's devices in which messages wait for a missing one. */
 export const chainsWithGap = (peer: DidHex): Chain[] =>
   Array.from(chains.values()).filter((chain) => chain.peer === peer && chain.order.hasGap());
 

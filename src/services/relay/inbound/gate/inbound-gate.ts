@@ -39,21 +39,29 @@ export interface GatedBatch {
    * rest.
    */
   isCutShort: boolean;
-  /** Saves how far the gate has come. Only the first call of `commit` or `abort` has an effect. */
+  /**
+   * Saves which messages were taken in, so that they aren't accepted twice. Only the first call of
+   * `commit` or `abort` has an effect.
+   */
   commit(): Promise<void>;
-  /** Resets the gate, so that it accepts the same messages again. */
+  /** Forgets that these messages were taken in, so that they are accepted when they come again. */
   abort(): void;
 }
 
 export interface GateOptions {
-  /** Set if the messages are a page from the store, with the peer of the conversation. */
+  /**
+   * Set if the messages are a page from the store. `peer` is the other person in the conversation.
+   */
   page?: { peer: DidHex; reachedEnd: boolean };
   /**
    * Takes a call signal before its turn. If this is missing or fails, the signal is given out with
    * the other messages.
    */
   onCallSignal?: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
-  /** Called after each message. If it gives true, the batch ends there. */
+  /**
+   * Asked after each message. If it returns true, the batch ends there, because something urgent
+   * waits.
+   */
   mustGiveWay?(): boolean;
 }
 
@@ -79,7 +87,8 @@ export async function gatedProcess(
   // With several chains the batch must not be interrupted. Another batch could take the rest of one
   // chain, whose edits and reactions would then come before the texts of the other.
   const mayGiveWay = groups.size === 1;
-  // After the last page, chains with a gap must also go on if the page has none of their messages.
+  // At the end of the store, missing messages won't come any more. So chains that wait for one go
+  // on, even if this page has none of their messages.
   for (const chain of page?.reachedEnd ? chainsWithGap(page.peer) : []) {
     if (!groups.has(chain.key)) groups.set(chain.key, { name: chain, items: [] });
   }
@@ -88,7 +97,8 @@ export async function gatedProcess(
   const run: GateRun = {
     ...{ decrypt, ownDeviceHex, page, onCallSignal, backoff },
     mustGiveWay: () => mayGiveWay && mustGiveWay(),
-    // Live messages have a breather of their own, so that they don't wait for the pulled pages.
+    // Long work pauses now and then to let the screen react. Live messages pause on their own, so
+    // that they don't wait for the stored ones.
     breathe: page ? breathe : createBreather(),
     output: [],
     opened: new Set(),
@@ -174,16 +184,17 @@ function settledOnce(chains: readonly Chain[], saves: readonly (() => Promise<vo
   };
 }
 
-/** Messages from an identity's devices that wait for an earlier one. */
+/** The messages from a person's devices that wait for an earlier one. */
 export const heldMessages = (peer: DidHex): RelayEnvelope[] =>
   chainsWithGap(peer).flatMap(({ order }) => order.waiting());
 
-/** Whether a copy of another own device's message waits for an earlier one. */
+/** Whether a message that the user has sent from another device waits for an earlier one. */
 export const hasBufferedSelfSync = (ownDid: Uint8Array): boolean =>
   heldMessages(bytesToHex(ownDid)).some((envelope) => isSelfSyncContent(envelope, ownDid));
 
 /**
- * Forgets a device's chains when a new session begins. They continue from their stored progress.
+ * Forgets in memory which messages of a device were taken in, because a new session begins. What is
+ * stored about them stays.
  */
 export function resetInboundGateKey(peer: DidHex, deviceHex: string): void {
   const address = peerDeviceAddress(peer, deviceHex);

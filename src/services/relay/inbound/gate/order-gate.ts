@@ -10,14 +10,14 @@ export const RELEASED_MAX = 5000;
 export type OrderGate<Entry> = ReturnType<typeof createOrderGate<Entry>>;
 
 /**
- * Gives out the messages of one sending chain in order. Each position is taken once. Early messages
- * wait until the head, which is the next position to give out, reaches them.
+ * Passes on the messages of one chain in order, each only once. Messages that arrive early wait for
+ * their turn. The "head" is the position whose turn it is.
  */
 export function createOrderGate<Entry>() {
   const buffer = new Map<number, Entry>();
   const released = new Set<number>();
   let head: number | null = null;
-  /** All positions before this one were given out. Only valid if `isTrusted` is set. */
+  /** Messages before this position were already given out. Only valid if `isTrusted` is set. */
   let origin = 0;
   let isTrusted = false;
 
@@ -31,7 +31,9 @@ export function createOrderGate<Entry>() {
     while (head !== null && isDone(head)) head += 1;
   }
 
-  /** Moves the origin up to the first gap, so that fewer positions have to be remembered. */
+  /**
+   * Moves `origin` up to the first missing message, so that fewer positions have to be remembered.
+   */
   function trim(): void {
     while (isTrusted && released.delete(origin)) origin += 1;
     if (released.size > RELEASED_MAX) released.delete(Math.min(...released));
@@ -41,7 +43,7 @@ export function createOrderGate<Entry>() {
     isDone,
     isWaiting,
 
-    /** Sets the position where an earlier run ended. */
+    /** Continues at the position that was saved before the app was closed. */
     prime(position: number): void {
       if (head !== null) return;
       head = position;
@@ -51,7 +53,10 @@ export function createOrderGate<Entry>() {
 
     next: (): number | null => head,
 
-    /** All positions before this one were given out. Null before the first message. */
+    /**
+     * The position up to which all messages were given out, for saving. Null before the first
+     * message.
+     */
     safeProgress(): number | null {
       if (head === null) return null;
       let position = origin;
@@ -60,8 +65,8 @@ export function createOrderGate<Entry>() {
     },
 
     /**
-     * Takes in messages that weren't given out yet. If there is no head, the lowest position
-     * becomes the head.
+     * Adds messages that weren't passed on yet. The one with the lowest position is next, unless an
+     * earlier one is missing.
      */
     intake(items: readonly { position: number; entry: Entry }[]): void {
       for (const { position, entry } of items) {
@@ -72,14 +77,14 @@ export function createOrderGate<Entry>() {
       while (buffer.size > BUF_MAX) buffer.delete(Math.max(...buffer.keys()));
     },
 
-    /** The message at the head, or null if it hasn't arrived. */
+    /** The message whose turn it is, or null if it hasn't arrived. */
     peek(): { position: number; entry: Entry } | null {
       passReleased();
       const entry = head === null ? undefined : buffer.get(head);
       return head === null || entry === undefined ? null : { position: head, entry };
     },
 
-    /** Notes that the message at the head was given out. */
+    /** Notes that the message whose turn it was has been passed on. */
     ack(): void {
       if (head === null) return;
       buffer.delete(head);
@@ -103,12 +108,12 @@ export function createOrderGate<Entry>() {
     /** Whether messages wait for one that hasn't arrived. */
     hasGap: (): boolean => head !== null && buffer.size > 0 && !buffer.has(head),
 
-    /** Moves the head to the lowest waiting message. */
+    /** Goes on with the next message that has arrived, because the missing ones won't come. */
     skipGap(): void {
       if (buffer.size > 0) head = Math.min(...buffer.keys());
     },
 
-    /** The messages that wait. */
+    /** The messages that arrived early and wait for a missing one. */
     waiting: (): Entry[] => Array.from(buffer.values()),
     positions: (): number[] => Array.from(buffer.keys()).sort((a, b) => a - b),
   };

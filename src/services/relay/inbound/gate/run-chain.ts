@@ -19,7 +19,7 @@ import { type Chain, NO_CHAIN } from './gate-chains';
  */
 export const BYPASS_MAX_LOOKAHEAD = 200;
 
-/** After this many pulls without the missing message, the chain goes on without it. */
+/** A missing message is given up after this many pulls that haven't brought it. */
 const GAP_ROUNDS = 3;
 const UNOPENED_MAX = 256;
 
@@ -29,15 +29,15 @@ const UNOPENED_MAX = 256;
  */
 const CLOCK_AHEAD_MS = 60_000;
 
-/** A received message and its position in its chain. */
+/** A received message and its number among those that its device has sent in a row. */
 export interface Placed {
   position: number;
   entry: RelayEnvelope;
 }
 
-/** What the chains of one received batch share. */
+/** What is needed to open a received batch. All chains of messages in it share this. */
 export interface GateRun {
-  /** Null if the message can't be opened. */
+  /** Decrypts a message. Null if that isn't possible. */
   decrypt(envelope: RelayEnvelope): Uint8Array | null;
   ownDeviceHex: string | undefined;
   /** Set for messages from a store. `reachedEnd`: the store has no more. */
@@ -45,7 +45,7 @@ export interface GateRun {
   onCallSignal: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
   backoff: BypassBackoff;
   breathe(): Promise<void>;
-  /** Whether to stop here, and leave the rest for another batch. */
+  /** Whether something urgent waits. The rest of the messages is then left for another batch. */
   mustGiveWay(): boolean;
   output: RelayEnvelope[];
   /** Devices whose messages could be opened. */
@@ -61,8 +61,8 @@ interface ChainRun extends GateRun {
 }
 
 /**
- * Takes in a chain's new messages and gives out those whose turn it is. The returned function saves
- * how far the chain has come.
+ * Takes in new messages of one chain, and passes on those whose turn it is. The returned function
+ * saves how far the chain has come.
  */
 export async function runChain(
   chain: Chain,
@@ -71,8 +71,8 @@ export async function runChain(
 ): Promise<() => Promise<void>> {
   const run: ChainRun = { ...gateRun, chain, highestSeq: -1, latestTime: -1, handled: new Set() };
   const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
-  // If a batch has only repeats, the progress isn't saved. Otherwise chains that are no longer used
-  // would push out those in use.
+  // How far the chain has come before this run. The progress is only saved if it changes, so that
+  // repeats of old chains don't push the current ones out of storage.
   const before = chain.order.safeProgress();
   takeIn(chain, items);
   await openEarly(run, items);
@@ -106,8 +106,8 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 
 /**
  * Opens messages that may be repeats, and returns the others. A live message comes again with the
- * next pull, when its position may be forgotten. Such messages don't wait for earlier ones, which a
- * pull may not bring again. Only opening can tell: the key of a repeat is already gone.
+ * next pull, when its position may be forgotten. Whether it is a repeat shows only when it is
+ * opened, because its key is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;
@@ -175,7 +175,7 @@ async function openEarly(run: ChainRun, items: readonly Placed[]): Promise<void>
   }
 }
 
-/** Returns whether the call signal was handled at once. */
+/** Hands a call signal to the calls before its turn. Returns whether that worked. */
 async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promise<boolean> {
   if (!onCallSignal) return false;
   try {
@@ -292,8 +292,8 @@ async function saveProgress(run: ChainRun, before: number | null): Promise<void>
   const { peer, deviceHex, tag, order } = chain;
   const progress = order.safeProgress();
   const hasOpened = highestSeq >= 0;
-  // If something was opened, the progress is saved even if the head hasn't moved. A device without
-  // stored progress would count as one from before chains were counted.
+  // Saves how far the chain has come, also if it hasn't moved but something was opened. A device
+  // without stored progress would count as one from before chains were counted.
   if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
     const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
     await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);

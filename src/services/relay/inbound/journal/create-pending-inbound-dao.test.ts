@@ -67,7 +67,7 @@ test('what is known of a message stays, and its tries to merge begin at 0', asyn
     lastTry: 100,
   });
 
-  // Anybody can send a message under the number of another one.
+  // A stranger's message with the same number as the saved one, which it must not replace.
   await dao.journalBatch(db, [{ ...closed, wire: new Uint8Array([9]), reason: 'unlisted' }]);
   const kept = await dao.readPending(db, await dao.listPendingByPeer(db, PEER));
   expect(kept.map(({ wire }) => [...wire])).toEqual([[...closed.wire]]);

@@ -3,7 +3,9 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { writeSafely } from '@/state/db/safe-commit';
 
-/** A received message that waits to be opened or merged, without its bytes. */
+/**
+ * A received message that couldn't be opened or added to its conversation yet, without its bytes.
+ */
 export interface PendingHead {
   /** The message's row id: sending device, ":" and sequence number. */
   id: string;
@@ -15,12 +17,15 @@ export interface PendingHead {
   messageType: number;
   isOpened: boolean;
   tries: number;
-  /** Server time in milliseconds, like `lastTry`. */
+  /** When the message arrived, as server time in milliseconds. `lastTry` has the same form. */
   firstSeen: number;
   lastTry: number | null;
   /** Why the message couldn't be opened the last time. */
   reason: PendingReason | null;
-  /** The generation of the ratchet session with the sending device, or -1 if it is unknown. */
+  /**
+   * Which session with the sending device was the current one. It is counted up with each new
+   * session, and -1 if unknown.
+   */
   gen: number;
 }
 
@@ -57,15 +62,18 @@ interface PendingHeadRow {
  */
 const MOST_CLOSED = 500;
 
-/** The reasons of messages that may not be from their sender. They never replace another message. */
+/**
+ * Messages with these reasons may come from somebody else than their sender. They never replace
+ * another message.
+ */
 const DOUBTFUL = "'unproven', 'unlisted'";
 
 const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
   plaintext IS NOT NULL AS is_opened, tries, first_seen, last_try, reason, gen`;
 
 /**
- * Deletes a sender's messages that are more than `MOST_CLOSED`. Those that only wait for keys of
- * this phone or of the store don't count.
+ * Deletes a sender's oldest messages that can't be opened, if there are more than `MOST_CLOSED`.
+ * Those that only wait for keys of this phone or of the store don't count.
  */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound
@@ -105,9 +113,9 @@ export function createPendingInboundDao({
 
   return {
     /**
-     * Writes all items or none. A known plaintext stays, together with the message that it came
-     * from, because anybody can send an unproven message under the same number. When a row gets its
-     * plaintext, its number of tries starts again.
+     * Writes received messages into the journal, all or none. A known plaintext stays, together
+     * with the message that it came from, because anybody can send an unproven message under the
+     * same number. When a row gets its plaintext, its number of tries starts again.
      */
     async journalBatch(db: AccountDb, items: readonly NewPendingInboundItem[]): Promise<void> {
       if (items.length === 0) return;
@@ -133,7 +141,8 @@ export function createPendingInboundDao({
           await db.runAsync(SURPLUS, [sender, MOST_CLOSED]);
         }
       };
-      // A single statement is a transaction by itself, and most messages arrive alone.
+      // Several messages are written in one transaction. A single one needs none, and most messages
+      // arrive alone.
       const write = items.length === 1 ? insertAll : () => db.withTransactionAsync(insertAll);
       await writeSafely(dbWrite, db, write, commonPeer(items));
     },
@@ -181,7 +190,10 @@ export function createPendingInboundDao({
         queueKey,
       ),
 
-    /** Counts a failed merge. Has no effect if the message wasn't opened. */
+    /**
+     * Counts a failed attempt to add a message to its conversation. Has no effect if the message
+     * wasn't opened.
+     */
     notePendingMergeFailure: (db: AccountDb, id: string, queueKey?: string): Promise<void> =>
       change(
         db,
@@ -201,7 +213,7 @@ export function createPendingInboundDao({
       await change(db, sql, [JSON.stringify(ids)], queueKey);
     },
 
-    /** Returns the ids of the messages that their conversations already show as readable ones. */
+    /** Returns which of these messages are already in their conversations and can be read there. */
     async existingMessageIds(
       db: AccountDb,
       ids: readonly string[],

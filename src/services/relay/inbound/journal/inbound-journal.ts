@@ -27,7 +27,7 @@ import type { OwedMessages } from './owed-messages';
 
 export { journalIdOf } from '@/services/relay/inbound/relay-envelope';
 
-/** After this many failed merges, a message is given up. */
+/** After this many failed attempts to add a message to its conversation, it is given up. */
 const MERGE_TRIES = 3;
 const ERROR_LENGTH = 120;
 
@@ -52,15 +52,15 @@ export interface InboundJournalPorts {
   >;
   dispatcher: MessageDispatcher;
   owed: Pick<OwedMessages, 'placeOwed'>;
-  /** `open` gives null while the database of another identity is open. */
+  /** The journal's storage. `open` gives null while the database of another identity is open. */
   store: { open(did: Did): JournalStore | null };
 }
 
 export type InboundJournal = ReturnType<typeof createInboundJournal>;
 
 /**
- * Saves every received message before its ratchet keys are deleted, and keeps it until it is part
- * of its conversation. If anything interrupts that, the message is merged later.
+ * Saves every received message before the keys that opened it are deleted, and keeps it until it is
+ * part of its conversation. If anything interrupts that, the message is added later.
  */
 export function createInboundJournal(ports: InboundJournalPorts) {
   const { account, chats, dispatcher, owed, store } = ports;
@@ -100,7 +100,10 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       );
     };
 
-  /** Returns whether the message was merged. If not, the journal keeps it for later. */
+  /**
+   * Adds a message to its conversation. Returns whether that worked. If not, the journal keeps the
+   * message for later.
+   */
   async function mergeOne(
     message: RelayEnvelope,
     ownDid: Uint8Array,
@@ -115,7 +118,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       chatDiag('receive', 'warn', '合入失败:账保留,稍后重放', {
         ctx: { id, type: `${message.messageType}`, err },
       });
-      // A connection failure doesn't count, because it would soon use up the message's tries.
+      // Counts the failed attempt, unless a server was only out of reach. That would soon use up
+      // the message's tries.
       if (message.plaintext && !isPassing(error)) {
         const ownHex = bytesToHex(ownDid);
         await store
@@ -146,14 +150,15 @@ export function createInboundJournal(ports: InboundJournalPorts) {
   }
 
   /**
-   * Call this before merging. The returned function removes the merged messages from the journal.
+   * Call this before messages are added to their conversations. The returned function removes those
+   * that were added from the journal.
    */
   function openSettlement(session: DeviceSession) {
     const wasReady = chats.isPersistReady();
 
     return async (merged: readonly RelayEnvelope[]): Promise<void> => {
-      // An unfinished batch of another pull may hold these messages back from the screen and the
-      // database.
+      // Shows and saves these messages now, even if another pull still holds them back to save its
+      // own together.
       chats.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
       if (!wasReady || !chats.isPersistReady() || !account.sameAccount(session)) return;
       if (!(await chats.isAllWritten())) return;
@@ -207,8 +212,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     openSettlement,
 
     /**
-     * Merges messages that were opened earlier, but couldn't be merged then. Returns them, because
-     * their senders may not have a receipt yet.
+     * Adds messages to their conversations that were opened earlier, but couldn't be added then.
+     * Returns them, because their senders may not have a receipt yet.
      */
     replayDecrypted: (
       peer: Did,

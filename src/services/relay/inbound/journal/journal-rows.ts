@@ -45,7 +45,8 @@ export const rowOf = (message: RelayEnvelope, ownHex: DidHex) => ({
 });
 
 /**
- * The generations of the sessions. The keys of the map are the addresses of the sending devices.
+ * Which session with each sending device is the current one, as a count. The map's keys are the
+ * addresses of the devices.
  */
 export async function sessionGens(
   messages: readonly RelayEnvelope[],
@@ -63,7 +64,8 @@ export async function sessionGens(
 }
 
 /**
- * Returns nothing for a row that can't be read. The row stays, so that the fault can be examined.
+ * Reads an opened message from its row in the journal. A row that can't be read gives nothing and
+ * stays, so that the fault can be examined.
  */
 export function openedMessage({ id, wire, plaintext }: PendingInboundItem): RelayEnvelope[] {
   try {

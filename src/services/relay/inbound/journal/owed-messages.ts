@@ -25,21 +25,21 @@ export interface OwedJournal {
 }
 
 export interface OwedMessagesPorts {
-  /** Null while no identity's database is open. */
+  /** The journal in the open database. Null while no identity's database is open. */
   open(): OwedJournal | null;
   chats: Pick<MessageApi, 'isPersistReady' | 'appendUndecryptable' | 'allowsIncomingMsg'>;
 }
 
 export type OwedMessages = ReturnType<typeof createOwedMessages>;
 
-/** Messages that have arrived but can't be opened. The user must learn of them. */
+/** Handles messages that have arrived but can't be opened. The user must learn of them. */
 export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   /** Adds a line for the message to its conversation. Returns false if the message gets none. */
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
     if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;
-    // A blocked person could otherwise bring the conversation back by sending messages that can't
-    // be read.
+    // Blocked people get no line. Otherwise they could bring the conversation back by sending
+    // messages that can't be read.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
     chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
@@ -50,8 +50,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     placeOwed,
 
     /**
-     * Whether messages of the peer wait in the journal. One call spares the other steps, because
-     * for most peers nothing waits.
+     * Whether messages of the peer wait in the journal. For most peers none do, and then the other
+     * steps aren't needed.
      */
     async keepsAny(peer: Did): Promise<boolean> {
       const rows = await open()
@@ -106,8 +106,8 @@ export const seqsOf = (rows: readonly PendingHead[]): string =>
   rows.map(({ seq }) => seq).join(',');
 
 /**
- * The place of the line in the conversation. It stands where the message would be if its head can
- * be read, and otherwise at the time of its arrival.
+ * The time that decides where the line stands in the conversation: that of the message if its head
+ * can be read, otherwise that of its arrival.
  */
 function timeOf({ wire, deviceHex, seq, firstSeen }: PendingInboundItem) {
   try {

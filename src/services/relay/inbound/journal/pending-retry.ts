@@ -35,7 +35,7 @@ interface RetryOutcome {
 interface Standing {
   gens: readonly number[];
   currentGen: number;
-  /** The highest sequence number that was opened. */
+  /** The highest sequence number among the opened messages of this device. */
   cutoff: number;
 }
 
@@ -142,7 +142,10 @@ function isWorthATry(row: PendingHead, { gens, cutoff }: Standing): boolean {
   return (gens.includes(row.gen) || !isCounted) && retryDue(row, serverTimeNow());
 }
 
-/** Returns nothing for a row that can't be read. The row stays in the journal until it expires. */
+/**
+ * Reads a message that couldn't be opened yet from its row in the journal. A row that can't be read
+ * gives nothing and stays until it expires.
+ */
 export function decodeRow(row: PendingInboundItem) {
   try {
     return [{ row, envelope: envelopeFromMessage(decodeMessage(row.wire)) }];
@@ -153,8 +156,8 @@ export function decodeRow(row: PendingInboundItem) {
 }
 
 /**
- * The highest number of tries among the messages that count against the session. Messages older
- * than the newest opened one don't count.
+ * How often the current session has failed with a message that it should have opened. Messages
+ * older than the newest opened one don't count.
  */
 function mostTries(failures: readonly Failure[], currentGen: number, cutoff: number): number {
   const telling = failures.filter(

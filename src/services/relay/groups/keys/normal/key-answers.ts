@@ -40,7 +40,10 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
 
   const isOwner = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
 
-  /** Returns whether the member was sent any key. */
+  /**
+   * Sends a member the keys that they have asked for and may have. Returns whether any key was
+   * sent.
+   */
   async function answer(
     session: DeviceSession,
     groupId: string,
@@ -66,7 +69,7 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
   }
 
   /**
-   * Whether no key that this device holds leads to the member's first key. That happens if they
+   * Whether this device can't give the member a key that lets them read on. That happens if they
    * joined, left and joined again before anybody had the key in between, since the list of members
    * no longer shows the first stay. If the owner has other devices, the missing key may also come
    * from a removal there, and is on its way.
@@ -81,15 +84,15 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
   }
 
   /**
-   * Newcomers who used a link ask the owner for the key. The owner then tells the group that they
-   * have joined.
+   * Tells the group that somebody has joined by a link. The owner does that when the newcomer asks
+   * for the key.
    */
   async function announceJoin(session: DeviceSession, groupId: string, member: Did) {
     const { did: self } = session;
     if (!isOwner(groupId) || bodyOf(member) === bodyOf(self)) return;
     if (await hasAnnouncedJoin(self, groupId, member)) return;
-    // Not every request comes from a newcomer. Members who have lost the key ask too, and so do
-    // people who don't know yet that they were removed.
+    // Looks up when the member has joined. Members who have lost the key ask too, and so do people
+    // who don't know yet that they were removed.
     const membership = await getMembership(groupId, member);
     if (membership?.status !== 'active' || !LINK_SOURCES.includes(membership.source ?? '')) return;
     if (!account.sameAccount(session)) return;
@@ -98,8 +101,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });
-    // Another phone of the owner may have announced the newcomer already. They may also have been
-    // removed since.
+    // The group's system lines show whether the newcomer was announced already, for example by
+    // another phone of the owner. After a later removal, they are announced again.
     const lines = linesIn(ports.chats, groupId).map(({ text }) => text);
     const removal = t('群主移除了 {label}', { label: who });
     const isTold = lines.lastIndexOf(line) > lines.lastIndexOf(removal);
@@ -110,8 +113,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const session = account.session();
     const { groupId, epoch } = decodeKeyReqFrame(frame);
     if (!session || !(await currentGroupKey(session.did, groupId))) return;
-    // Members of private groups ask on the group's topic. Somebody who asks this identity directly
-    // wants to find out if it belongs to the group: the answer would need a request in its name.
+    // Nobody gets an answer about a private group here. Its members ask on the group's topic.
+    // Somebody who asks this user directly wants to find out whether they belong to the group.
     if (await getGk(session.did, groupId)) return;
     const requester = normalizeDid(bytesToHex(sender));
     const isAnswered = await answer(session, groupId, requester, epoch);
@@ -124,16 +127,16 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     }
     if (epoch !== undefined) return;
     if (!isAnswered && isOwner(groupId)) {
-      // The relay may be out of reach. Or the newcomer's key can't be derived, because an earlier
-      // removal was interrupted before its new key was made.
+      // The newcomer didn't get the key, so this is noted and tried again. The relay may be out of
+      // reach, or an earlier removal was interrupted before its new key was made.
       await noteOwedAdmissions(session.did, groupId, [requester]);
       const isNewKeyNeeded = await isStuck(session, groupId, requester).catch(
         logFailure('[relay-service] 新成员群钥核对失败:'),
       );
       if (isNewKeyNeeded) {
         await noteOwedRotation(session.did, groupId);
-        // A recovery that has just run didn't know that a new key is needed, so the next one must
-        // not have to wait.
+        // Lets the next search for the key start at once. One that has just run didn't know yet
+        // that a new key is needed.
         ports.recoveries.allowNext(session.did, groupId);
         await ports.recoverMissingGroupKey(groupId);
       }

@@ -23,13 +23,13 @@ import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-f
 import { MSG_TYPE } from '@/services/wire/message-types';
 
 /**
- * How many key messages are also copied to the own other devices. They need the key only once, and
- * in a large group, a few removals with a copy of every message would overtax their session.
+ * How many key messages are also copied to the user's other devices. They need the key only once,
+ * and in a large group, a copy of every message would overtax the encrypted session with them.
  */
 const OWN_COPIES = 5;
 /**
- * How often a member is sent a key before the next start of the app. In large groups, some members
- * no longer use any device.
+ * After this many key messages, a member gets no more until the next start of the app. In large
+ * groups, some members no longer use any device.
  */
 const MOST_TRIES = 5;
 
@@ -38,7 +38,7 @@ const OWN_GROUP = { isPrivacy: false, isOwner: true };
 interface ServingOptions {
   known?: GroupMembership | undefined;
   onlyEpoch?: number | undefined;
-  /** Whether the own other devices get no copy, because they have the key already. */
+  /** Whether the user's other devices get no copy, because they have the key already. */
   peerOnly?: boolean;
 }
 
@@ -64,20 +64,20 @@ export function createKeyGiving(
   }: Pick<GroupMessageDoors, 'broadcastGroupSystem' | 'sendOwedLines'>,
 ) {
   /**
-   * The latest distribution of a new key for each group. In a large group, a distribution takes
-   * minutes.
+   * Which distribution of a new key is the latest in each group. In a large group, one takes
+   * minutes, and another removal may begin the next.
    */
   const inDistribution = new Map<string, symbol>();
   const makingUp = createSharedRuns<void>();
-  /** How often a key was sent. The keys of the map name the group and the member. */
+  /** How often each member was sent a key. The map's keys name the group and the member. */
   const tries = new Map<string, number>();
 
   const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
     sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
 
   /**
-   * Sends the current key to the given members. The own DID stands for the identity's other
-   * devices. Returns how many members were sent the key.
+   * Sends the current key to the given members. The user's own DID stands for their other devices.
+   * Returns how many members were sent the key.
    */
   async function giveCurrentKey(
     session: DeviceSession,
@@ -96,10 +96,10 @@ export function createKeyGiving(
       if (!account.sameAccount(session)) break;
       await send(did, frame, index >= OWN_COPIES).then(
         (sent) => {
-          // Nothing is sent to the own DID if the identity has no other devices.
+          // `sent` is empty for the user's own DID if they have no other device.
           if (sent) given += 1;
-          // If another member was removed meanwhile, everybody is owed the newer key, so this one
-          // settles nothing.
+          // The member has got the key, so it is no longer owed. But if another member was removed
+          // meanwhile, everybody is owed the newer key.
           const isLatest = inDistribution.get(groupId) === distribution;
           return isLatest ? settleOwedAdmission(session.did, groupId, did) : undefined;
         },
@@ -116,8 +116,8 @@ export function createKeyGiving(
     members: readonly GroupMember[],
   ): Promise<number> {
     const { keyEpoch = 0 } = (await currentGroupKey(session.did, groupId)) ?? {};
-    // After an interruption, some may have joined since the key was drawn. Their key is derived
-    // from it.
+    // Whether a member has joined after the key was drawn. The key of such a member is derived from
+    // it.
     const isNewcomer = ({ joinedEpoch }: GroupMember): boolean =>
       GROUP_KEY_STEP && joinedEpoch > chainPosition('normal', keyEpoch);
     const former = members.filter((member) => !isNewcomer(member));
@@ -128,7 +128,10 @@ export function createKeyGiving(
     return given;
   }
 
-  /** After a removal, all remaining members get a new key that the former member doesn't have. */
+  /**
+   * Sends all remaining members a new key after a removal. The removed member doesn't get it, and
+   * can't read on.
+   */
   async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
     const distribution = Symbol(groupId);
     inDistribution.set(groupId, distribution);
@@ -139,11 +142,11 @@ export function createKeyGiving(
         status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
     );
     const others = members.map(didOf).filter((did) => bodyOf(did) !== bodyOf(session.did));
-    // The app may end or lose its connection before all have the key. Members who don't know of the
-    // new key won't ask for it.
+    // Notes who still has to get the key, because the app may end or lose its connection before all
+    // have it. Members who don't know of the new key won't ask for it.
     await noteOwedAdmissions(session.did, groupId, others);
-    // Another removal has started a newer distribution. This list may still contain the person it
-    // removes.
+    // Stops if another removal has begun to send a newer key. This list may still contain the
+    // person whom it removes.
     if (inDistribution.get(groupId) !== distribution) return;
     const given = await giveTo(session, groupId, members).finally(() => {
       if (inDistribution.get(groupId) === distribution) inDistribution.delete(groupId);
@@ -201,8 +204,8 @@ export function createKeyGiving(
       const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
       if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
       else if (GROUP_KEY_STEP) {
-        // Don't pass `known` on. With many members this takes a while, and this one may have been
-        // removed since. The newest key would then let them read on.
+        // The member's record is read again here. With many members this takes a while, and this
+        // one may have been removed since. The newest key would then let them read on.
         await serve(session, groupId, known.memberRef, { peerOnly: index >= OWN_COPIES });
       } else if ((await getMembership(groupId, known.memberRef))?.status === 'active') {
         await giveCurrentKey(session, groupId, [known.memberRef]);
@@ -229,7 +232,10 @@ export function createKeyGiving(
     giveWhatIsOwed,
     serve,
 
-    /** Never fails: members who miss the key will ask for it. */
+    /**
+     * Sends the group's current key to these members. Never fails: members who miss the key will
+     * ask for it.
+     */
     async distributeGroupKey(
       groupId: string,
       members: readonly Did[],
@@ -241,7 +247,10 @@ export function createKeyGiving(
       await giveCurrentKey(session, groupId, others);
     },
 
-    /** The line that announces the newcomers is sent last, when they can read it. */
+    /**
+     * Gives new members the group's key. The line that announces them is sent last, so that they
+     * can read it.
+     */
     async admitMembers(
       groupId: string,
       newcomers: readonly Newcomer[],

@@ -33,8 +33,8 @@ interface KeyIngestDoors {
 }
 
 /**
- * Takes in keys of normal groups. The first key of a group also tells the identity that it was
- * added to the group.
+ * Receives the keys of normal groups. By its first key, this user learns that they were added to a
+ * group.
  */
 export function createKeyIngest(
   ports: GroupFlowPorts,
@@ -49,18 +49,22 @@ export function createKeyIngest(
   const { recoveries, requests, giving } = neighbours;
   const groups = createSharedRuns<GroupRecord | null>();
   /**
-   * The work that follows a new key: sending texts that waited, and reading messages. Kept by
-   * epoch.
+   * The work that follows a new key: sending texts that waited, and reading messages. The map's
+   * keys name the group and the epoch.
    */
   const followUps = new Map<string, Promise<boolean>>();
 
-  /** A new key often means that a member was removed, so the list of members is read again. */
+  /**
+   * Reads the group's messages and its list of members after a new key has arrived. The key often
+   * means that a member was removed.
+   */
   async function catchUp(session: DeviceSession, groupId: string): Promise<boolean> {
     await normalGroups.refreshGroupState(groupId, session.did);
     const [hasPulled] = await Promise.all([
       doors.pullGroup(groupId),
       chats.flushOutboxForGroup(groupId),
-      // The owner may have let people in before this device had the key to give them.
+      // Sends newcomers their keys. The owner may have let them in before this device had the key
+      // to give.
       giving.giveWhatIsOwed(session, groupId),
     ]);
     return hasPulled;
@@ -73,14 +77,14 @@ export function createKeyIngest(
     });
     followUps.set(entry, work);
     void work.then((isDone) => {
-      // If the work failed, the next key message of this epoch tries it again.
+      // Forgets failed work, so that the next message with this key tries it again.
       if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
     });
   }
 
   /**
-   * The owner may always give keys. Members may only give keys that this device lacks and that the
-   * group really has.
+   * Whether the sender may give this key. The owner always may. Members may only give keys that
+   * this device lacks and that the group really has.
    */
   async function mayGive(sender: Did, group: GroupRecord, frame: KeyDistFrame, isHeld: boolean) {
     const { groupId, keyEpoch } = frame;
@@ -90,8 +94,8 @@ export function createKeyIngest(
   }
 
   /**
-   * A late key message must not bring back a group that the identity has left. A blocked person
-   * must not reach the identity through a new group.
+   * Whether this user belongs to the key's group. A late message must not bring back a group that
+   * they have left, and a blocked person must not reach them through a new group.
    */
   const belongsTo = async (
     { groupId, ownerDid, dissolved }: GroupRecord,
@@ -103,8 +107,8 @@ export function createKeyIngest(
       (await checkGroupMember(groupId, self)).isMember);
 
   /**
-   * Whether the owner may add this identity to a group. People who may not write to the identity
-   * must not get round that with a group. Fails if the rights can't be checked now.
+   * Whether the owner may add this user to a group. Otherwise people who may not write to the user
+   * could do so through a group. Fails if the rights can't be checked now.
    */
   async function mayBringIn(owner: Did, self: Did): Promise<boolean> {
     if (chats.allowsIncomingMsg(owner)) return true;
@@ -113,8 +117,8 @@ export function createKeyIngest(
   }
 
   /**
-   * Tells the own other devices of a new group. They only know the groups that they were added to
-   * themselves, and those in the own list.
+   * Tells the user's other devices of a new group. A device only knows the groups in the user's
+   * list, and those to which it was added itself.
    */
   async function tellOwnDevices(groupId: string, self: Did): Promise<void> {
     await upsertMyGroupRef({ ownerDid: self, groupId, role: 'member' });
@@ -130,7 +134,10 @@ export function createKeyIngest(
   }
 
   return {
-    /** Fails if the store can't be asked, so that the message is tried again. */
+    /**
+     * Stores a group's key that somebody has sent, if they may give it. Fails if the group's store
+     * can't be asked, so that the message is tried again.
+     */
     async ingestGroupKey(senderBody: Uint8Array, bytes: Uint8Array): Promise<void> {
       const session = account.session();
       const frame = decode(bytes);
@@ -148,12 +155,13 @@ export function createKeyIngest(
             console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);
             return;
           }
-          // Keys of private groups only come on the group's topic, so the store has lied. This isn't
-          // checked earlier: if only members didn't ask the store, that would give them away.
+          // A private group's key never comes in a direct message, so the store has lied about the
+          // group. This isn't checked before the store is asked: otherwise the missing question
+          // would tell the store who is a member.
           if (await step(getGk(self, groupId))) return;
           if (!(await step(belongsTo(group, self)))) return;
-          // A group that the identity was removed from stays in the list of chats, and still counts
-          // as known.
+          // Whether this user already knows the group. One that they were removed from stays in the
+          // list of chats and counts as known.
           const isKnown =
             !!groupStore.getMyGroup(groupId) || !!chats.conversationIdForGroup(groupId);
           const hasApplied = !isKnown && (await step(ports.hasAppliedToGroup(self, groupId)));
@@ -174,8 +182,8 @@ export function createKeyIngest(
             owner: group.ownerDid,
             allowed: isAllowed ? [sender] : [],
           };
-          // The owner's word is final, also on the owner's own device, since nobody else could
-          // correct it.
+          // Nobody may replace a key that the owner has given. On the owner's device that holds for
+          // every key, since nobody else could correct it.
           const isFinal = [sender, self].some((did) => bodyOf(did) === bodyOf(group.ownerDid));
           const taken = await step(
             ingestKeyDist(isFinal ? putOwnersKey : putMembersKey, people, bytes).catch((error) => {
@@ -215,7 +223,7 @@ export function createKeyIngest(
   };
 }
 
-/** Null if the bytes aren't a group key message. */
+/** Reads a message with a group's key. Null if the bytes aren't one. */
 function decode(bytes: Uint8Array): KeyDistFrame | null {
   try {
     const frame = decodeKeyDistFrame(bytes);

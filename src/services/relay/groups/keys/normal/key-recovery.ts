@@ -26,13 +26,16 @@ import type { KeyGiving } from './key-giving';
 import { type KeyRequests, OWNER_ANSWERS_MS } from './key-requests';
 
 const GROUPS_AT_ONCE = 2;
-/** After this time, a newcomer's question has reached everybody who could answer it. */
+/**
+ * How long a newcomer's device goes on asking for the group's key. By then, its question has
+ * reached everybody who could answer.
+ */
 const LAST_QUESTION_MS = 60_000;
 
 interface KeyRecoveryDoors {
   refreshGroupSubs(): void;
   pullGroup(groupId: string): Promise<boolean>;
-  /** Never fails. */
+  /** Sends the group's system lines that waited for a key. Never fails. */
   sendOwedLines(groupId: string): Promise<void>;
 }
 
@@ -41,13 +44,13 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
 /**
  * Gets the keys that this device lacks in normal groups:
  *
- *     no current key ............ ask the owner, the own other devices and some members
- *     an epoch is missing ....... the same for that epoch, once a current key is here
- *     own group, nobody has it .. draw a new key
+ *     no current key .............. ask the owner, the user's other devices and some members
+ *     the key of an epoch missing . ask the same people for it, once a current key is here
+ *     user's group, nobody has it . draw a new key
  *
  * An owner also counts as lacking the current key if no key was made since the last removal.
- * Otherwise, after an interrupted removal, the removed member could read on. A member counts so
- * once a text has waited in vain for the key that replaces the held one.
+ * Otherwise, after an interrupted removal, the removed member could read on. A member counts as
+ * lacking it if a text has waited in vain for the key that replaces the held one.
  */
 export function createKeyRecovery(
   { account, announcements, chats, groupStore, normalGroups }: GroupFlowPorts,
@@ -60,17 +63,20 @@ export function createKeyRecovery(
 ) {
   const { recoveries, requests, giving } = neighbours;
   /**
-   * Recoveries run one after the other, because a new key is sent to each member of a group
-   * separately.
+   * Searches for keys run one after the other, because they may end with a new key, which is sent
+   * to each member separately.
    */
   const inTurn = createQueue();
-  /** Groups in which this device holds only a key that was replaced. */
+  /**
+   * Groups whose newest key is missing on this device. That shows when a text has waited for it in
+   * vain.
+   */
   const replaced = new Set<string>();
 
   const isHere = (session: DeviceSession, groupId: string): boolean =>
     account.sameAccount(session) && groupStore.getMyGroup(groupId) !== undefined;
 
-  /** Runs a task, and ends it if the identity signs out or no longer has the group. */
+  /** Runs a task for a group. Ends it if the user signs out or leaves the group. */
   async function inGroup(
     session: DeviceSession,
     groupId: string,
@@ -109,10 +115,10 @@ export function createKeyRecovery(
         if (isOwner) await step(giving.giveWhatIsOwed(session, groupId));
         return;
       }
-      // The members who were asked may not use the app any more. Later others may be online, or the
-      // owner can draw a new key.
+      // Asks again later, because the members who were asked may not use the app any more. Others
+      // may be online by then, or the owner can draw a new key.
       recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
-      // This device was about to make the key when it was interrupted, so nobody else can have it.
+      // The owner's device was interrupted before it had made this key, so nobody else can have it.
       if (isOwed) return ownerRekey(session, group);
 
       await step(recoveries.noteMiss(self, groupId));
@@ -121,7 +127,7 @@ export function createKeyRecovery(
       if (await step(requests.askMembers(session, groupId, wanted))) {
         recoveries.noteAttempt(groupId);
       }
-      // The key may have come before the miss was noted.
+      // Stops the search if the key has arrived while it was being noted as missing.
       if (await step(isHeld())) return recoveries.clearKeyRecovery(groupId);
       if (isOwner && recoveries.isHopeless(groupId)) await ownerRekey(session, group);
     });
@@ -148,7 +154,8 @@ export function createKeyRecovery(
     const { did: self } = session;
     const { groupId, keyEpoch } = group;
     try {
-      // A removal may have drawn the new key just now. That must not be forgotten.
+      // Notes that the group needs a new key. If a removal has already noted that, its note must
+      // stay.
       if (!(await isRotationOwed(self, groupId))) await noteOwedRotation(self, groupId);
       const beginAfter = async (epoch: number) => (await rekeyGroup(groupId, epoch)).newEpoch;
       const epoch = await beginOwedEpoch(self, groupId, keyEpoch, beginAfter);
@@ -179,7 +186,8 @@ export function createKeyRecovery(
     const session = account.session();
     const mayRun = () => session && account.isConnected() && isHere(session, groupId);
     if (!session || !mayRun()) return;
-    // Private groups have their own recovery on the group's topic, and must not wait in this queue.
+    // Skips private groups. Their members search for keys on the group's topic, and needn't wait in
+    // this queue.
     if (await getGk(session.did, groupId)) return;
     const recover = async () => {
       if (!mayRun()) return;
@@ -202,14 +210,15 @@ export function createKeyRecovery(
     },
 
     /**
-     * Draws a new key after a removal. `epoch` is the one that the store began with the removal.
+     * Draws a new key after a removal. `epoch` is the number that the store has given to the time
+     * after the removal.
      */
     async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
       const session = account.session();
       if (!session) throw new Error('relay-service 未启动');
       await drawKey(session, groupId, epoch, removed).catch((error) => {
-        // Without a key, nothing can be written to the group, so the recovery must not wait for its
-        // pause.
+        // Nothing can be written to the group without its new key, so this device may ask for it
+        // again without the usual pause.
         recoveries.allowNext(session.did, groupId);
         recoverMissingGroupKey(groupId).catch(logFailure('[group-key] 待换钥重试失败:'));
         throw error;
@@ -230,9 +239,9 @@ export function createKeyRecovery(
     },
 
     /**
-     * To be called after joining by a link. The owner is asked first, and then tells the group of
-     * the newcomer. Questions and answers can get lost, and nothing else may ask again for a long
-     * time.
+     * Asks for the group's key after this user has joined by a link. The owner is asked first, and
+     * then tells the group of the newcomer. Questions and answers can get lost, and nothing else
+     * may ask again for a long time.
      */
     async onGroupJoined(groupId: string, owner?: Did): Promise<void> {
       doors.refreshGroupSubs();

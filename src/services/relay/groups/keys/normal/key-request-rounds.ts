@@ -7,7 +7,10 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 const FIRST_DELAY_MS = 60_000;
 const LONGEST_DELAY_MS = 3_600_000;
 const OTHERS_AT_ONCE = 5;
-/** The delay before other members are asked for the first time. It doubles with each round. */
+/**
+ * How long to wait before members besides the first ones are asked for a key. The delay doubles
+ * with each round.
+ */
 const OTHERS_DELAY_MS = 30_000;
 
 interface Storage {
@@ -25,8 +28,8 @@ interface Asked {
 type People = Partial<Record<DidHex, Asked>>;
 
 /**
- * The people asked, by what they were asked for: "current:" and the group's epoch, "current:join",
- * or one epoch.
+ * Who was asked for which key: the current one ("current:" and its epoch), that of a newcomer
+ * ("current:join"), or that of an older epoch.
  */
 type RetryState = Partial<Record<string, People>>;
 
@@ -39,7 +42,7 @@ interface Round {
   others?: readonly Did[];
   /** Whether the key is still needed. */
   isWanted(): Promise<boolean>;
-  /** False if no message was sent. */
+  /** Asks one person for the key. False if no message was sent. */
   send(target: Did): Promise<boolean>;
   firstDelayMs?: number;
   longestDelayMs?: number;
@@ -61,7 +64,7 @@ export function createKeyRequestRounds(
     );
 
   return {
-    /** Returns whether there was anybody to ask. */
+    /** Asks all people whose turn it is. Returns whether there was anybody to ask. */
     round: (
       requester: string,
       {
@@ -97,9 +100,7 @@ export function createKeyRequestRounds(
         return wasTried;
       }),
 
-    /**
-     * To be called when the key of an epoch has arrived. From then on, anybody may be asked again.
-     */
+    /** Notes that the key of an epoch has arrived. From then on, anybody may be asked again. */
     received: (requester: string, epoch: number): Promise<void> =>
       inTurn(keyOf(requester), async () => {
         const state = await read(keyOf(requester));

@@ -7,19 +7,22 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createKeyRequestRounds } from './key-request-rounds';
 
-/** An owner who is online has answered after this time. */
+/**
+ * How long a newcomer waits for the owner's answer before asking the members. An owner who is
+ * online has answered by then.
+ */
 export const OWNER_ANSWERS_MS = 3000;
 /** How many members are asked first, besides the owner. */
 const MEMBERS_ASKED = 5;
 
 interface Wanted {
   owner: Did;
-  /** Names the request. A person who was asked for the same kind isn't asked again for a while. */
+  /** What is asked for. A person who was asked for the same thing isn't asked again for a while. */
   kind: string;
   isHeld(): Promise<boolean>;
   /**
-   * Whether a member gave a key that differs from the held one. Only the owner can confirm or
-   * correct it.
+   * Set if a member has sent another key than the one that this device has. Only the owner can tell
+   * which is right.
    */
   isInDoubt?: boolean;
   /** The epoch whose key is missing. Without one, the current key is meant. */
@@ -40,7 +43,7 @@ export function createKeyRequests({
   const requesterOf = ({ did, deviceId }: DeviceSession, groupId: string): string =>
     `${did}/${deviceId}/${groupId}`;
 
-  /** Returns whether the request was sent. */
+  /** Asks one person for a group's key. Returns whether the request was sent. */
   async function ask(
     session: DeviceSession,
     groupId: string,
@@ -48,8 +51,8 @@ export function createKeyRequests({
     epoch?: number,
   ): Promise<boolean> {
     if (!account.sameAccount(session)) return false;
-    // Some members no longer have any device, which isn't an error. If the relay refuses a message,
-    // that is logged as a warning.
+    // Sends the request. Some members no longer have any device, which isn't an error. If the relay
+    // refuses a message, that is logged as a warning.
     const sent = await sendPlaintext(target, encodeKeyReqFrame(groupId, epoch), {
       messageType: MSG_TYPE.GROUP_KEY_REQ,
     }).catch((error) => console.info('[relay-service] 补钥请求发送失败:', messageOf(error)));
@@ -61,8 +64,8 @@ export function createKeyRequests({
 
   return {
     /**
-     * Asks the owner, the own other devices and some of the members. Returns whether there was
-     * anybody to ask.
+     * Asks the group's owner, the user's other devices and some of the members for a key. Returns
+     * whether there was anybody to ask.
      */
     askMembers(
       session: DeviceSession,
@@ -106,7 +109,10 @@ export function createKeyRequests({
       });
     },
 
-    /** Never fails. */
+    /**
+     * Notes that a key has arrived, so that anybody may be asked again when the next one is
+     * missing. Never fails.
+     */
     noteReceived: (session: DeviceSession, groupId: string, epoch: number): Promise<void> =>
       rounds
         .received(requesterOf(session, groupId), epoch)

@@ -100,7 +100,8 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
 
   const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
   await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
-  // Members may meet a text that they can't read before they hear of the removal.
+  // A removed member may meet a text that they can't read before they hear of the removal, and then
+  // ask for its key.
   await ask(cat);
   expect(ann.lines.slice(before)).toEqual([joined]);
   await cat.normalGroups.joinGroupByInvite(groupId, ver);
@@ -148,8 +149,8 @@ test('whoever has joined asks again soon when a message got lost, and may write 
 
 test('whoever has lost the key gets it from any member, also when those asked first sleep', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  // Members who never answer. The store lists members in the order of their base64. These begin with
-  // "++++", so they come first.
+  // Members who never answer. The store lists members in the order of their base64. These begin
+  // with "++++", so they come first.
   const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:fbefbe${`${digit}`.padStart(26, '0')}`);
   const memberDids = [...asleep, ben.did, cat.did];
   const group = { ownerDid: ann.did, memberDids, name: 'Old' };
@@ -165,7 +166,8 @@ test('whoever has lost the key gets it from any member, also when those asked fi
     await passTime(5000);
     expect(asked).toHaveBeenCalled();
   });
-  // If the clock still ran ahead, the answer would come too late.
+  // From here on the test leaves the clock alone. Otherwise the answer would come too late for this
+  // check.
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0]));
 });
 
@@ -241,7 +243,7 @@ test('a removal counts although its store has named a later epoch for an earlier
   await vi.waitFor(async () => expect(await ben.keysOf(groupId)).toEqual([0, 9, 10]));
   expect(await cat.keysOf(groupId)).not.toContain(10);
 
-  // The device refuses an epoch so far ahead that no later one could follow it.
+  // Phones refuse a key whose epoch is so far ahead that no later one could follow it.
   await ann.normalGroups.removeGroupMember(groupId, ben.did);
   const far = ann.flows.rotateGroupKeyAfterKick(groupId, 2 ** 40, ben.did);
   await expect(far).rejects.toThrow();
@@ -278,7 +280,7 @@ test('a look for keys while all are sent a new one does not send it twice', asyn
   const { ingestGroupKey } = ben.flows;
   const given = vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async (...key) => {
     await ingestGroupKey(...key);
-    // Members who ask for a key also make the owner look.
+    // The owner's device looks for missing keys, as it does whenever a member asks for one.
     await ann.flows.recoverMissingGroupKey(groupId);
   });
   await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);

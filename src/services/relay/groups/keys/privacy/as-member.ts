@@ -5,7 +5,9 @@ import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { privacyIdentityMatches } from '@/services/relay/groups/privacy-identity';
 
-/** The pseudonym of the identity in a private group. */
+/**
+ * The signed-in user as a member of one private group, with the keys by which the others know them.
+ */
 export interface PrivacyMember {
   did: Did;
   groupId: string;
@@ -23,7 +25,7 @@ const GONE = new Error('gone');
 
 /**
  * Runs a task as a member of a private group. Everything that the task waits for goes through
- * `step`. If the identity signs out, or becomes another member, the task ends there and gives
+ * `step`. If the user signs out, or leaves and joins again, the task ends there and gives
  * undefined: it must not store or send anything under the wrong name.
  */
 export async function asMember<T>(

@@ -11,7 +11,7 @@ export function joinsOf(members: Roster): JoinEpochTest {
   return (epoch) => epochs.has(epoch);
 }
 
-/** Tells for which epochs the members can derive the key from the one before. */
+/** Reads for which epochs the members can derive the key from the one before. */
 export async function steppedEpochs(
   did: Did,
   groupId: string,

@@ -9,8 +9,8 @@ import type { PrivacyKeyRequests } from './key-requests';
 import type { KeyUpkeep } from './key-upkeep';
 
 /**
- * Older requests are left to the owner, because members who still need a key have usually asked
- * again.
+ * Members only answer requests that are younger than this. Older ones are left to the owner,
+ * because members who still need a key have usually asked again.
  */
 const LONGEST_AGE_MS = 150_000;
 const PAUSE_MS = 20_000;

@@ -27,13 +27,16 @@ interface KeyClaimsPorts
   pullGroup(groupId: string): Promise<boolean>;
   /** Notes that a member has sent keys in the group. */
   noteKeyUpdate(groupId: string): void;
-  /** Asks the store whether the identity was removed. */
+  /** Asks the store whether this user was removed from the group. */
   checkRemoval(groupId: string, keyEpoch: number): Promise<unknown>;
 }
 
 type Roster = readonly PrivacyGroupMember[];
 
-/** "wait": the store couldn't say whether the sender may give keys. */
+/**
+ * What became of a received key. "wait": the store couldn't say whether its sender may give keys,
+ * so the message has to come again.
+ */
 type Claim = 'wait' | undefined;
 
 /**
@@ -103,7 +106,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const isByOwner = !GROUP_KEY_STEP || owner.startsWith(deviceId);
     if (!isByOwner && (await step(getGroupKey(did, groupId, update.keyEpoch)))) return undefined;
     const claimFrom = (sealer: string) => claimKeyUpdate(message, identity.box, hexToBytes(sealer));
-    // Strangers can make up messages, and the store must not be asked about each of them.
+    // Drops a message that only claims to be from the owner. Anybody can make one up, and the store
+    // must not be asked about each of them.
     if (isByOwner && claimFrom(owner).status === 'invalid') return undefined;
     const members = await step(readRoster(groupId, identity));
     if (!members && !isByOwner) return 'wait';
@@ -127,7 +131,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     await step(put(did, groupId, keyEpoch, key));
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
     const isNewest = joins.length > 0 && keyEpoch >= Math.max(1, ...joins);
-    // Others may have joined meanwhile. Their keys can be derived from the one of the own joining.
+    // Whether this is the first key that the user may have, from the time of their joining. If
+    // others have joined since, their keys can be derived from it.
     const isFirst =
       keyEpoch === own?.joinedEpoch && (await step(readPrivacyKeyStep(did, groupId))) === null;
     if (GROUP_KEY_STEP && (isNewest || isFirst)) {
@@ -164,7 +169,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     takePrivacyAnnouncementKey: async (groupId: string, key: EpochKey): Promise<void> => {
       await asMember(ports, groupId, async ({ did }, step) => {
         const isHeld = await step(holdAnnouncementKey(did, groupId, key));
-        // This refresh never fails.
+        // Not awaited, because reading the announcement again may take a while. It never fails.
         if (isHeld) void ports.announcements.refreshAnnouncement(did, groupId, true);
       });
     },
@@ -175,7 +180,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
 const sealerOf = ({ messageId }: Message): string =>
   bytesToHex(messageId?.senderDeviceId ?? new Uint8Array());
 
-/** Null for damaged bytes. */
+/** Reads a message with a private group's keys. Null for damaged bytes. */
 function decode({ messageContent }: Message): KeyUpdate | null {
   try {
     return decodeKeyUpdate(messageContent);

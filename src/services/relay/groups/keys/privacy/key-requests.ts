@@ -18,7 +18,10 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
    */
   const sent = new Set<string>();
 
-  /** Never fails: the next message without a key asks again. */
+  /**
+   * Asks a private group's members for its keys. Never fails: the next message without a key asks
+   * again.
+   */
   async function sendPrivacyKeyReq(groupId: string): Promise<void> {
     await asMember(ports, groupId, async (member, step) => {
       const transport = ports.account.transport();
@@ -33,8 +36,8 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
     sendPrivacyKeyReq,
 
     /**
-     * Limits how often the device asks. Without `GROUP_KEY_STEP` only the owner gives keys, so the
-     * owner has nobody to ask.
+     * Asks the members for the group's keys, but not too often. Without `GROUP_KEY_STEP` only the
+     * owner gives keys, so the owner has nobody to ask.
      */
     maybeSendPrivacyKeyReq(groupId: string): void {
       const isOwner = ports.groupStore.getMyGroup(groupId)?.role === 'owner';

@@ -19,18 +19,27 @@ import { steppedEpochs } from './join-epochs';
 
 export interface LateAskers {
   /**
-   * The signing keys of members who have asked, and for each the length of `given` at their last
-   * request.
+   * The members who have asked for keys, by their signing keys. The number is the length of `given`
+   * at their last request, so that only later keys count as an answer.
    */
   askers: { readonly [signPub: string]: number };
-  /** Keys that other members have given, each as "epoch:box key". */
+  /**
+   * The keys that other members have sent meanwhile, each as "epoch:box key". The box key names who
+   * can open it.
+   */
   given: string[];
 }
 
-/** "newcomers" joined after the newest key of this device. `signPub` names a single member. */
+/**
+ * Who is sent a key. "newcomers" have joined after the newest key of this device was made.
+ * `signPub` names a single member.
+ */
 export type Recipients = 'everybody' | 'newcomers' | { signPub: string } | LateAskers;
 
-/** "stuck": a newcomer's key can't be derived, because a new key was drawn before they joined. */
+/**
+ * Whether keys were sent. "stuck": a newcomer's key can't be derived, because a new key was drawn
+ * before they joined.
+ */
 export type Sealed = 'sent' | 'nothing' | 'stuck';
 
 interface Envelope extends EpochKey {
@@ -68,8 +77,8 @@ export function createKeySealing(
   }
 
   /**
-   * Members who joined after the announcement was sealed can't read it with the group's keys, so
-   * they are sent its own key.
+   * Members who joined after the group's announcement was written can't read it with the group's
+   * keys, so they are sent the announcement's key.
    */
   async function shareAnnouncementKey(
     member: PrivacyMember,
@@ -92,8 +101,8 @@ export function createKeySealing(
     const { did, groupId, identity, signPub, isOwner } = member;
     if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
     const { members } = await step(getPrivacyRoster(groupId, identity));
-    // Another member may have given a key meanwhile. A key is stored before the note on whether it
-    // can be derived, so the notes are read first.
+    // The notes on which keys can be derived are read before the keys. Another member may give a
+    // key meanwhile, and each key is stored before its note.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(heldGroupKeys(did, groupId));
     const newest = held.at(-1);
@@ -132,7 +141,10 @@ export function createKeySealing(
   }
 
   return {
-    /** Fails when the store or the relay can't be reached. */
+    /**
+     * Sends a private group's keys to the members named by `to`. Fails if the store or the relay
+     * can't be reached.
+     */
     sealPrivacyKeys: async (groupId: string, to: Recipients): Promise<Sealed> =>
       (await asMember(ports, groupId, (member, step) => seal(member, to, step))) ?? 'nothing',
 
@@ -168,7 +180,7 @@ function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKe
   return give.filter(({ epoch }) => epoch === newest || epoch === first);
 }
 
-/** Returns one message for each epoch. */
+/** Lists which members get the key of which epoch. There will be one message for each epoch. */
 function envelopesFor(
   plans: readonly { give: readonly EpochKey[]; boxPub: string }[],
   to: Recipients,

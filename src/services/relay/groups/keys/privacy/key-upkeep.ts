@@ -28,7 +28,10 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
 
   const askersIn = (groupId: string): string => `${ports.account.session()?.did}/${groupId}`;
 
-  /** Returns whether anybody was sent a key. */
+  /**
+   * Sends a private group's keys to the members named by `to`. Returns whether anybody was sent a
+   * key.
+   */
   const distribute = (groupId: string, to: Recipients): Promise<boolean> => {
     const did = ports.account.session()?.did;
     return runs.run([did, groupId, JSON.stringify(to)].join(), async () => {
@@ -38,7 +41,10 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     });
   };
 
-  /** Another device of the owner, or a member, may have the key that this device lacks. */
+  /**
+   * Searches for a key that this owner's device lacks. Another device of the owner, or a member,
+   * may have it.
+   */
   async function recoverOwnKey(did: string, groupId: string): Promise<void> {
     await recoveries.noteMiss(did, groupId);
     requests.maybeSendPrivacyKeyReq(groupId);
@@ -55,7 +61,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     const late = lateAskers.get(key);
     if (!late) return;
     await distribute(groupId, late);
-    // Keep the list if another member has asked meanwhile.
+    // Removes the answered members, but keeps the list if another one has asked meanwhile.
     if (lateAskers.get(key) === late) lateAskers.delete(key);
   }
 
@@ -70,7 +76,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
       await answerLateAskers(groupId);
       return;
     }
-    // While offline no timer is needed, because the sync after the next connection looks again.
+    // Looks for missing keys again after a pause. While offline that isn't needed, because the sync
+    // after the next connection looks too.
     if (ports.account.isConnected()) {
       lookAgain(groupId, cachedPrivacyRoster(groupId, identity).length);
     }
@@ -104,8 +111,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     lookAgain,
 
     /**
-     * Notes a request that the owner will answer at the next look. Other members note nothing,
-     * because the request comes again.
+     * Notes a member's request for keys, which the owner will answer at the next look. On other
+     * members' phones nothing is noted, because the request comes again.
      */
     noteLateAsker(groupId: string, signPub: string): void {
       if (ports.groupStore.getMyGroup(groupId)?.role !== 'owner') return;

@@ -14,7 +14,7 @@ import type { PrivacyKeyRequests } from './key-requests';
 import type { KeySealing } from './key-sealing';
 import type { KeyUpkeep } from './key-upkeep';
 
-/** How long a store isn't asked again after it has failed. */
+/** If a store doesn't answer, it isn't asked again for this long. */
 const PAUSE_MS = 20_000;
 
 interface MembershipChecksPorts
@@ -30,26 +30,30 @@ interface MembershipChecksPorts
 interface Standing {
   exists: boolean;
   status: MemberStatus;
-  /** 0 if the store doesn't know the group. */
+  /** The group's newest epoch. 0 if the store doesn't know the group. */
   keyEpoch: number;
 }
 
 /**
- * "member": the epoch is real. "early": neither the store nor the owner has begun the epoch.
- * "unknown": the store couldn't be asked.
+ * What the store says about this user and an epoch of the group. "member": the epoch is real.
+ * "early": neither the store nor the owner has begun the epoch. "unknown": the store couldn't be
+ * asked.
  */
 type Verdict = 'member' | 'removed' | 'early' | 'unknown';
 
 /**
- * Finds out whether the identity was removed from a private group, or whether the group was
- * dissolved. Nobody tells the members, so this asks the store when a key is missing, and from time
- * to time. The group is removed from the device only after a clear answer.
+ * Finds out whether this user was removed from a private group, or whether the group was dissolved.
+ * Nobody tells the members, so this asks the store when a key is missing, and from time to time.
+ * The group is removed from the device only after a clear answer.
  */
 export function createMembershipChecks(ports: MembershipChecksPorts) {
   const { account, groupStore, privacyGroups, recoveries, requests, sealing, upkeep } = ports;
   const checks = createSharedRuns<Verdict | undefined>();
   const reconciles = createSharedRuns<void>();
-  /** The highest epoch that the store has confirmed, by member. */
+  /**
+   * The highest epoch that the store has confirmed for each group. The map's keys are this user's
+   * signing keys, which differ in each group.
+   */
   const confirmed = new Map<string, number>();
   const failedAt = new Map<string, number>();
 
@@ -60,7 +64,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
 
   /**
    * Removes the group from the list, but keeps its messages and keys. The store may be wrong, and
-   * nothing but the keys makes an owner the owner.
+   * an owner is only recognised by these keys.
    */
   function drop(groupId: string, reason: string): void {
     groupStore.removeMyGroup(groupId);
@@ -98,8 +102,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
     );
 
   /**
-   * Returns whether the group was dissolved. Don't look for it in memory instead: another identity
-   * may have signed in.
+   * Removes the group from this device if its owner has dissolved it, and returns whether that is
+   * so. Don't look for the group in memory instead: another identity may have signed in.
    */
   async function dropIfDissolved(_: DeviceSession, groupId: string): Promise<boolean> {
     const isDissolved = await privacyGroups.refreshPrivacyGroupState(groupId);
@@ -156,8 +160,9 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       const isNew = !current || keyEpoch > current.keyEpoch;
       const verdict = isNew ? await checkRemoval(groupId, keyEpoch) : 'member';
       if (verdict !== 'member' && verdict !== 'unknown') return false;
-      // The mark keeps the user from writing, so the store must have confirmed the epoch: anybody
-      // can publish on the topic. The key may also have come while the store was asked.
+      // Marks the group as lacking its key, which keeps the user from writing. So the store must
+      // have confirmed the epoch, because anybody can publish on the topic. The key may also have
+      // come while the store was asked.
       if (isNew && verdict === 'member' && !(await getGroupKey(did, groupId, keyEpoch))) {
         groupStore.setGroupRecovering(groupId, true);
         upkeep.lookAgain(groupId);

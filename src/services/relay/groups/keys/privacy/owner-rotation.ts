@@ -44,7 +44,10 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
   const { account, announcements, chats, groupStore, recoveries, sealing } = ports;
   const inTurn = createKeyedQueue();
 
-  /** `begin` makes the store begin the next epoch, and gives its number. */
+  /**
+   * Draws a new key for the group and sends it to all members. `begin` makes the store count a new
+   * epoch, and returns its number.
+   */
   async function rotate(
     { did, groupId }: PrivacyMember,
     begin: () => Promise<number>,

@@ -66,8 +66,8 @@ export function createPrivacyKeyFlows(
     sweepDissolvedPrivacyGroups: membership.sweepDissolvedPrivacyGroups,
 
     /**
-     * To be called after joining by a link. Members who are online give the newcomer the keys, and
-     * otherwise those who come online later.
+     * Asks for a private group's keys after this user has joined by a link. Members who are online
+     * give them at once, otherwise those who come online later.
      */
     async onPrivacyGroupJoined(groupId: string): Promise<void> {
       refreshGroupSubs();

@@ -91,7 +91,7 @@ test('who has asked while nobody was there gets the key once the owner is back',
   await ann.flows.keepPrivacyKeys(groupId);
   expect(await cat.keysOf(groupId)).toEqual([3]);
 
-  // After a restart, the request and its answer are both read again.
+  // The phone reads the request and its answer again, as after a restart.
   const answers = heard.mock.calls.map(([message]) => decodeKeyUpdate(message.messageContent));
   readQuestion();
   for (const answer of answers) ann.flows.noteStoredKeyUpdate(groupId, answer);
@@ -103,7 +103,7 @@ test('who has asked while nobody was there gets the key once the owner is back',
 test('a member who is asked for keys by name does not tell the store that they belong to the group', async () => {
   const groupId = await aGroup(ben);
   const asked = vi.fn();
-  // The store may help the person who asks, and pretend that this is a normal group.
+  // A store that works together with the person who asks, and pretends that this is a normal group.
   const lie = { found: true, group: { ownerDid: hexToB64(bodyOf(cat.did)), keyEpoch: '3' } };
   const paths = ['/v1/groups/members/get', '/v1/groups/members/check'];
   const ends = [
