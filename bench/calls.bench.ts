@@ -1,4 +1,6 @@
-/** Measures how long people wait in calls, against clients that only join a room and speak. */
+/**
+ * Measures how long people wait in calls, compared with clients that only join a room and speak.
+ */
 
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';

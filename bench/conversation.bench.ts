@@ -15,7 +15,10 @@ async function openConversation(count: number): Promise<Page> {
   return page;
 }
 
-/** Types letter by letter, each until the layout is done, without waiting for the screen. */
+/**
+ * Types letter by letter. Each letter is finished when its layout is computed, before the screen
+ * shows it.
+ */
 const write = (page: Page) =>
   page.getByTestId('chat-message-input').evaluate(async (field) => {
     field.focus();

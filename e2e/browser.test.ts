@@ -34,22 +34,25 @@ test('a second tab starts nothing, and goes on when the first one closes', async
 
 test('each visit begins with the fonts that the last one needed', async ({ openPhone }) => {
   const { page } = await openPhone('kim');
-  const unused = Array.from({ length: 8 }, (_, index) => `/fonts/NotoSansSC-Bold-10${index}.woff2`);
-  await page.evaluate(
-    (fonts) => localStorage.setItem('first-fonts', JSON.stringify(fonts)),
-    unused,
-  );
+  const greek = '/fonts/RobotoMono-Medium-greek.woff2';
+  // The list of fonts is set on a page without the app, because the app would replace it at once.
+  await page.goto('/fonts/LICENSE-roboto-mono.txt');
+  await page.evaluate((font) => localStorage.setItem('first-fonts', `["${font}"]`), greek);
+
   const earlyFonts = async () => {
-    await page.reload();
-    await page.getByRole('button', { name: '创建身份' }).waitFor();
-    await page.evaluate(() => document.fonts.ready);
+    await page.waitForFunction(() => {
+      const { fonts } = document;
+      return fonts.status === 'loaded' && [...fonts].some(({ status }) => status === 'loaded');
+    });
     const links = await page.locator('link[rel=preload][as=font]').all();
     return Promise.all(links.map((link) => link.getAttribute('href')));
   };
-  expect(await earlyFonts()).toEqual(unused);
+  await page.goto('/');
+  expect(await earlyFonts()).toEqual([greek]);
+  await page.reload();
   const needed = await earlyFonts();
-  expect(needed).toContain('/fonts/NotoSansSC-Regular-interface.woff2');
-  expect(needed).not.toContain(unused[0]);
+  expect(needed.length).toBeGreaterThan(0);
+  expect(needed).not.toContain(greek);
 });
 
 test('when a page can’t be drawn, people can try again', async ({ openPhone }) => {

@@ -38,7 +38,7 @@ test('a phone lets a new one in by its code, sends it away again, and ends the i
   await phone.see('已登录设备 · 1/10');
   await tablet.see('此设备已从你的账户移除');
 
-  /** The storage places of the phone that contain the identity, its device or its owner. */
+  /** The places in the browser's storage that contain one of these texts, such as the DID. */
   const placesOf = async (traces: readonly string[]) =>
     Object.entries(await phone.page.evaluate(keptInBrowser))
       .filter((entry) => traces.some((trace) => entry.some((text) => text.includes(trace))))

@@ -12,7 +12,7 @@ async function open(openPhone: (name: string) => Promise<Phone>, name: string) {
   return { phone, did, media: await watchMedia(phone.page) };
 }
 
-/** Opens the host's menu for a member below the stage, and presses an entry. */
+/** Opens the host's menu for a member by their small picture, and presses an entry. */
 async function choose({ page }: Phone, member: Did, action: string): Promise<void> {
   const name = { name: shortDid(member) };
   await page.getByRole('button', name).filter({ visible: true }).last().click({ button: 'right' });

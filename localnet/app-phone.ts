@@ -6,8 +6,8 @@ import type { Did } from '@/lib/did';
 import { nodeFolder } from '@/platform/storage/node-folder';
 
 /**
- * Wraps each request and each access to the phone's storage. A test can make them fail or end the
- * phone there.
+ * Wraps each request and each access to the phone's storage, so that a test can make them fail or
+ * switch the phone off at that moment.
  */
 type Border = <T>(work: () => Promise<T>) => Promise<T>;
 

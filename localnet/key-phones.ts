@@ -114,8 +114,8 @@ export function startKeyPhones() {
       putKey: (groupId: string, epoch: number, key: Uint8Array) =>
         keyring.putGroupKey(did, groupId, epoch, key),
       /**
-       * Stores a group key as one that this phone has derived from an earlier key. Such a key isn't
-       * certain yet.
+       * Stores a group key as if this phone had derived it from an earlier one. Such a key may be
+       * false until the owner sends the right one.
        */
       stepTo: (groupId: string, epoch: number, key: Uint8Array) =>
         putSteppedKeys(did, groupId, [{ epoch, key }], false),

@@ -102,7 +102,8 @@ describe.each([
     for (const muxer of muxers) muxer.abort(new Error('too many early streams'));
 
     expect(await Promise.all([ann.publish('one'), ann.publish('two')])).toEqual([{}, {}]);
-    // On a slow machine the first successful check may have been reported too by now.
+    // Only the first report counts, because a slow machine may have reported the new connection by
+    // now.
     expect(ann.health[0]).toEqual({ healthy: false, error: 'connection to the relay was lost' });
   });
 

@@ -51,7 +51,10 @@ export function openSfu(state: State, known: Known, port: () => number) {
   const meetings = createMeetings({ now, wsUrl, tickets, rooms: () => rooms });
   const channel = createControlChannel({ state, known, nonces, meetings });
 
-  /** Returns the holder's rights in a room. Without a meeting, anybody with a ticket may use it. */
+  /**
+   * Returns the rights of a ticket's holder in a room. A room without a meeting is open to anybody
+   * with a ticket.
+   */
   const rightsOf = (ticket: Ticket): Rights | undefined => {
     const meeting = meetings.get(ticket.room);
     return meeting ? meeting.rightsOf(ticket.identity) : ticket;
@@ -96,8 +99,8 @@ export function openSfu(state: State, known: Known, port: () => number) {
     meetings: meetings.snapshots,
 
     /**
-     * Tells whether a ticket is valid. A browser can't see why a socket was refused, so the client
-     * asks here without one.
+     * Tells whether a ticket is valid. Clients ask this over HTTP if their socket was refused,
+     * because browsers don't tell them why.
      */
     tickets: {
       answer({ url, headers }) {

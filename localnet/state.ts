@@ -106,7 +106,7 @@ export function openState(file?: string) {
 
     /** The stored messages. The key is the address and the message's stamp, which sorts them. */
     messages: table<StoredMessage>('messages'),
-    /** The newest stamp of each address. The next message gets a higher one. */
+    /** The highest stamp of the messages at each address. The next message gets a higher one. */
     newestStamps: table<string>('newest-stamps'),
     /** Address, id and content of stored messages, so that a repeated one isn't stored twice. */
     messageIds: table<true>('message-ids'),

@@ -134,7 +134,7 @@ function phoneOf(
 export const asMember = ({ config }: LocalNetwork, { sign }: Pick<GroupIdentity, 'sign'>) =>
   asker(config, { sigOwnerAnon: sign, anonSig: sign });
 
-/** Returns a function that sends requests to the store, with all signatures of the contract. */
+/** Returns a function that sends requests to the store, signed as the contract requires. */
 function asker(config: BuildSettings, keys: Readonly<Record<string, KeyPair>>, signer = {}) {
   const unsigned = Object.fromEntries(Object.keys(keys).map((at) => [at, NO_SIGNATURE]));
 

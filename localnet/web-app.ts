@@ -35,7 +35,10 @@ export interface WebApp {
   port?: number;
 }
 
-/** Serves the built web app with the configuration of a network that came after the build. */
+/**
+ * Serves the built web app. It connects to a local network whose configuration wasn't known when
+ * the app was built.
+ */
 export async function serveWebApp({ folder, config, port }: WebApp): Promise<Listening> {
   const compressed = new Map<string, Promise<Buffer>>();
 

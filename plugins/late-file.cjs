@@ -28,7 +28,9 @@ exports.withLateFile = (config) => {
   };
   return config;
 
-  /** Makes `late` import all modules that are loaded later, instead of one file for each. */
+  /**
+   * Makes the module `late` import all modules that are loaded later, instead of one file for each.
+   */
   function joined(graph) {
     const dependencies = new Map(graph.dependencies);
     const comeLate = new Map();

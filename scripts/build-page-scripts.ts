@@ -50,8 +50,8 @@ const insidePage: Plugin = {
 };
 
 mkdirSync(OUTPUT, { recursive: true });
-// Current files aren't deleted but overwritten, because bundlers and compilers may be watching
-// them.
+// Files that are still built aren't deleted but overwritten, because bundlers and compilers may be
+// watching them.
 for (const file of readdirSync(OUTPUT))
   if (!(file.replace(/\..*/, '') in SCRIPTS)) rmSync(join(OUTPUT, file));
 await Promise.all(

@@ -8,12 +8,15 @@
 export function keepOwnPace() {
   const SLICE_MS = 50;
   /**
-   * Delays longer than this stay as they are. Nobody waits for them, and slices would keep the page
-   * busy.
+   * Delays longer than this aren't slowed down. No test waits for them, and many slices would keep
+   * the page busy.
    */
   const LONGEST_MS = 5000;
   const { setTimeout: later, clearTimeout: forget } = window;
-  /** The current slice of each delay. The keys are the handles that the callers got. */
+  /**
+   * The timer that runs the current slice of each delay. The keys are the handles that the callers
+   * got.
+   */
   const running = new Map<number, number>();
 
   window.setTimeout = ((run: TimerHandler, delay = 0, ...values: unknown[]) => {

@@ -1,4 +1,7 @@
-/** Shows a document with as little as possible: only its library, in a frame. */
+/**
+ * Shows a document without the app: only the library that reads it, in a frame. Benchmarks compare
+ * the app's time with this.
+ */
 import { toBase64 } from '@/platform/base64';
 import { fileSystem } from '@/platform/storage/file-system';
 import { openPageFrame } from '@/platform/views/page-frame.web';
@@ -8,7 +11,10 @@ const FILE = `${fileSystem.cacheFolder}document`;
 const documents = {
   save: (bytes: Uint8Array) => fileSystem.write(FILE, bytes),
 
-  /** Shows the saved document. Content from strangers may be read only inside the frame. */
+  /**
+   * Runs a script that shows the saved document in a frame. Content from strangers may be read only
+   * there.
+   */
   showBare(script: string): Promise<void> {
     const page = new Blob([
       `<main></main><script type="text/plain">${toBase64(fileSystem.read(FILE))}</script>`,

@@ -5,7 +5,10 @@ import { Script } from 'node:vm';
 import { nodeFolder } from '@/platform/storage/node-folder';
 import { EXPO, QUIET } from '../../scripts/build-web-app.ts';
 
-/** Builds what an Android build would run on the phones' engine, but leaves it as JavaScript. */
+/**
+ * Bundles the app as for Android, but as JavaScript that Node can run, and not as bytecode for
+ * phones.
+ */
 export function buildBundle(): Script {
   const folder = nodeFolder('android-bundle');
   const options = ['--platform', 'android', '--no-bytecode', '--no-minify', '--output-dir', folder];

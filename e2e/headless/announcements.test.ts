@@ -28,7 +28,7 @@ test('whoever comes into a private group, or comes back, reads its announcement'
   }
 
   // Removing Ben leads to a new group key, with which the announcement has to be encrypted again.
-  // Only the phone that makes the key writes that to its log.
+  // The phone that makes the key does that, and writes it to its log.
   const { identity } = await ben.phone.groupSecrets(masks);
   await tablet.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
   await expect.poll(() => tablet.log(), SLOW).toContain('已重封公告');

@@ -100,8 +100,8 @@ test('an invitation to a meeting rings a closed app', async ({ startPhone }) => 
   const [ann, ben] = await join(startPhone, 'ada', 'bea');
   const group = await ann.phone.makeGroup('Walks', [ben.did]);
   const meetingId = await ann.phone.startMeeting(group);
-  // The meeting's line in the chat must arrive before the phone stops. Otherwise it would cause a
-  // notification of its own.
+  // The notice about the meeting must be in the chat before the phone stops. Otherwise it would
+  // cause a notification of its own.
   await expect.poll(() => ben.phone.talk(group), SLOW).toHaveLength(2);
   await ben.phone.stop();
   expect(await ann.phone.inviteToMeeting(ben.did)).toBe(true);

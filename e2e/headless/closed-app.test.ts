@@ -35,8 +35,8 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   await shown().toEqual({ titles: ['Kelbo'], badge: 1 });
   await ann.phone.write(walks, 'Hello all');
   await shown().toEqual({ titles: ['Kelbo', 'Walks'], badge: 2 });
-  // The line about the new name must not notify anybody, although there are unread messages in the
-  // same group.
+  // The notice about the group's new name must not cause a notification, although there are unread
+  // messages in the group.
   await ann.phone.describeGroup(walks, { name: 'Hikes' });
   await ann.phone.write(ben.did, 'Hello');
   await shown().toEqual({ titles: ['Kelbo', 'Sis', 'Walks'], badge: 3 });
@@ -167,7 +167,8 @@ test('a text in a group whose key comes later keeps its only notification', asyn
   const handledBefore = handled();
   await sue.phone.startHidden();
   const { notifications } = sue.phone;
-  // One of them is for the line about Tom, which can't be told from a text without the key.
+  // One notification is for the notice about Tom, which the phone can't tell from a text without
+  // the key.
   await expect.poll(notifications, SLOW).toEqual({ titles: ['Walks', 'Walks'], badge: 0 });
   await expect.poll(handled, SLOW).toBe(handledBefore + 2);
   allow();

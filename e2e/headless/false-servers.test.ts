@@ -109,7 +109,7 @@ test('a store that calls a member removed hides their texts only while it lies',
     await fox.phone.write(group, text);
     await eva.phone.received(group, text);
   }
-  /** Starts the phone again, and returns what the group shows whenever it is looked at. */
+  /** Starts the phone again. Call the result to open the group and get the texts that it shows. */
   async function restart() {
     await eva.phone.stop();
     await eva.phone.start();

@@ -94,7 +94,7 @@ export const receivePush = (payload: Uint8Array): Promise<boolean> =>
 
 /**
  * Does what a former member still can with old secrets: writes to the group and, in a private
- * group, sends a key to the members with these boxes.
+ * group, sends a new key to the members with these public keys.
  */
 export async function speakFromOutside(
   groupId: string,

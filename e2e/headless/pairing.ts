@@ -10,7 +10,9 @@ import { login } from '@/state/chats';
 import { identityContext } from '@/state/identity';
 import { signIn } from './sign-in.ts';
 
-/** Returns the code that a new phone shows. It joins the identity once another phone agrees. */
+/**
+ * Returns the code that a new phone shows. The phone joins an identity once another phone agrees.
+ */
 export async function showCode(): Promise<string> {
   const receiver = newPairReceiver();
   await receiver.open();

@@ -88,7 +88,10 @@ test.for(['removed', 'revoked', 'removed while another is in use', 'removed as t
   },
 );
 
-/** Keys, files, and a private group's tag for the phone. Once deleted, none is created again. */
+/**
+ * Where the phone stores keys, files, and its tag in a private group. The app never restores a
+ * deleted one, so a missing one shows that it was deleted by mistake.
+ */
 const LASTING = /^secret |\/files-v1\/|devtag/;
 
 function hexIn(value: unknown): string[] {

@@ -105,7 +105,7 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   await expect
     .poll(async () => ({ dan: await idsOn(dan), eve: await idsOn(eve) }), SLOW)
     .toSatisfy(({ dan, eve }) => dan.join() === eve.join());
-  // The chat list hides empty conversations, so a group must contain at least this line.
+  // The chat list hides empty conversations, so a group must contain at least this notice.
   for (const groupId of await idsOn(dan)) {
     const linesOn = async ({ phone }: typeof dan) =>
       (await phone.talk(groupId)).map(({ text }) => text);

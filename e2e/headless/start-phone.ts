@@ -80,7 +80,10 @@ export async function startPhone(options: PhoneOptions) {
         file.close();
       };
     },
-    /** Deletes the keys of a phone that is off. A new phone gets all the rest from an old one. */
+    /**
+     * Deletes the keys of a phone that is off. This plays a new phone to which the system has
+     * copied all data of an old one except its keys.
+     */
     removeSecrets: () => rmSync(join(folder, 'secure-store'), { recursive: true }),
     /** Stops the phone and deletes its data. */
     async remove(): Promise<void> {

@@ -9,7 +9,10 @@ import { withOtherAccountDb } from '@/state/db/account-db';
 /** Makes this phone write the app's log from now on. */
 export const keepLog = installAppLog;
 
-/** Everything that this phone stores, by its place. Each byte is a character, each row JSON. */
+/**
+ * Everything that this phone stores, by its place. Files and database values are returned as text,
+ * with one character for each byte.
+ */
 export async function kept(): Promise<Record<string, string>> {
   await flushLog();
   const { cacheFolder, documentFolder } = fileSystem;

@@ -14,8 +14,8 @@ const page = {
   client: liveKitClient,
 
   /**
-   * Enters the room of a call, where everybody is silent at first. Without a secret, media aren't
-   * encrypted and sound isn't held back.
+   * Enters the room of a call. With `secret`, media are encrypted, and nobody is heard before
+   * `talk`.
    */
   async join(url: string, ticket: string, meetingId: string, dids: string[], secret?: number[]) {
     const keyProvider = await liveKitClient.prepare();

@@ -75,7 +75,8 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
 
   const isEnded = () => snapshot.state === MeetingState.MEETING_STATE_ENDED;
   const memberOf = (device: Device) => snapshot.mediaMembers.find((m) => isSame(m.device, device));
-  // The members' encryption keys are filed under this name. In groups, it is the plain identity.
+  // Returns the name of a device in the media room. Apps use it to find the encryption keys of each
+  // member. In groups, it is the DID.
   const identityOf = (device: Device) => (isCall ? keyOf(device) : device.did);
   const memberAs = (identity: string) =>
     snapshot.mediaMembers.find(

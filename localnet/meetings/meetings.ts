@@ -66,7 +66,10 @@ export function createMeetings(ports: MeetingPorts) {
     get: (meetingId: string) => meetings.get(meetingId)?.meeting,
     snapshots: () => [...meetings.values()].map(({ meeting }) => Snapshot.create(meeting.snapshot)),
 
-    /** Lets a device onto the control channel. Its answer is sent before any other frame. */
+    /**
+     * Lets a device onto the control channel. It receives the answer to its join before anything
+     * else.
+     */
     enter(join: Join, connection: Connection): Frame {
       const { meetingId, mode } = join;
       const kept = mode === JoinMode.JOIN_MODE_CREATE ? create(join) : meetings.get(meetingId);

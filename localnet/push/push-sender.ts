@@ -51,7 +51,10 @@ export function createPushSender(
   const phonesOf = (did: string): Target[] =>
     pushTokens.list(did).map(({ deviceId, encToken }) => ({ did, deviceId, encToken }));
 
-  /** The phones of a private group's members. Only encrypted tokens tell which phones these are. */
+  /**
+   * The phones of a private group's members. The group doesn't say who they are, so their phones
+   * are read from encrypted tokens.
+   */
   function boundPhones(groupId: string, { messageContent }: Message): Target[] {
     const { signPub: key, ciphertext } = decodePrivacyGroupMessage(messageContent);
     // A message without content only requests the group's keys.

@@ -53,7 +53,8 @@ export function playServers(
 
   const servers = {
     store,
-    // The store has no prefix, because relays name only its host and port, but no path.
+    // The store also answers without the prefix "/store", because relays name only its host and
+    // port, but no path.
     v1: within('/v1', store),
     relay: play(contract.relay, relayRestServer(state, now, relay, namesStore, sfu)),
     sfu: within('/sfu', play(contract.sfu, sfu.rest)),

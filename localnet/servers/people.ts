@@ -63,7 +63,7 @@ export function peopleServer(state: State, now: () => number): Handlers<typeof e
     '/v1/profile/put': ({ profile }) => {
       const held = profiles.get(profile.did);
       const isOld = held && BigInt(profile.version) < BigInt(held.version);
-      // A profile without a picture keeps the old one. An empty picture removes it.
+      // A new profile without a picture keeps the old picture. An empty picture removes it.
       if (!isOld) profiles.set([profile.did], { avatarUrl: held?.avatarUrl, ...profile });
       return {};
     },
@@ -104,7 +104,7 @@ const preferences = ({ preferences }: State): Pick<Handlers<typeof endpoints>, P
     '/v1/conv-prefs/put': ({ ownerDid, pref }) => {
       const held = preferences.get(ownerDid, pref.sessionAddr);
       const ownerSeq = held?.ownerSeq ?? '0';
-      // Preferences without a group description keep the old one.
+      // New preferences without a group description keep the old description.
       const next = { ...descriptionOf(held), ...pref, ownerSeq };
       if (isNews(held, next)) {
         const newest = Number(inOrder(ownerDid).at(-1)?.ownerSeq ?? 0);

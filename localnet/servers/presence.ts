@@ -14,7 +14,7 @@ const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
 /**
- * How somebody is shown who was last seen less than this long ago. An online app reports itself
+ * What is shown for people who were last seen less than this long ago. An online app reports itself
  * twice a minute, so after a minute and a half it is offline.
  */
 const STEPS = [

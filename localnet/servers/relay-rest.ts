@@ -1,4 +1,4 @@
-/** The HTTP endpoints of relays, besides carrying messages. */
+/** The HTTP endpoints of relays. Messages don't use HTTP: `relay.ts` passes them on. */
 
 import type { relay as endpoints } from '../contract/services.ts';
 import type { Handlers } from '../http.ts';

@@ -14,7 +14,8 @@ test('every address that the screens open has its screen', () => {
         const addresses = text.matchAll(/['"`](\/[a-z][\w/[\]-]*)(\?[^'"`]*)?['"`]/g);
         return [...addresses].map(([, path = '']) => `${folder}/${name}: ${path}`);
       })
-      // Some code compares only the beginning of an address.
+      // The beginning of a screen's address is enough, because some code only compares the current
+      // address with it.
       .filter((line) => !routes.some((route) => route.startsWith(line.split(': ')[1] ?? ''))),
   );
   expect(nowhere).toEqual([]);

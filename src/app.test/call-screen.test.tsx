@@ -63,7 +63,7 @@ test('a call that rings comes to the front, and can be answered or declined', as
   call({ phase: 'ringing', accepting: 'in-app' });
   await expect.element(screen.getByText('接通中...')).toBeVisible();
   await expect.element(button('静音')).toBeDisabled();
-  // Browsers choose the loudspeaker themselves.
+  // Browsers choose the loudspeaker themselves, so the user can't switch it.
   await expect.element(button('听筒')).toBeDisabled();
   call({ phase: 'ending', localHangup: true });
   await isAt('/chat');

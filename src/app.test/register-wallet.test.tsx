@@ -121,7 +121,7 @@ test('a backup of an identity that the store denies stays until the user gives i
   await press('Connect');
   await press('继续');
   await expect.element(screen.getByText('服务器不认识原身份')).toBeVisible();
-  // The page has a button of the same name, but only with an icon.
+  // The page has another button of the same name, which shows only an icon.
   await screen.getByText('返回', { exact: true }).click();
   expect(paying.query()).toBeNull();
   await press('继续');

@@ -71,8 +71,9 @@ export default function RootLayout() {
   useDeviceRemovalWatch();
   useSignInGuard(isReady);
 
-  // Asks the server for which network a wallet has created the identity. It is asked again when the
-  // device gets new keys, because it may have refused the old ones.
+  // Asks the server on which blockchain a wallet's identity was registered, because that may have
+  // happened on another device. It is asked again when this device gets new keys, because it may
+  // have refused the old ones.
   useEffect(() => {
     if (isHydrated && loggedIn && did) void refreshWalletCreationChain();
   }, [isHydrated, loggedIn, did, deviceSession]);

@@ -17,7 +17,7 @@ import { useContacts, useContactsLoadedFor } from '@/state/contacts';
 import { updatePrivacyPrefs, usePrivacyPrefs } from '@/state/privacy-prefs';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** The people whom a privacy rule allows if it is limited to chosen people. */
+/** The people whom a privacy rule allows, if the user has limited it to chosen people. */
 export default function ExceptionListScreen() {
   const { list } = PRIVACY_FIELDS[privacyRuleOf(useRouteParams<'field'>().field)];
   const { prefs, loaded } = usePrivacyPrefs();

@@ -53,7 +53,8 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
   const group = useGroup(conversation);
   const { groupId, isPrivate, isReady, isMember, isOwner } = group;
   const count = useMemberCount(group);
-  // The count is 0 until it was read from the device, and "0 members" would be wrong.
+  // The number of members is 0 until it has been read from the device, and "0 members" would be
+  // wrong.
   const members = count > 0 ? formatGroupJoinPreviewMembers(count, locale, t) : '';
   const asksOwner = isOwner && groupCapabilities(kind).joinApproval;
   const joinRequests = useJoinRequests(asksOwner ? groupId : '');

@@ -54,8 +54,8 @@ export default function GroupNewMetaScreen() {
   const takePicture = useChosenAvatar(setAvatarUri, showToast);
   const { phase, create } = useGroupCreation(() => showToast('头像上传失败', FAILURE));
   const isCreating = phase === 'creating';
-  // Back is disabled while the group is being created, because the user would otherwise not be led
-  // to the group.
+  // Back is disabled while the group is being created. Otherwise the user would leave before the
+  // new group opens.
   useBackPress(isCreating, () => {});
   const title = isPrivate ? '新建隐私群' : '新建群组';
   const name = groupNameCandidate(typed);

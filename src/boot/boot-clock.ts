@@ -1,6 +1,6 @@
 export interface BootStep {
   name: string;
-  /** In milliseconds of the device's clock. */
+  /** When the step was reached, in milliseconds of the device's clock. */
   t: number;
 }
 

@@ -1,6 +1,6 @@
 /**
  * Adds functions for promises, abort signals and sockets that phones lack. They are defined beside
- * the relay node, because it also runs in Node, which lacks some of them.
+ * the code that connects to relays, because that code also runs in Node, which lacks some of them.
  */
 import '@/platform/relay-node/polyfills';
 import './byte-buffer';

@@ -20,7 +20,8 @@ let isAsking = false;
 export async function watchForRenewal(): Promise<never> {
   for (;;) {
     await pause(LOOK_MS);
-    // If nobody were looking, the open question would cover the next call.
+    // The user is asked only while they look at the page. Otherwise the open question would cover
+    // the next call.
     await untilSomebodyIsHere();
     const isOld = await isPageOld();
     const isTalking = currentCallState().phase !== 'idle' || conferenceState().meetingId !== '';

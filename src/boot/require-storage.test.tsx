@@ -14,8 +14,8 @@ test('where a browser keeps nothing, the app says so and does not start', async 
   vi.spyOn(window, 'localStorage', 'get').mockImplementation(() => {
     throw new DOMException('denied', 'SecurityError');
   });
-  // The app calls this function even before it checks the storage, so it must not throw without
-  // one.
+  // The app calls this function even before it checks the storage, so it must not throw in a
+  // browser without storage.
   expect(completePendingSignIn()).toBe(false);
   const start = vi.fn();
   void requireStorage().then(start, start);

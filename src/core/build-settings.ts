@@ -1,4 +1,7 @@
-/** Lists a build's settings. Each is an example with a rule, which gives its type and check. */
+/**
+ * Lists a build's settings. Each is an example value within a rule such as `text`, which gives the
+ * setting's type and check.
+ */
 
 import { CodedError } from '@/lib/errors';
 

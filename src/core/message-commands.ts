@@ -44,14 +44,16 @@ interface ChatCommands
 
 interface RelayCommands {
   reconnect(transport: object): Promise<void>;
-  /** Returns the number of received messages, or -1 if the sync was refused. */
+  /**
+   * Returns the number of received messages, or -1 if a sync is already running or messaging stops.
+   */
   syncOffline(options?: { afterCurrent?: boolean }): Promise<number>;
   pullPeerNow(peer: Did): Promise<void>;
   pullGroupNow(groupId: string): Promise<void>;
   /**
-   * Fetches the messages of one conversation. With `afterCurrent` it also runs beside a sync of all
-   * conversations. Returns -1 if more messages may follow, and null if this phone doesn't know the
-   * conversation, so that a full sync is needed.
+   * Fetches the messages of one conversation, with `afterCurrent` even while all conversations are
+   * synced. Returns -1 if that sync brings them or if more may follow, and null if this phone
+   * doesn't know the conversation, so that a full sync is needed.
    */
   pullForPush(
     target: { peerDid: Did } | { groupAddrHex: string },
@@ -59,7 +61,7 @@ interface RelayCommands {
   ): Promise<number | null>;
   refreshRealtime(reason: string): Promise<void>;
   refreshRealtimeIfLost(reason: string): Promise<void>;
-  /** Switches messaging to the identity of the current device session. */
+  /** Switches messaging to the identity that is signed in now. */
   onMessageAccountChanged(transport: object): Promise<void>;
   stopMessaging(): Promise<void>;
   /** Returns whether the call has become a meeting. */
@@ -183,8 +185,8 @@ interface IncomingCommands {
     groupName?: string,
   ): void;
   /**
-   * Takes a text that the group's server seems to have refused out of the chat. It reappears if it
-   * is sent again, or with `returnTexts`.
+   * Takes a text out of the chat because the group's server seems to have refused it. The text
+   * reappears if it is sent again, or with `returnTexts`.
    */
   setTextAside(conversationId: string, id: MessageRowId): void;
   textsSetAside(conversationId: string): Promise<ChatMessage[]>;

@@ -42,7 +42,7 @@ export interface MessageDeps {
 /** The journal of received messages, in the database that was open when it was requested. */
 export interface PendingInboundHandle {
   listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
-  /** Returns the entries together with the received bytes. */
+  /** Returns the complete entries, including the received bytes. */
   read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   notePendingFailure(id: string, reason: PendingReason, queueKey?: string): Promise<void>;
   journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;

@@ -5,8 +5,8 @@ import type { CommandShare, MessageCommands } from './message-commands';
 import { serverTimeNow } from './server-clock';
 
 /**
- * The longest time without an update of the screens during a merge. A merge may wait for a server,
- * and the user's own messages have to show meanwhile.
+ * The longest time without an update of the screens while received messages are merged into the
+ * chats. Merging may wait for a server, and the user's own messages have to show meanwhile.
  */
 const LONGEST_SILENCE_MS = 100;
 /**
@@ -36,7 +36,7 @@ export class MessageState {
   idSequence = 0;
 
   syncing = false;
-  /** Whether the first offline sync of this owner has finished. */
+  /** Whether the first offline sync since the identity signed in has finished. */
   syncedOnce = false;
 
   private idBase = '';
@@ -91,8 +91,8 @@ export class MessageState {
   }
 
   /**
-   * Begins a merge of received messages. Until the outermost one ends, conversations aren't written
-   * and screens rarely updated.
+   * Begins to merge received messages into the chats. Merges can be nested: until the outermost one
+   * ends, conversations aren't written and screens rarely updated.
    */
   beginMergeBatch(): void {
     this.batchDepth += 1;
@@ -122,8 +122,8 @@ export class MessageState {
   }
 
   /**
-   * Writes what was collected. Call this before another identity's conversations take the place of
-   * these, because only the present ones can be written.
+   * Writes the changed conversations that were collected during merges. Call this before another
+   * identity's conversations take their place, because only those in memory can be written.
    */
   writeCollected(isDue: ConversationTest = () => true): void {
     this.persistMergedNow(isDue);
@@ -220,7 +220,7 @@ export class MessageState {
     notify(this.syncListeners);
   }
 
-  /** Removes the owner's conversations but keeps the sync status. */
+  /** Removes the identity's conversations from memory, but keeps the sync status. */
   clear(): void {
     this.writeCollected();
     this.loading = false;
@@ -235,7 +235,7 @@ export class MessageState {
   readonly subscribe = (listener: () => void) => subscribeTo(this.listeners, listener);
   readonly subscribeSync = (listener: () => void) => subscribeTo(this.syncListeners, listener);
   readonly snapshot = () => this.conversations;
-  /** The conversations as they were last announced, without those changes that are held back. */
+  /** The conversations as the screens last got them, without the changes that are held back. */
   readonly shown = () => this.held ?? this.conversations;
   readonly isLoaded = () => this.loaded;
   readonly isSyncing = () => this.syncing;

@@ -225,7 +225,8 @@ function writeOut(sink: LogSink, kind: LogChannel): void {
   }
   const ms = log.now() - start;
   log.buffers[kind] = emptyBuffer();
-  // If writing this report were reported as well, the reports would never end.
+  // A slow write is reported by a line of the log. If writing that line were reported as well, the
+  // reports would never end.
   const isReport = lines.length === 1 && lines[0]?.includes('"ev":"log.io"');
   if (dropped === 0 && (ms < SLOW_WRITE_MS || isReport)) return;
   append('key', 'log.io', { kind, ms, lines: lines.length, bytes: text.length, dropped });

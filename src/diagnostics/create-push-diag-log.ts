@@ -37,7 +37,10 @@ interface PushDiagLogPorts {
   now?(): number;
 }
 
-/** Repeated entries with the same key. The newest is held back, earlier ones are only counted. */
+/**
+ * Repeated entries with the same key. While no call is in progress, the newest one is held back
+ * until the next call, and earlier ones are only counted.
+ */
 interface Noise {
   held: DiagEntry | null;
   suppressed: number;

@@ -36,7 +36,8 @@ export function redactField(name: string, value: unknown): unknown {
  */
 const SCRIPTS_AND_NAMES = /(?<!\w)(\w+\.js)|[0-9a-f]{12,}(?::\d+)?/g;
 /**
- * Fields whose values would also identify the same chat, message or meeting in two people's logs.
+ * Fields that are left out, because their values would show that two people's logs are about the
+ * same chat, message or meeting.
  */
 const MARKS = new Set(['conv', 'marks', 'meeting', 'ts', 'ol', 'oc', 'os', 'bytes']);
 

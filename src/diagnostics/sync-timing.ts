@@ -18,8 +18,8 @@ export interface SyncTimingSummary {
   groups: number;
   counters: Record<string, number>;
   /**
-   * When chats began and ended to be synced, and waited for the lock: the first moments of each,
-   * counted from the start of the sync.
+   * The moments at which the sync of a chat began and ended, and at which the session lock was
+   * taken and released. Counted from the start of the whole sync. Only the first moments are kept.
    */
   timeline: Timeline;
 }
@@ -106,14 +106,16 @@ export function createSyncTiming({ diag, now = () => Date.now() }: SyncTimingPor
     },
 
     /**
-     * Records the position of this device's encrypted key in a bundle. All keys before it were
-     * tried without success.
+     * Records which of a message's encrypted keys is for this device, by its index in the message.
      */
     noteWrapIndex(index: number): void {
       add(run.wraps, index, 1);
     },
 
-    /** Records how many keys of skipped messages a session holds. */
+    /**
+     * Records how many keys the encryption with a device keeps for messages that haven't arrived
+     * yet.
+     */
     noteSkipped(count: number): void {
       run.skippedMax = Math.max(run.skippedMax, count);
       add(run.skipped, bucketOf(count), 1);

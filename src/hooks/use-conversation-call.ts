@@ -12,7 +12,7 @@ interface Options {
 /** Returns the function that calls the peer. */
 export function useConversationCall({ peerDid, onRefused }: Options) {
   const startBlocked = useStartBlocked();
-  // The screen of a call may already cover this one. Then it shows the reason itself.
+  // If the screen of a call already covers this one, that screen shows the reason itself.
   const isInFront = useIsFocused();
 
   const explain = useEffectEvent(onRefused);

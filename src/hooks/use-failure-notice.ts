@@ -11,7 +11,8 @@ import { FAILURE, type ShowToast } from './use-toast';
 export function useFailureNotice(setting: string, showToast: ShowToast) {
   const t = useT();
   const navigation = useNavigation();
-  // The app lock removes the page from the screen, but the page still counts as focused.
+  // A page that the app lock has removed from the screen still counts as focused, so this is
+  // checked as well.
   const isOpen = useIsOpen();
 
   return (failure: string): void => {

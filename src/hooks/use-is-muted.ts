@@ -3,7 +3,7 @@ import { isPrefMuted, useConvPref } from '@/state/conv-prefs';
 import { useEveryMinute } from './use-every-minute';
 
 export function useIsMuted(conversationId: string): boolean {
-  // A mute can expire. The compiler would keep the old result, because no value has changed.
+  // A mute can expire. The React Compiler would keep the old result, because no value has changed.
   'use no memo';
   useEveryMinute();
   return isPrefMuted(useConvPref(conversationSessionId(conversationId) ?? ''));

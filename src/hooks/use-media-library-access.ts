@@ -7,8 +7,8 @@ import { followMediaAccess, type MediaAccessStatus } from '@/services/media/foll
 export interface MediaLibraryAccessState {
   status: MediaAccessStatus;
   /**
-   * Changes with each change of the access. Remember it when work begins, and drop the results if
-   * it isn't current any more.
+   * Changes whenever the app's access to the phone's pictures changes. Remember it when work
+   * begins, and drop the results if it isn't current any more.
    */
   revision: number;
   isCurrent: (revision: number) => boolean;

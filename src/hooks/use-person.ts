@@ -41,8 +41,8 @@ export function usePersonNameResolver(): (did: MaybeDid) => string {
 }
 
 /**
- * `_cardsVersion` isn't read. Its change makes the compiler create a new function, and so callers
- * ask for the names again.
+ * `_cardsVersion` isn't read. Its change makes the React Compiler create a new function, and so
+ * callers ask for the names again.
  */
 function nameResolver(
   isOwn: (did: MaybeDid) => boolean,

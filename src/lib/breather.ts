@@ -12,8 +12,8 @@ const SLICE_MS = 1;
  */
 export function createBreather({ now = () => performance.now(), pause = nextTurn } = {}) {
   /**
-   * The time since the thread last did other work. Shared by all tasks, and `undefined` while none
-   * is working.
+   * The current stretch of work without a break: when it began, and a promise that resolves after
+   * the next break. All tasks share it. `undefined` while no task works.
    */
   let slice: { start: number; over: Promise<void> } | undefined;
 

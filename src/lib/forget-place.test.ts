@@ -50,8 +50,8 @@ test.each([true, false])('a photo keeps all but its place (little-endian: %s)', 
 
 test('a photo whose place is said to lie where something else does stays turned', () => {
   const before = photo(true);
-  // The metadata has 92 bytes, and its first list begins at 8. None of these addresses leads to a
-  // list of location data.
+  // None of these addresses leads to a list of location data. The metadata has 92 bytes, and its
+  // first list, which holds other data, begins at 8.
   for (const address of [0, 8, 9, 200]) {
     const odd = before.with(18 + 8 + 2 + 12 + 8, address);
     const after = odd.slice();
@@ -106,7 +106,7 @@ test.each([
   forgetPlace(after);
   const left = Buffer.from(after).toString('latin1');
   expect(left).not.toMatch(/GPS|48,12/);
-  // These bytes were the first of the latitude's three numbers.
+  // These bytes are the 48 degrees of the latitude.
   expect(left).not.toContain(String.fromCharCode(48, 0, 0, 0, 1, 0, 0, 0));
   expect(after.length).toBe(file.length);
   if (file[0] !== 0x89) return;

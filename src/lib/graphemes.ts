@@ -9,7 +9,7 @@ const SPACING_MARK =
 const PREPENDED =
   '\\u0600-\\u0605\\u06DD\\u070F\\u0890\\u0891\\u08E2\\u0D4E\\u{110BD}\\u{110CD}\\u{111C2}\\u{111C3}\\u{113D1}\\u{1193F}\\u{11941}\\u{11A84}-\\u{11A89}\\u{11D46}\\u{11F02}';
 
-/** Lone surrogates are included, because nothing may be attached to them. */
+/** Characters to which nothing can be attached, including lone surrogates. */
 const CONTROL = '[\\p{Cc}\\p{Cf}\\p{Cs}\\p{Zl}\\p{Zp}]';
 const NO_CONTROL = `(?:${EXTEND}|[${PREPENDED}]|(?!${CONTROL})[^])`;
 

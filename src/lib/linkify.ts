@@ -44,8 +44,8 @@ export function linkifySegments(text: string): LinkSegment[] {
 }
 
 /**
- * Removes what belongs to the sentence around a link: final punctuation, and everything from a
- * bracket that closes one before the link.
+ * Removes what belongs to the sentence around a link: final punctuation, and a closing bracket
+ * whose opening one is before the link, with everything after it.
  */
 function withoutSentence(run: string): string {
   let depth = 0;

@@ -1,6 +1,6 @@
 /**
- * Gives out a limited number of places for each key. `take` returns the function that gives the
- * place back, or null if none is free.
+ * Limits how many tasks with the same key run at once. Each task calls `take` first, which returns
+ * null if too many are running, and otherwise the function to call at the task's end.
  */
 export function createPlaces(most: number) {
   const taken = new Map<string, number>();

@@ -27,8 +27,8 @@ router.push = (href, options) => {
   push(href, options);
 };
 
-// `noteOpenPages` doesn't get the keys of nested pages, as in a meeting. So going back also allows
-// opening the same page again.
+// `noteOpenPages` doesn't get the keys of pages inside another one, such as those of a meeting. So
+// going back also allows opening the same page again.
 router.back = () => {
   last = undefined;
   back();

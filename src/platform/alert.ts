@@ -20,7 +20,8 @@ export function showAlert(title: string, message?: string, buttons?: AlertButton
     waiting.push(showLater);
     return;
   }
-  // Android never shows a dialog that is requested while the app is in the background.
+  // Android never shows a dialog that is requested while the app is in the background, so the
+  // request waits.
   if (appState.current !== 'active') {
     void untilInFront().then(showLater);
     return;

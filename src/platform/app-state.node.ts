@@ -3,7 +3,10 @@ import type * as Phones from './app-state';
 
 const listeners = createListeners<[Phones.AppState]>('[app-state]');
 
-/** The environment can say that the app was started without a screen, as a push does on a phone. */
+/**
+ * An environment variable can say that the app was started without a screen, as a push does on a
+ * phone.
+ */
 let current: Phones.AppState =
   process.env.MESSENGER_APP_STATE === 'background' ? 'background' : 'active';
 

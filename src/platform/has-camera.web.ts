@@ -2,7 +2,7 @@ import type * as Phones from './has-camera';
 
 /**
  * Many computers have no camera. Browsers may hide the list of devices until the user allows
- * access.
+ * access, so this may have to open the camera.
  */
 export const hasCamera: typeof Phones.hasCamera = async () => {
   const { mediaDevices } = navigator;

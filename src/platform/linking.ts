@@ -4,8 +4,9 @@ import { Linking } from 'react-native';
 export const OPENS_APPS: boolean = true;
 
 /**
- * Whether an app can open the address. On a phone the answer is always yes for web addresses, which
- * the browser opens. The browser opens nothing else.
+ * Whether an app can open the address. On phones this is `false` for web addresses, because the
+ * system says yes to all of them: its browser opens them. In the browser it is `true` only for web
+ * addresses.
  */
 export const canOpenUrl = async (url: string): Promise<boolean> =>
   !/^https?:/i.test(url) && Linking.canOpenURL(url);

@@ -49,7 +49,7 @@ function createOnDeviceTranslator({ translateTask }: TranslatorModule): OnDevice
     downloadedLanguages,
 
     translate(input, sourceLangCode, targetLangCode) {
-      // The two Chinese scripts share one model.
+      // The two Chinese scripts share one model, so there is none that translates between them.
       if (sourceLangCode === targetLangCode) return Promise.resolve(input);
       // A missing model is downloaded only by Wi-Fi, because the user hasn't agreed to use mobile
       // data.

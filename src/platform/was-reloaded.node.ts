@@ -1,4 +1,4 @@
 import type * as Phones from './was-reloaded';
 
-/** A phone in Node has no page that a user could close, so each start counts as a reload. */
+/** In Node there is no page that a user could close, so each start counts as a reload. */
 export const wasReloaded: typeof Phones.wasReloaded = true;

@@ -27,7 +27,7 @@ export function createAccountRevocation(
 
   /**
    * Deletes the stored sign-in, so that the app's next start doesn't sign in the removed identity.
-   * Does nothing if somebody has signed in since `generation`.
+   * Does nothing if somebody has signed in since `generation` was read.
    */
   function removeStoredIdentity(generation: number): Promise<void> {
     return session.writeInTurn(async () => {
@@ -133,7 +133,7 @@ export function createAccountRevocation(
       const finish = (did: Did) =>
         loggedIn && isSameIdentity(signedIn, did)
           ? leftovers.keep(did)
-          : // The cleanup waits for the signed-in identity's groups: what they share must stay.
+          : // Waits for the signed-in identity's groups: what belongs to groups of both must stay.
             cleanUp(did, [], deps.localAccountDataLoad());
       await Promise.all(
         (dids ?? []).map((did) =>

@@ -34,8 +34,7 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   };
   deviceSession: {
     /**
-     * Makes the identity's device the active one. False when this device holds no keys for the
-     * identity. Never fails.
+     * Makes the app use the identity's keys on this device. False if there are none. Never fails.
      */
     activate(did: Did): Promise<boolean>;
     /**
@@ -133,7 +132,8 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
   ): void {
     const former = deps.chatOwnerDid();
     const listed = accounts.list().find((entry) => isSameIdentity(entry.did, did));
-    // This must come before `loadAccountData`, which creates a database for identities without one.
+    // This must come before `loadAccountData`, which creates a database for the identity. By an
+    // existing database, `endAbandonedLock` recognises who has used this phone before.
     if (!listed) endAbandonedLock(did).catch(logFailure('[auth] 关闭前任用户的应用锁失败:'));
     deps.loadAccountData(did);
     const chain = method === 'wallet' ? (creationChain ?? listed?.creationChain) : undefined;

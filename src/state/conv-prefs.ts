@@ -42,5 +42,7 @@ export const {
 export const useConvPref = (sessionId: string) =>
   useSyncExternalStore(subscribeConvPrefs, () => getPref(sessionId));
 
-/** The preferences of all conversations. The keys are session ids. */
+/**
+ * The preferences of all conversations. The keys are the ids that `conversationSessionId` returns.
+ */
 export const useConvPrefsSnapshot = () => useSyncExternalStore(subscribeConvPrefs, getSnapshot);

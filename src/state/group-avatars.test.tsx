@@ -24,7 +24,8 @@ test('a picture picked here shows at once, and until that of the group’s recor
   await shows('builtin:mood-01');
   setGroupAvatar(GROUP, 'builtin:mood-02');
   await shows('builtin:mood-02');
-  // The old record is read once more. It must not replace the picture that was just chosen.
+  // The group's old record is read once more. It must not replace the picture that the user has
+  // just chosen.
   setGroupAvatarRef(GROUP, null);
   setGroupAvatarRef(GROUP, 'builtin:mood-01');
   await shows('builtin:mood-02');
@@ -40,7 +41,8 @@ test('a picture picked here shows at once, and until that of the group’s recor
   await shows('builtin:mood-03');
 
   loadGroupAvatarsForDid('');
-  // The picture that was drawn last stays until the record has been read again.
+  // Nobody is signed in now. The picture that was drawn last stays until the group's record has
+  // been read again.
   await shows('builtin:mood-03');
   loadGroupAvatarsForDid(ME);
   await shows('builtin:mood-03');

@@ -7,7 +7,8 @@ import * as contacts from './contacts';
 import * as privacyPrefs from './privacy-prefs';
 
 /**
- * How long to wait for the rules. After that the call is allowed, as most calls from strangers are.
+ * How long to wait for the user's privacy settings. After that the call is allowed, because by
+ * default everybody may call.
  */
 const RULES_MS = 3000;
 

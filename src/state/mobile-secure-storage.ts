@@ -6,8 +6,8 @@ import { SECURE_STORAGE_UNAVAILABLE, SecureStorageUnavailableError } from './per
 export const LEGACY_SECURE_READ_TIMEOUT_MS = 1000;
 
 /**
- * The options with which entries are stored now. Entries that an older version stored with the
- * default options move when they are read.
+ * Options of the secure store with which entries are stored now. Entries that an older version has
+ * stored with the default options are moved when they are read.
  */
 export type SecureMigration = Required<Pick<SecureStoreOptions, 'service' | 'accessible'>>;
 

@@ -46,7 +46,8 @@ test('what earlier versions have stored is there, and never comes back once it h
   for (const name of [NAME, 'other']) kept.set(name, 'former');
   expect(await start().get(NAME)).toBe('former');
 
-  // This failure stands for an app that is closed between the two writes.
+  // Simulates an app that is closed after the new text was stored, but before the old one is
+  // removed.
   secrets.remove.mockRejectedValueOnce(new Error('killed'));
   await start().set(NAME, 'new');
   expect(kept.get(NAME)).toBe('former');

@@ -7,7 +7,7 @@ import type { SecureStorage } from './mobile-secure-storage';
 
 const SEALED = 'sealed.';
 const KEY = 'sealing.key.v1';
-/** A second copy of the key, because phones delete a secret that once fails to open. */
+/** A second copy of the key, because phones delete a secret that once can't be decrypted. */
 const COPY = 'sealing.key.copy.v1';
 const NONCE_BYTES = 24;
 

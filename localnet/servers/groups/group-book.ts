@@ -76,8 +76,9 @@ export function groupBook(
         isDissolved: false,
         keyEpoch: 1,
         membersRevision: 1,
-        // The version of a new group is 1. An app that couldn't read the group assumes that it has
-        // no texts, and also writes version 1, which is then refused.
+        // New groups have version 1. An app that couldn't read the group's texts believes that
+        // there are none, and writes version 1 too. The store refuses that, so nothing is
+        // overwritten.
         metaVersion: '1',
         muteAllUntil: '0',
         invite: NO_INVITE,

@@ -246,8 +246,8 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
           onCancel={close}
           onConfirm={() => {
             blockPeer(did);
-            // Blocking a stranger creates a contact record without names, which would hide the
-            // known ones.
+            // Blocking a stranger creates a contact record. The names that are already known are
+            // stored in it, otherwise only the DID would be shown.
             updateContactIdentity(did, getPeerCard(did) ?? {});
             close();
             tell('已屏蔽 · 对方消息不会送达给你（对方无感知）');

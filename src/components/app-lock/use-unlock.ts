@@ -29,8 +29,8 @@ export function useUnlock() {
     if (answer !== 'ok') forgetRefusal();
   }
 
-  // When the app goes to the background, the prompt counts as closed. If Android hadn't shown it
-  // yet, it would never answer.
+  // When the app goes to the background, the system's prompt for face or fingerprint counts as
+  // closed. If Android hadn't shown it yet, it would never answer.
   useEffect(() => appState.subscribe((state) => state === 'background' && setPrompting(false)), []);
 
   const askAtFirst = useEffectEvent(askBiometric);

@@ -74,7 +74,7 @@ interface CaptionProps {
   onSend: () => void;
 }
 
-/** Replaces the tabs as soon as a picture or video is picked. */
+/** The field for a caption, which replaces the tabs as soon as a picture or video is picked. */
 export function CaptionBar({ inputRef, caption, bottomInset, emojiOpen, ...props }: CaptionProps) {
   const t = useT();
 

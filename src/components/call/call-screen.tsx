@@ -221,7 +221,7 @@ function Notices() {
   );
 }
 
-/** The row is as high as a finger needs, although the icon in it is smaller. */
+/** The height of the top row. A finger needs this much, although the icon in the row is smaller. */
 const TOUCH = 48;
 const TOUCH_MARGIN = (TOUCH - CallMetrics.minimize) / 2;
 const TOP_ROW = CallMetrics.topBarOffset - TOUCH_MARGIN;
@@ -245,7 +245,8 @@ const styles = StyleSheet.create({
     left: 0,
     position: 'absolute',
     right: 0,
-    // The row has to be above the video, which fills the whole height if there is no room for bars.
+    // The top row has to be above the video, which fills the whole height if there is no room for
+    // bars.
     zIndex: 1,
   },
   minimize: {
@@ -259,7 +260,7 @@ const styles = StyleSheet.create({
   duration: { ...callFont(CallType.duration), color: CallColors.text },
   fullDuration: { marginTop: 2 * TOUCH_MARGIN + 25 },
   pill: { left: 0, position: 'absolute', right: 0 },
-  // The small picture lies behind this space, and has to get its presses.
+  // This empty space lies over the small video, which has to get the presses.
   space: { flex: 1, pointerEvents: 'none' },
   hint: { marginBottom: CallMetrics.pill.gapV },
 });

@@ -10,7 +10,7 @@ export interface ConnectingWindow {
   coldStart: boolean | null;
   /** Since when the user has been waiting for the call, or 0. */
   connectingSince: number;
-  /** How long the user had been waiting at the last update. */
+  /** How long the user had been waiting for the call at the last update. */
   elapsedMs: number;
 }
 

@@ -22,8 +22,8 @@ import type { ConvRowControl } from './row-control';
 import { RowShell } from './row-shell';
 
 export function DirectRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
-  // The compiler must not cache names, times and mutes: they depend on stores and on the clock,
-  // which it takes for constant.
+  // The React Compiler must not cache names, times and mutes: they depend on stores and on the
+  // clock, which it takes for constant.
   'use no memo';
   useEveryMinute();
   const t = useT();

@@ -34,8 +34,8 @@ import { RowShell } from './row-shell';
 
 /** The row of a group. For a private group it shows only the number of members, no message. */
 export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
-  // The compiler must not cache names, times and mutes: they depend on stores and on the clock,
-  // which it takes for constant.
+  // The React Compiler must not cache names, times and mutes: they depend on stores and on the
+  // clock, which it takes for constant.
   'use no memo';
   useEveryMinute();
   const t = useT();

@@ -264,8 +264,8 @@ function MessageField({
 const UNMEASURED: ScrolledText = { contentHeight: 0, viewportHeight: 0, scrollY: 0 };
 
 /**
- * The measured size of the text. It is reset when the text becomes empty or is begun, because
- * measurements that arrive later still belong to the old text.
+ * The measured size of the text. It is reset when the field is emptied or the user begins to type,
+ * because measurements that arrive later still belong to the old text.
  */
 function useScrolledText(isEmpty: boolean) {
   const [record, setRecord] = useState({ isEmpty, revision: 0, text: UNMEASURED });

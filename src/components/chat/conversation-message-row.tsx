@@ -38,7 +38,7 @@ export interface MessageActions {
 
 interface Props extends MessageContext {
   actions: MessageActions;
-  /** Whether there is another item above, which needs a gap. */
+  /** Whether there is an older item above this one, which needs a gap in between. */
   hasOlder: boolean;
   isHighlighted: boolean;
   isExpanded: boolean;

@@ -7,7 +7,7 @@ const thumb = (contentHeight: number, viewportHeight: number, scrollY = 0) =>
 test('shows which part of a long text is visible', () => {
   expect(thumb(276, 138)).toEqual({ trackHeight: 132, length: 66, top: 0 });
   expect(thumb(276, 138, 69)?.top).toBe(33);
-  // Phones let a text bounce, so the position can be beyond its end.
+  // On phones the user can pull a text beyond its end, so the position can be too large.
   expect(thumb(276, 138, 200)?.top).toBe(66);
   expect(thumb(100_000, 138)?.length).toBe(18);
 });

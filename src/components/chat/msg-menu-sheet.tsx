@@ -240,7 +240,8 @@ const card = {
 
 const styles = StyleSheet.create({
   layer: { ...StyleSheet.absoluteFill, elevation: 110, zIndex: 110 },
-  // The copied row has its own distance from the edge, so the menu's distance is removed.
+  // The copy of the message keeps its own distance from the screen's edge, so the menu's distance
+  // is removed.
   copy: { marginHorizontal: -SIDE_PAD, position: 'absolute' },
   mine: { right: SIDE_PAD },
   theirs: { left: SIDE_PAD },

@@ -23,7 +23,7 @@ export const BUBBLE_GAP = 12;
 export const lettersBlockHeight = (count: number, h = LETTER_H, gap = LETTER_GAP): number =>
   count * h + (count - 1) * gap;
 
-/** The distance from the top of the letters to the dot. */
+/** The distance from the top of the letters to the dot behind the highlighted letter. */
 export const dotTopForIndex = (index: number, h = LETTER_H, gap = LETTER_GAP, dot = DOT): number =>
   index * (h + gap) - (dot - h) / 2;
 

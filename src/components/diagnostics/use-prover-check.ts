@@ -8,8 +8,8 @@ import { checkProverHealth, requestDiagnosticProof } from '@/services/identity/p
 import { prepareZkMaterial } from '@/services/identity/zk-material';
 
 /**
- * Runs the two steps that a new identity depends on. Their answers are only shown, never written to
- * the console, because the app's log would keep them.
+ * Checks whether the prover can be reached, and lets it prove a sign-in with Google. Its answers
+ * are only shown, never written to the console, because the app's log would keep them.
  */
 export function useProverCheck() {
   const [material] = useState(() => prepareZkMaterial());

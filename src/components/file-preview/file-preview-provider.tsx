@@ -21,7 +21,7 @@ export interface FilePreviewRequest {
   mime: string;
   /** Size in bytes. */
   size: number;
-  /** Address of an own file on this device. */
+  /** Address of the file on this device, if the user has sent it. */
   localUri?: string;
 }
 

@@ -22,7 +22,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 
-/** Opens an own file, without any network. */
+/** Opens a file that the user has sent, which needs no network. */
 async function open(name: string, bytes: Uint8Array, { isHere = true } = {}) {
   const localUri = `${fileSystem.documentFolder}${crypto.randomUUID()}`;
   if (isHere) fileSystem.write(localUri, bytes);

@@ -35,8 +35,8 @@ export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
     let folder: string | undefined;
     const load = async () => {
       if (!PLAYS_BY_NAME) return player.load(uri);
-      // Copies the file to a name with an extension, which the player needs and received files
-      // don't have. On the systems concerned, a copy takes no extra space.
+      // An iPhone's player needs a name with an extension, which received files don't have. So the
+      // file is copied to such a name, which takes no extra space on iPhones.
       folder = folders.make();
       const named = `${folder}video${/\.(mov|m4v)$/i.exec(name)?.[0] ?? '.mp4'}`;
       await fileSystem.copy(uri, named);

@@ -11,12 +11,12 @@ export type OfficeContainer = 'cfb' | 'zip';
 /** The format that the Office engine has found inside the container. */
 export type OfficeFormat = 'doc' | 'ppt' | 'xls' | 'ooxml';
 
-/** Documents pass between the app and the engine's page in pieces of this size. */
+/** Documents pass between the app and the Office engine's hidden page in pieces of this size. */
 export const OFFICE_BRIDGE_CHUNK_BYTES = 256 * 1024;
 
 export const OFFICE_UNSUPPORTED_ENCRYPTION = 'ERR_OFFICE_UNSUPPORTED_ENCRYPTION';
 
-/** Error codes that the engine's page may report. All others are replaced. */
+/** Error codes that the Office engine may report. All others are replaced. */
 const KNOWN_CODES = new Set([
   'ERR_OFFICE_FORMAT',
   'ERR_OFFICE_SIZE',

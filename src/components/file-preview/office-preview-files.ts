@@ -141,7 +141,7 @@ export function createOfficePreviewFiles({
   };
 }
 
-/** Decodes a piece from the engine's page. Throws unless it has exactly `length` bytes. */
+/** Decodes a piece that the Office engine has sent. Throws unless it has exactly `length` bytes. */
 function chunkBytes(base64: string, length: number): Uint8Array {
   const isWhole = base64.length === 4 * Math.ceil(length / 3) && BASE64.test(base64);
   const bytes = isWhole ? fromBase64(base64) : undefined;

@@ -36,7 +36,8 @@ const LONGEST_REPLY = 4 * Math.ceil(OFFICE_BRIDGE_CHUNK_BYTES / 3) + 4096;
 const BUILT_IN_PASSWORD = 'VelvetSweatshop';
 
 /**
- * A command from the app to the engine's page. Commands are sent one at a time and numbered from 1.
+ * A command from the app to the Office engine's page. Commands are sent one at a time and numbered
+ * from 1.
  */
 export type OfficeCommand = { jobId: string; seq: number } & (
   | { op: 'init'; bytes: number }
@@ -46,7 +47,10 @@ export type OfficeCommand = { jobId: string; seq: number } & (
   | { op: 'output'; offset: number }
 );
 
-/** A reply has the number of its command. The first message, "ready", has the number 0. */
+/**
+ * A reply of the Office engine has the number of its command. The first message, "ready", has the
+ * number 0.
+ */
 export type OfficeReply = { jobId: string; seq: number } & (
   | { type: 'ready' | 'ack' }
   | { type: 'inspection'; format: OfficeFormat; encrypted: boolean }
@@ -56,7 +60,7 @@ export type OfficeReply = { jobId: string; seq: number } & (
 );
 
 /**
- * The engine's page handles files from strangers, so every field of its replies is checked before
+ * The Office engine handles files from strangers, so every field of its replies is checked before
  * use.
  */
 type UncheckedReply = Partial<Record<'type' | 'code' | 'seq' | 'jobId' | 'format', unknown>> &
@@ -76,11 +80,11 @@ const ANSWERS = {
 
 /** The functions that the screen provides for the job. */
 export interface OfficePreviewPort {
-  /** Loads the engine's page in a hidden web view. */
+  /** Loads the Office engine's page in a hidden web view. */
   mount(pageUri: string): void;
-  /** Sends a command to the engine's page. Throws if the page no longer exists. */
+  /** Sends a command to the Office engine's page. Throws if the page no longer exists. */
   send(command: OfficeCommand): void;
-  /** Removes the engine's page. May be called more than once. */
+  /** Removes the Office engine's page. May be called more than once. */
   stop(): void;
   /** Called when the document can be shown from this address. */
   prepared(documentUri: string): void;
@@ -292,7 +296,7 @@ export function createOfficePreviewJob(
       await readable(name).then(publish).catch(fail);
     },
 
-    /** Must be called for each message from the engine's page. */
+    /** Must be called for each message from the Office engine's page. */
     receive(text: string): void {
       if (!isRunning()) return;
       try {
@@ -302,7 +306,7 @@ export function createOfficePreviewJob(
       }
     },
 
-    /** Must be called if the engine's page couldn't be loaded or has crashed. */
+    /** Must be called if the Office engine's page couldn't be loaded or has crashed. */
     failed: (): void => fail(officeError('ERR_OFFICE_WEBVIEW')),
 
     /** Resolves once the job's files are deleted. */

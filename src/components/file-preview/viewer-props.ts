@@ -6,7 +6,7 @@ export interface ViewerProps {
   uri: string;
   /** File name in the password prompt. */
   name: string;
-  /** Reports the error's code. The viewer is then replaced. */
+  /** Reports the error's code. A message about the failure then replaces the viewer. */
   onError(code: string): void;
 }
 

@@ -3,7 +3,7 @@ import type { ForwardItem } from '@/state/forward-buffer';
 
 /**
  * The parameters in the forward screen's address. Browsers keep addresses in their history and send
- * them to the web server, so secrets must go through the forward buffer instead.
+ * them to the web server, so secrets are passed in memory, in the forward buffer.
  */
 export interface ForwardParams {
   /**

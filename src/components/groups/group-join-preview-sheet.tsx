@@ -12,7 +12,7 @@ import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
   preview: GroupInvitePreview;
-  /** Whether the user is just joining the group. */
+  /** Whether the request to join the group is running. */
   busy: boolean;
   onClose: () => void;
   onJoin: () => void;

@@ -4,7 +4,7 @@ import { C } from '@/theme/tokens';
 
 interface Props extends SwitchProps {
   size?: keyof typeof LOOKS;
-  /** Style of the track. */
+  /** Style of the track in which the switch's knob moves. */
   style?: StyleProp<ViewStyle>;
 }
 

@@ -41,11 +41,13 @@ import { useImageAlbumDownload } from './use-image-album-download';
 
 interface Props {
   frame: MediaFrame;
-  /** Files on this device for an own message, with the same indexes as the items. */
+  /**
+   * Files on this device, if the user has sent the message. Their indexes are those of the items.
+   */
   localUris?: readonly (string | undefined)[];
   mine: boolean;
   time: string;
-  /** Whether the message was sent, delivered or read. Only given for an own one. */
+  /** Whether the message was sent, delivered or read. Only given for the user's own messages. */
   status?: MessageStatus;
   /** Progress of the upload, from 0 to 1. */
   progress?: number;

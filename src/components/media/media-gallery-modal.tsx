@@ -78,8 +78,8 @@ export function MediaGalleryModal(props: Props) {
   return (
     <ImageViewerModal
       visible
-      // The index is the only key that lasts: an own item gets its reference only when its upload
-      // ends, which may happen while it is on the screen.
+      // The index is the only key that lasts: a picture that the user sends gets its reference only
+      // when its upload ends, which may happen while it is on the screen.
       pages={items.map((_, index) => ({ key: String(index) }))}
       start={current}
       onClose={props.onClose}

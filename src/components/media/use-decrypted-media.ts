@@ -131,7 +131,10 @@ export const useSmallPicture = (ref?: FrameMediaRef): DecryptedMediaState =>
 
 const SMALL = { isSmall: true };
 
-/** A number that changes whenever the current identity is set, even to the same one. */
+/**
+ * A number that changes whenever the current identity is set. A view compares it to find out
+ * whether the identity has changed since it was opened.
+ */
 export const useIdentityGeneration = (): number =>
   useSyncExternalStore(
     identityContext.subscribeCurrentIdentity,

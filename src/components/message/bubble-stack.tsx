@@ -14,7 +14,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** A message's bubble with everything that belongs below it. */
+/** A message's bubble, with the author's name above it and the reactions below. */
 export const BubbleStack = ({ mine, maxWidth, file = false, children, ...menu }: Props) => (
   <MenuArea
     {...menu}

@@ -25,7 +25,7 @@ interface Props {
 
 /** Shows how a call between two people ended. */
 export function CallRecordBubble({ data, timeText, onPress, onLongPress }: Props) {
-  // The title depends on the current language, which the compiler doesn't track.
+  // The title depends on the current language, which the React Compiler doesn't track.
   'use no memo';
   const t = useT();
   const { title, alert } = describeCallRecord(data);
@@ -53,7 +53,10 @@ export function CallRecordBubble({ data, timeText, onPress, onLongPress }: Props
           </View>
           <View style={styles.texts}>
             <AppText raw style={[styles.title, alert && styles.titleAlert]}>
-              {/* The space separates the title from the next line when both are read as one text. */}
+              {/*
+               * The space separates the title from the next line when a screen reader reads both as
+               * one text.
+               */}
               {`${title} `}
             </AppText>
             <AppText raw style={styles.sub}>

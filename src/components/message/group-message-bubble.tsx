@@ -49,8 +49,7 @@ export function GroupMessageBubble({
   const knownName = usePersonName(knownDid);
   const name = (signPub ? pseudonym : knownName) ?? '';
 
-  // A message that can't be decrypted is drawn like one from another person, even if the user wrote
-  // it.
+  // A message that can't be decrypted always shows its author, even if that is the user.
   const isNamed = !fromMe || !!undecryptable || !!signPub;
   const author = isNamed
     ? {

@@ -46,7 +46,7 @@ interface Props {
   onScrim?: boolean;
 }
 
-/** Shows whether an own message was sent, delivered and read. */
+/** Shows whether the user's own message was sent, delivered and read. */
 export function MessageReceipt({ status, onScrim = false }: Props) {
   const t = useT();
   if (!hasReceipt(status)) return null;

@@ -39,7 +39,7 @@ interface Props extends MessageBubbleProps {
   mentions?: readonly MentionSpan[];
   failed: boolean;
   time: string;
-  /** The ticks that show the state of an own message. */
+  /** The ticks that show whether the user's own message was sent, delivered and read. */
   receipt: ReactNode;
 }
 

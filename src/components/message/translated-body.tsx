@@ -34,7 +34,7 @@ interface Props
   view: TranslationView;
   mine: boolean;
   time: string;
-  /** The ticks that show the state of an own message. */
+  /** The ticks that show whether the user's own message was sent, delivered and read. */
   receipt: ReactNode;
   onPackLink?: () => void;
 }

@@ -116,7 +116,7 @@ function GroupHitRow({ conv }: { conv: Conversation }) {
   const t = useT();
   const count = useMemberCount(conv);
   const { membershipText } = useGroup(conv);
-  // The count is 0 until it was read from the device.
+  // The number of members is 0 until it has been read from the device.
   const members = count > 0 ? t('{count} 位成员', { count }) : '';
   return (
     <GlobalSearchRow

@@ -84,7 +84,7 @@ const styles = StyleSheet.create({
   blur: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
 });
 
-/** Opacity of the white that the light tint has at full intensity. */
+/** Opacity of the white layer that the light tint draws at full intensity. */
 const FULL_TINT = 0.97;
 
 const BACKDROP_INTENSITY = 8;

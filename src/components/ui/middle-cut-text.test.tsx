@@ -9,7 +9,8 @@ const ARABIC = 'التقرير المالي ربع السنوي للفرع ال�
 test.each([
   { name: 'Budget', shown: /^Budget$/ },
   { name: LONG, shown: /^Quarterly .*….* branch$/ },
-  // The whole is one text, in which the browser puts letters of both directions in their order.
+  // An Arabic name with a Latin extension. It is drawn as one text, because the browser then orders
+  // the letters of both directions itself.
   { name: ARABIC, shown: /^التقرير .*….*المدينة\.pdf$/ },
 ])('$name keeps its end', async ({ name, shown }) => {
   const { container } = await render(

@@ -13,7 +13,8 @@ const hosts = createSnapshot<Hosts | null>(null);
 const loads = createSharedRuns<boolean>();
 
 /**
- * Loads the wallet kit, and tells whether it is there. After a failure, the next call tries again.
+ * Loads the wallet kit, which connects wallets, and tells whether it is there. After a failure, the
+ * next call tries again.
  */
 const loadHosts = (): Promise<boolean> =>
   loads.run('hosts', async () => {

@@ -40,7 +40,10 @@ test.each(TRANSLATED)('%s has a sound text for each source text', async (locale)
   expect(texts).toMatchObject(NOTICES[locale]);
 });
 
-/** Full-width and plain commas look alike, and a text with the wrong one would stay Chinese. */
+/**
+ * Also finds texts whose comma differs from the catalog's. Full-width and plain commas look alike,
+ * and such a text would stay Chinese.
+ */
 test('every text on the screens can be translated', async () => {
   const known = await textsOf('en');
   const missing = ['app', 'components', 'hooks', 'navigation']

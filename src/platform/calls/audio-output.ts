@@ -23,8 +23,8 @@ export async function applyAudioOutput(
 }
 
 /**
- * Stores the output of a call that began with the loudspeaker, where connected headphones take the
- * sound instead.
+ * Notes which output plays in a call that began with the loudspeaker. If headphones are connected,
+ * they take the sound instead, and count as the earpiece.
  */
 export async function noteUsualOutput(session: SfuAudioSession): Promise<void> {
   const hasHeadset = await session.hasHeadset().catch(logFailure('[livekit] 查找耳机失败:'));

@@ -170,9 +170,9 @@ const ringtonePlayer = createLoop(ringtoneSound);
 const ringbackPlayer = createLoop(ringbackSound);
 
 /**
- * An iPhone plays through its earpiece only if the app may also record, and other apps' music has
- * to be stopped by force. On Android the sound has to mix: the call takes over the sound while the
- * other phone still rings, and anything that doesn't mix would be paused.
+ * On an iPhone, the tone plays through the earpiece only if the app may also record, and other
+ * apps' music has to be paused explicitly. On Android, the call takes over the phone's sound while
+ * the other phone still rings. This would pause the tone if it didn't allow mixing.
  */
 const toOutput = (speaker: boolean): Partial<AudioMode> => ({
   playsInSilentMode: true,
@@ -186,7 +186,7 @@ function createLoop(sound: number | string) {
   let player: AudioPlayer | undefined;
   /**
    * Identifies the latest start of the tone, and is `undefined` after `stop`. A start that was
-   * overtaken by another call notices this and gives up.
+   * overtaken by a later one notices this and gives up.
    */
   let run: object | undefined;
 

@@ -4,8 +4,8 @@ import { DeviceEventEmitter, Dimensions, Platform } from 'react-native';
 import phone from 'react-native-incall-manager';
 
 /**
- * The package asks only once, when it is loaded, whether Android can turn the display off. Tablets
- * and unfolded phones often can't, and their screen would stay dim for good.
+ * Used to leave out large screens. Tablets and unfolded phones often can't turn the display off and
+ * would stay dim for good. The package checks this only once, before the phone may be unfolded.
  */
 const { width, height } = Dimensions.get('screen');
 const isPhoneSized = Math.min(width, height) < 600;

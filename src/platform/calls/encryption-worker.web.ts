@@ -2,7 +2,7 @@ import { CodedError } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { lostWorkers } from '@/platform/lost-workers.web';
 
-const ATTEMPTS = 3;
+const ATTEMPTS = 4;
 const RETRY_MS = 500;
 
 /** The worker of the next room. It already runs. */

@@ -113,7 +113,10 @@ export function createFrameEncryption(
     },
   };
 
-  /** The room marks tracks as encrypted only after this event. */
+  /**
+   * Tells the room that encryption was switched on or off. Without this event, it wouldn't mark
+   * tracks as encrypted.
+   */
   function tellRoom(isEnabled: boolean): void {
     const told = listeners.get('participantEncryptionStatusChanged') as
       | Set<LiveKit.E2EEManagerCallbacks['participantEncryptionStatusChanged']>

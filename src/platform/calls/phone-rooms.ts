@@ -44,14 +44,14 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
   // phones everybody would get the full size, without a limit. The package reads this property for
   // nothing else.
   Object.defineProperty(room, 'hasE2EESetup', { value: false });
-  // The package publishes only tracks that it has created itself. `SfuRoom` allows others too, but
-  // this file creates none.
+  // The cast is safe: `SfuRoom` also accepts tracks that the package hasn't created, but there are
+  // none on phones.
   return room as Room & SfuRoom;
 }
 
 /**
  * Pauses an iPhone's camera while the app is in the background, where the system stops it.
- * Otherwise the others would keep seeing its last picture.
+ * Otherwise the other participants would keep seeing its last picture.
  */
 async function followApp(state: typeof appState.current): Promise<void> {
   const camera = room?.localParticipant.getTrackPublication(Track.Source.Camera)?.videoTrack;

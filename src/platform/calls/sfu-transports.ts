@@ -1,7 +1,7 @@
 import type * as LiveKit from 'livekit-client';
 import type { SfuRoom, SfuTransport } from './sfu-media.types';
 
-/** Only the package's own rooms have an engine. The silent rooms of tests have none. */
+/** The package's object that holds a room's connections. The silent rooms of tests have none. */
 const engineOf = (room: SfuRoom) => (room as Partial<LiveKit.Room>).engine;
 
 /**

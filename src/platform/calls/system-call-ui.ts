@@ -50,8 +50,8 @@ export interface SystemCallUi {
   /** Tells the system that the answered call is connected. */
   answerReady?(ref: string): void;
   /**
-   * Says whether the system should show this incoming call. Returns the system's own decision if it
-   * differs.
+   * Tells the system whether its own call screen should show this incoming call. Returns the
+   * system's decision if it differs.
    */
   setIncomingOwner?(key: string, owns: boolean): boolean | undefined;
   retireIncomingOwner?(key: string): void;

@@ -27,8 +27,8 @@ export async function open({ openDatabase }: Driver, fileName: string, key = KEY
 export const SECRET = 'a sentence that nobody else may read';
 
 /**
- * Stores a secret and returns how many there are. The file stays open, as if the app had been
- * killed.
+ * Stores a secret and returns how many secrets there are. The file stays open, as if the app had
+ * been killed.
  */
 export async function addSecret(driver: Driver) {
   const database = await open(driver, 'secret.db');

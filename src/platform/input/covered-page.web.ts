@@ -40,7 +40,7 @@ export const coverPage: typeof Phones.coverPage = (view) => {
   const layer = layerOf(cover);
   const place = placeOutside(layer) ?? inherited;
   covers.push(cover);
-  // Otherwise the keys would still reach the page below the cover.
+  // Moves the focus into the cover. Otherwise key presses would still reach the page below it.
   if (isInUse(place) && !layer.contains(document.activeElement)) goTo(cover);
 
   return () => {

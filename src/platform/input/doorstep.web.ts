@@ -2,12 +2,13 @@ import './back-button.web';
 
 /**
  * A page can cancel the browser's back gesture only if it leads to another place within the
- * page, not to another site. So the first press puts a copy of the app's first place below it:
+ * page, not to another site. So the first press puts a copy of the app's first place, the
+ * "doorstep", below it in the browser's history:
  *
  *   other site ← doorstep ← first place ← …
  *
  * The back gesture then closes an open menu on the first place as it does everywhere else. If
- * nothing is open, the app skips the copy and leads to the other site.
+ * nothing is open, the app skips the doorstep and leads to the other site.
  */
 const MARK = { isDoorstep: true };
 

@@ -8,7 +8,7 @@ import {
   useKeyboardHandler,
 } from 'react-native-keyboard-controller';
 
-/** Has to wrap all screens once. The other components here need it. */
+/** Has to wrap all screens once. The other components in this file need it. */
 export function KeyboardProvider({ children }: { children: ReactNode }): ReactNode {
   return <ControllerProvider>{children}</ControllerProvider>;
 }

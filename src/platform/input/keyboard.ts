@@ -22,7 +22,8 @@ export const keyboard = {
 
   /** The listener gets the keyboard's height, or 0 when it hides. */
   on(event: KeyboardEvent, listener: (height: number) => void): () => void {
-    // On Android, React Native's own events don't include those before the movement.
+    // React Native's own keyboard events can't be used: on Android there are none before the
+    // keyboard begins to move.
     const subscription = KeyboardEvents.addListener(NAMES[event], ({ height }) =>
       listener(event.endsWith('Hide') ? 0 : height),
     );

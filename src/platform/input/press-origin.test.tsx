@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react';
 import { holdMouse, touch } from '../../../test/touch';
 import './press-origin.web';
 
-/** The menu opens under the finger and takes the focus. */
+/** Draws a message with a menu that opens under the finger and takes the focus. */
 async function setUp() {
   const calls: string[] = [];
   const item = (name: string, isFirst = false) => (

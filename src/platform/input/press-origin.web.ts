@@ -1,7 +1,7 @@
 /**
- * The elements on which the current press began. On phones a press belongs to these. Browsers give
- * it to what is under the finger, or has the focus, at the end of the press: a menu that has just
- * opened would take it.
+ * The elements on which the current press began. On phones, only these can react to the press.
+ * Browsers pass its end to what is then under the finger or has the focus, so a menu that has just
+ * opened would react.
  */
 let origin: EventTarget[] = [];
 let place = { x: 0, y: 0, time: 0 };

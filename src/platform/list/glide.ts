@@ -40,8 +40,8 @@ export function createGlide({ height, offset, end, scrollTo }: Scrolling) {
       // One more frame is needed after the arrival: by then the rows at the goal have been
       // measured.
       const isThere = Math.abs(rest) < 1;
-      // `now` may be earlier than `began`, because a frame counts from its beginning. The distance
-      // must not grow then.
+      // In the first frame, `now` may be earlier than `began`, because it is the time at which the
+      // frame began. The distance must not grow then.
       rest = isThere ? 0 : way * Math.exp(Math.min(0, began - now) / GLIDE_MS);
       scrollTo(placeNow());
       if (isThere) stop();

@@ -145,7 +145,7 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
   onTestFinished(() => clock.mockRestore());
   scroller.click();
   showHigh(5000);
-  // Checked together with the row's place, which changes one frame after its height.
+  // The row's height is checked together with its place, which changes one frame later.
   const isHigh = () => scroller.scrollHeight > 5000;
   await expect.poll(() => [isHigh(), placeOf(21)]).toEqual([true, 550 - 720]);
 });

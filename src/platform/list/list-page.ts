@@ -131,8 +131,8 @@ export function createListPage() {
   });
 
   /**
-   * How far to scroll after a visible row has changed its height. It grows downwards and shrinks
-   * upwards, so that people can go on reading.
+   * How far to scroll after a visible row has changed its height. A row that grows keeps its upper
+   * edge in place, and one that shrinks its lower edge, so that people can go on reading.
    */
   function shiftOf(row: { index: number; height: number; from: number }): number {
     const low = offset();

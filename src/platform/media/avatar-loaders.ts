@@ -1,6 +1,7 @@
 import type { FileSystem } from '@/platform/storage/file-system';
 
-// Both modules load on first use, so a start without new pictures doesn't load them.
+// The modules for files and pictures load on first use, so a start without new avatars doesn't load
+// them.
 
 export const loadAvatarFileSystem = async (): Promise<FileSystem> =>
   (await import('@/platform/storage/file-system')).fileSystem;

@@ -3,7 +3,7 @@ import type * as Phones from './media-library';
 
 const NO_LIBRARY = 'There is no photo library without a phone.';
 
-/** Phones that run in Node have no pictures except those in chats. */
+/** In Node, the app has no pictures except those in chats. */
 export const LISTS_PICTURES: typeof Phones.LISTS_PICTURES = false;
 
 export const getMediaPermission: typeof Phones.getMediaPermission = async () => ({

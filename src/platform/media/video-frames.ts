@@ -24,8 +24,9 @@ export async function saveFirstFrame(
   const isInLibrary = Platform.OS === 'android' && uri.startsWith('file:///storage/');
   const player = createVideoPlayer(isInLibrary ? decodeURIComponent(uri) : addressFor(uri));
   try {
-    // The player decodes the path a second time, so it doesn't find files with a "%" in their name.
-    // Making the picture doesn't depend on whether the player is ready.
+    // For videos of the photo library, the player isn't awaited. It decodes the path a second time,
+    // so it would never be ready for a file with a "%" in its name. Making the picture works
+    // without it.
     if (!isInLibrary) await whenReady(player, timeoutMs);
     const sides = { maxWidth: maxSide, maxHeight: maxSide };
     const [frame] = await player.generateThumbnailsAsync(0, sides);

@@ -22,7 +22,7 @@ export const largeBoxes = {
     return { bytes, sha256: bytesToHex(primitives.sha256(bytes)) };
   },
 
-  /** Returns no bytes if the hash doesn't match. Rejects if the box can't be opened. */
+  /** Returns no bytes if the hash doesn't match. Rejects if the bytes can't be decrypted. */
   async open(
     sealed: Uint8Array,
     sha256: string,

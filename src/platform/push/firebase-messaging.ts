@@ -15,8 +15,8 @@ export interface FirebaseMessaging {
   /** Called only for messages that arrive while the app is in front. */
   onMessage(listener: (message: PushMessage) => void): () => void;
   /**
-   * The handler gets all other messages. The system may start the app for them without a screen,
-   * and end it afterwards.
+   * The handler gets the messages that arrive while the app isn't in front. The system may start
+   * the app for them without a screen, and end it afterwards.
    */
   setBackgroundMessageHandler(handler: (message: PushMessage) => Promise<void>): void;
 }

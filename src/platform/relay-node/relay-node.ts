@@ -171,7 +171,8 @@ export class RelayNode implements WakuNativeModule {
         connectionMonitor: { pingInterval: this.#checkEveryMs },
         services: { identify: identify() },
       });
-      // Relays ask their clients for their cluster, and disconnect those of another one.
+      // Relays ask their clients to which network ("cluster") they belong, and disconnect those of
+      // another one.
       await node.handle(PROTOCOLS.metadata, async (stream) => {
         await lpStream(stream).write(Metadata.encode({ clusterId: clusterID, shards }));
         await stream.close();

@@ -37,7 +37,7 @@ interface GoogleSignInPorts {
   readonly authorizeUrl: string;
   readonly tokenUrl: string;
   readonly redirectUri: string;
-  /** Whose client id to use: the redirect address is registered for it. */
+  /** The platform whose client id is used. The redirect address is registered for that id. */
   client: keyof GoogleClientIds;
   /**
    * Google gives apps a code, which they exchange for a token. Web pages get the token directly.

@@ -20,7 +20,7 @@ interface Line {
 interface LogFiles {
   /** The log files, oldest first. */
   uris: readonly string[];
-  /** Whether older log files have been removed. */
+  /** Whether the log has its largest number of files, so that older ones may have been removed. */
   isFull: boolean;
   /** A folder that contains nothing but the bundle. */
   folder: string;

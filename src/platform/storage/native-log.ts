@@ -30,7 +30,10 @@ export interface NativeLog {
   write(channel: LogChannel, text: string): void;
   /** Writes the status and the whole log into a JSON file, and resolves to its path. */
   exportBundle(status: object): Promise<string>;
-  /** Packs the lines of the channel "key" for an upload. `null` if there is nothing to send. */
+  /**
+   * Packs the important lines, those of the channel "key", for an upload. `null` if there is
+   * nothing to send.
+   */
   buildUploadBundle(request: LogBundleRequest): Promise<LogBundle | null>;
   discardUploadBundle(path: string): Promise<void>;
   /** Deletes all log lines and all files that were made from them. */

@@ -3,7 +3,10 @@ import type * as Phones from './secure-store';
 
 const texts = createNodeTexts('secure-store');
 
-/** Node doesn't rewrite all entries, but with `true` the tests cover the longer code path. */
+/**
+ * Node doesn't rewrite all entries, but with `true` the tests also cover the code that stores
+ * changing secrets elsewhere.
+ */
 export const writesAllEntries: typeof Phones.writesAllEntries = true;
 
 /** Node has no key store, so the entries aren't encrypted. */

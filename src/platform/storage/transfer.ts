@@ -9,7 +9,8 @@ type Answer = { status: number; body: string };
  */
 const SILENCE_MS = 120_000;
 /**
- * If a timer fires later than this, the app was suspended. A busy phone's timers are never so late.
+ * If a timer fires more than this too late, the app was suspended. A busy phone's timers are never
+ * so late.
  */
 const LATE_MS = 10_000;
 

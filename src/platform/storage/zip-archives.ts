@@ -101,7 +101,10 @@ export const zipArchives: ZipModule = {
   },
 };
 
-/** If two entries have the same path, the first one is used, as in the list. */
+/**
+ * If two entries have the same path, the first one is used, as in the list of entries that users
+ * see.
+ */
 async function entryAt(entries: AsyncIterable<Entry>, path: string): Promise<Entry | undefined> {
   for await (const entry of entries) if (entry.filename === path) return entry;
 }

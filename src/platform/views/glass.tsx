@@ -22,7 +22,7 @@ export function GlassView({ glassStyle, ...props }: GlassViewProps): ReactNode {
 export interface BlurViewProps extends ViewProps {
   /** From 0 to 100. */
   intensity: number;
-  /** The radius is `intensity` divided by this. */
+  /** The radius of the blur is `intensity` divided by this. */
   reductionFactor: number;
   tint: 'light' | 'dark';
   /**

@@ -30,7 +30,7 @@ export function Modal({ animationType, onShow, onDismiss, children, ...modal }: 
     >
       {Platform.OS === 'ios' ? (
         // React Native removes views that draw nothing. Without `collapsable` this one wouldn't get
-        // the gesture.
+        // the screen reader's closing gesture.
         <View collapsable={false} onAccessibilityEscape={modal.onRequestClose} style={styles.fill}>
           {children}
         </View>

@@ -3,7 +3,7 @@ import type * as Phones from './pressable';
 
 /**
  * React Native ignores `hitSlop` in browsers. Here an invisible child enlarges the area that can be
- * pressed. It lies behind the neighbours, so that it never takes what belongs to another button.
+ * pressed. It lies behind neighbouring elements, so that it never takes presses on another button.
  */
 export const Pressable: typeof Phones.Pressable = ({ hitSlop, children, style, ...props }) => {
   if (hitSlop == null) {
@@ -39,8 +39,8 @@ function outside(slop: Insets | number): Insets {
 }
 
 /**
- * React Native gives each element a pile of its own, in which a `zIndex` counts. Without one, the
- * margin's `zIndex` counts among the button's neighbours.
+ * React Native gives each element a `zIndex`, and so a stacking context of its own. Without one,
+ * the invisible child can lie behind the button's neighbours.
  */
 const IN_ONE_PILE = Object({ zIndex: 'auto' });
 

@@ -39,7 +39,7 @@ export function QrCode({
       }),
   }));
 
-  // The drawing's unit is one module of the code.
+  // One unit of the drawing is one square of the code.
   const { data, size: modules } = encode(text, { ecc: errorLevel, border: 0 });
   const units = modules / (size - 2 * quietZone);
   const border = quietZone * units;
@@ -67,7 +67,7 @@ export function QrCode({
 }
 
 /**
- * Draws neighbouring modules as one line. With separate lines, gaps could be visible between them.
+ * Draws neighbouring squares as one line. With separate lines, gaps could be visible between them.
  */
 const rowPath = (row: readonly boolean[], y: number): string[] =>
   [

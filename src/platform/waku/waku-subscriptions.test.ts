@@ -39,7 +39,7 @@ async function setUp() {
   return { subscriptions, held, line, life, node, warn, leaveFirst, isAllHeld };
 }
 
-/** The connection breaks and returns after the given number of requests. */
+/** Simulates a connection that breaks and works again after the given number of requests. */
 async function breakLine({ requests }: { requests: number }) {
   const { subscriptions, held, line, isAllHeld } = await setUp();
   held.clear();

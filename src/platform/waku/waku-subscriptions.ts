@@ -18,8 +18,8 @@ const REFRESH_MS = 120_000;
 /** How long a relay may take to answer a check after the phone has changed its network. */
 const ALIVE_MS = 5000;
 /**
- * How long a relay may take to answer any other check. On a slow connection the answer competes
- * with the missed messages.
+ * How long a relay may take to answer a check if the network hasn't changed. On a slow connection
+ * the answer competes with the missed messages.
  */
 const PATIENT_MS = 10_000;
 

@@ -16,8 +16,8 @@ export async function openWalletConnect(options: WalletProviderOptions): Promise
     customStoragePrefix: name,
     storage: {
       ...createWalletKitStorage(keyValue),
-      // The package uses these keys to clean up after its last session. It would also delete the
-      // data of other providers, which then couldn't sign any more.
+      // Hides the stored keys from the package. It would use them to clean up after its last
+      // session, and also delete the data of other providers, which then couldn't sign any more.
       getKeys: async () => [],
     },
     telemetryEnabled: false,

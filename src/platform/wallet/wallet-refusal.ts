@@ -2,8 +2,8 @@ import { CodedError } from '@/lib/errors';
 
 const REFUSED_BY_USER = 4001;
 /**
- * The other codes mean that the user has refused the connection, its chains, its methods or its
- * events.
+ * The codes of errors that mean a refusal by the user. Those from 5000 on refuse the connection,
+ * its chains, its methods or its events.
  */
 const REFUSALS = [REFUSED_BY_USER, 5000, 5001, 5002, 5003];
 

@@ -5,7 +5,7 @@
 export const AUTH_ID_KEY = 'auth.identity.v1';
 
 /**
- * The storage key of a flag that is true while somebody is signed in. A push reads both entries,
- * because it can arrive while the app isn't running.
+ * The storage key of a flag that is true while somebody is signed in. When a push arrives, the app
+ * reads the flag and the identity from storage, because it may not have been running.
  */
 export const AUTH_SESSION_KEY = 'auth.session.v1';

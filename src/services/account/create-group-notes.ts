@@ -104,8 +104,8 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
   }
 
   /**
-   * Synchronises the note with the store. With `given`, merges this record. Otherwise joins a
-   * running synchronisation, or starts one.
+   * Synchronises the note with the store, or with `given` if the caller has already loaded the
+   * store's record. Without `given`, joins a synchronisation that is already running.
    */
   function sync(note: Note, given?: ConvPref): Promise<void> {
     if (!given && note.syncing) return note.syncing;

@@ -19,7 +19,7 @@ interface WalletIdentityPorts extends Pick<typeof settings, 'updateAccountSettin
 
 const SETTINGS_VERSION = 1;
 
-/** Remembers on which chain a wallet's identity was created, also for other devices. */
+/** Remembers on which blockchain a wallet's identity was created, also for other devices. */
 export function createWalletIdentity(ports: WalletIdentityPorts) {
   const inTurn = createKeyedQueue();
   const clears = new Map<string, number>();
@@ -35,7 +35,10 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
     return chainOf(await inTurn(key, () => ports.kvGet(key)));
   }
 
-  /** Loads the chain from the shared settings, which take precedence over this device's. */
+  /**
+   * Loads the blockchain's name from the settings that the identity's devices share. They take
+   * precedence over the copy on this device.
+   */
   async function syncWalletCreationChain(
     did: Did,
     known: WalletCreationChain | undefined,
@@ -89,7 +92,7 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
     },
 
     /**
-     * Remembers on which chain a new identity was created. The other devices are told in the
+     * Remembers on which blockchain a new identity was created. The other devices are told in the
      * background.
      */
     async recordWalletCreationChain(did: Did, chain: WalletCreationChain): Promise<void> {
@@ -110,8 +113,9 @@ const chainOf = (record: unknown): WalletCreationChain | undefined =>
   walletCreationChain((record as { creationChain?: unknown } | null | undefined)?.creationChain);
 
 /**
- * Reads the chain from the shared settings. Undefined if they contain none. Throws if the format is
- * unknown, because a newer version of the app may have written it.
+ * Reads the blockchain's name from the settings that the identity's devices share. Undefined if
+ * they contain none. Throws if the format is unknown, because a newer version of the app may have
+ * written it.
  */
 function sharedChain(blob: SettingsBlob | null): WalletCreationChain | undefined {
   if (!blob) throw new Error('Wallet identity settings cannot be decrypted');

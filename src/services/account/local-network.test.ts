@@ -24,7 +24,10 @@ const PNG = Uint8Array.from(
 
 const power = new AsyncLocalStorage<{ isOn: boolean }>();
 
-/** Work that the task leaves running no longer reaches servers or storage. */
+/**
+ * Runs a task and then switches the phone off: work that the task has left running no longer
+ * reaches servers or storage.
+ */
 async function switchOffAfter(task: () => Promise<void>): Promise<void> {
   const phone = { isOn: true };
   await power.run(phone, task);

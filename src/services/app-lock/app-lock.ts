@@ -14,7 +14,7 @@ export {
 const appLock = createAppLock({
   ...vault,
   cryptoMod,
-  // If users forget the PIN, they can only reinstall the app. iPhones keep the lock's settings
+  // If users forget the PIN, they can only reinstall the app. iPhones keep the lock's settings even
   // then, so settings from an earlier installation are ignored.
   async secureGet(key) {
     const isLeftover = appInfo.platform === 'ios' && !(await isOfThisInstallation(key));

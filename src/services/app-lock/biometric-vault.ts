@@ -18,7 +18,8 @@ export const {
 } = createBiometricVault({
   pinLength: PIN_LENGTH,
   // The system's own check would accept new fingerprints, which anyone with the phone's code can
-  // add. A protected token becomes unreadable when one is added, so the app stays locked for them.
+  // add. So a stored token is used: phones make it unreadable when a fingerprint is added, and the
+  // app stays locked.
   useSystemBiometrics: false,
   localAuth,
   secureStore,

@@ -106,8 +106,8 @@ export function createAppLock(ports: AppLockPorts) {
 
   /**
    * Reads the lock's settings at the start. If they can't be read, the app stays unlocked, because
-   * the owner could never open it again. If the reason may be temporary, they are read again when
-   * the user returns.
+   * without them no PIN could ever open it. If the reason may be temporary, they are read again
+   * when the user returns.
    */
   async function hydrateAppLock(signedIn: boolean): Promise<void> {
     let config = DEFAULT_LOCK_CONFIG;
@@ -141,7 +141,7 @@ export function createAppLock(ports: AppLockPorts) {
   const setAppLockTiming = (timing: LockTiming): Promise<void> => save({ timing });
 
   /**
-   * Turns unlocking with a face or fingerprint on or off. The cancel label is unused, because the
+   * Turns unlocking with a face or fingerprint on or off. `_cancelLabel` is unused, because the
    * system's dialog for storing a token doesn't show one.
    */
   async function setAppLockBiometric(

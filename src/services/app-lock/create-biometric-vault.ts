@@ -15,7 +15,9 @@ export type BioResult = 'ok' | 'cancelled' | 'unsupported' | 'failed';
 
 interface VaultPorts {
   pinLength: number;
-  /** Whether the system's own check is enough. Otherwise it must also release a stored token. */
+  /**
+   * Whether the system's own check is enough. Otherwise the check must also release a stored token.
+   */
   useSystemBiometrics: boolean;
   localAuth: LocalAuth | null;
   /** The phone's own secure store, because only that can protect entries with biometrics. */
@@ -103,7 +105,8 @@ export function createBiometricVault(ports: VaultPorts) {
   }
 
   async function disarmBiometric(): Promise<void> {
-    // A token that can't be removed is useless, because its hash is deleted from the settings.
+    // A failure to remove the token doesn't matter: its hash is deleted from the settings, so the
+    // token is useless.
     await secureStore?.removeItem(TOKEN_KEY, { service: TOKEN_SERVICE }).catch(() => {});
   }
 

@@ -43,8 +43,8 @@ export function createSystemUi(ports: SystemUiPorts) {
   }
 
   /**
-   * Asks for a permission without locking the app afterwards. If a call is answered from its
-   * notification, the app isn't open yet, and must still lock.
+   * Asks for a permission without locking the app afterwards. An app that isn't in front must still
+   * lock, for example while a call is answered from its notification.
    */
   const withPermissionDialog = <T>(ask: () => Promise<T>): Promise<T> =>
     ports.isInFront() ? withSystemUI(ask) : ask();

@@ -12,7 +12,5 @@ const lockCrypto: LockCrypto = {
   randomBytes: (count) => bytesToHex(primitives.randomBytes(count)),
 };
 
-/**
- * Never returns null here: if these functions couldn't be loaded, the app wouldn't start at all.
- */
+/** Returns the functions that hash the PIN. Never null, because they are part of the app. */
 export const cryptoMod = (): LockCrypto | null => lockCrypto;

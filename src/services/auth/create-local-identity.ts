@@ -16,9 +16,10 @@ interface LocalIdentityPorts
 export function createLocalIdentity(ports: LocalIdentityPorts) {
   return {
     /**
-     * Finds the active identity on this phone that belongs to a sign-in. Restoring that identity
-     * instead would replace this device by a new one, even if the user then cancels. Rejects if it
-     * can't be determined whether the identity is still active.
+     * Finds the active identity on this phone that belongs to a sign-in. Use it instead of
+     * restoring the identity from its backup, which would register this phone as a new device, even
+     * if the user then cancels. Rejects if it can't be determined whether the identity is still
+     * active.
      */
     async liveLocalIdentity(
       method: AccountEntry['method'],

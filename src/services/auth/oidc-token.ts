@@ -17,8 +17,8 @@ interface Inspected {
 }
 
 /**
- * Reads the values that the screens need. The log only says whether the token is valid, and
- * contains no personal data.
+ * Reads the values of an id token that the screens need. The log only says whether the token is
+ * valid, and contains no personal data.
  */
 export function inspectToken({ idToken, kind, iss }: OidcToken, nonce: string): Inspected {
   const { aud = '', iss: issuer = '', sub, email = '' } = decodeJwtClaims(idToken);

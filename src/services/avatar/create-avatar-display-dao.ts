@@ -21,7 +21,10 @@ interface AvatarDisplayDaoPorts {
 
 const OBSOLETE = 'ERR_AVATAR_OBSOLETE';
 
-/** These functions do nothing if another identity's database has been opened. */
+/**
+ * These functions do nothing if `db` is no longer open, because the user has switched to another
+ * identity.
+ */
 export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayDaoPorts) {
   return {
     loadAvatarDisplays: (db: AccountDb): Promise<AvatarDisplay[]> =>

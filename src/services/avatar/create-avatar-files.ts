@@ -140,7 +140,8 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
       try {
         await withinTime(work, signal);
       } catch (error) {
-        // After canceling, nothing is written any more, so the temporary file can be deleted.
+        // Once the download is cancelled, nothing is written any more, so the temporary file can be
+        // deleted.
         await transfer?.cancel().catch(logFailure('[avatar-files] cancel failed', { ref: key }));
         throw error;
       }

@@ -45,8 +45,8 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
     // Pictures that the user has picked while the stored ones were loading are newer, and replace
     // them.
     const { picked } = groups.get();
-    // Photos from the camera or the picker were temporary files, which the phone deletes. Those
-    // groups show the picture from their record.
+    // Photos that the user had picked were temporary files, which the phone has deleted by now.
+    // Groups with such a photo show the picture from their record.
     const lasting = Object.entries(stored).filter(([, picture]) => receivedAvatar(picture));
     change({ picked: new Map([...lasting, ...picked]) });
     if (picked !== NONE) store();
@@ -85,7 +85,10 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
     getAvatarRef,
     getLocalAvatar,
 
-    /** Returns before the stored pictures are loaded. An empty argument unloads them. */
+    /**
+     * Begins to load the stored pictures of an identity's groups, and returns at once. An empty DID
+     * unloads them.
+     */
     loadGroupAvatarsForDid,
 
     setGroupAvatarRef(group: string, ref?: AvatarRef | null): void {

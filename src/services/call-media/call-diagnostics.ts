@@ -36,7 +36,7 @@ export function createCallDiagnostics(ports: DiagnosticsPorts) {
   let session: DeviceSession | null = null;
   let keyProvider: SfuKeyProvider | undefined;
 
-  /** Sets the media keys of these senders in the room. */
+  /** Sets the media keys of the given senders in the room. */
   async function injectKeys(
     { meetingId, mms }: TestRoom,
     dids: readonly Did[],

@@ -69,6 +69,6 @@ export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPo
 
 export const { beginCallStep, measureCallStep, getLastCallStep } = createCallStepTiming({
   nowMonotonic,
-  // Wrapped in a function, because an import cycle may load that module later.
+  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
 });

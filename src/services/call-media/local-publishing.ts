@@ -22,7 +22,7 @@ interface LocalPublishingPorts {
 }
 
 export interface MediaStats {
-  /** How much was sent so far, in kilobits. */
+  /** How much sound and video was sent so far, in kilobits. */
   txKbits?: number;
   rttMs?: number;
   packetLoss?: number;

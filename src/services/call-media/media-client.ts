@@ -80,7 +80,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
   const standby = createStandbyAudio({ state, events, audioSession, warmAudio, pushLog });
 
   /** Cancels the preparation of the newest room. */
-  let making = new AbortController();
+  let preparation = new AbortController();
 
   const isAvailable = (): boolean => missing === null && media.hasPeerConnection();
 
@@ -91,7 +91,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
   }
 
   async function disconnect(): Promise<void> {
-    making.abort();
+    preparation.abort();
     const { room, keyProvider } = state;
     const mark = hangupTrace(room?.name ?? '', 'media');
     mark('start');
@@ -174,9 +174,9 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
      */
     async prepare({ failureTolerance = 5 } = {}): Promise<SfuKeyProvider> {
       requireMedia();
-      making.abort();
-      making = new AbortController();
-      const { signal } = making;
+      preparation.abort();
+      preparation = new AbortController();
+      const { signal } = preparation;
       const givenUp = new Promise<void>((resolve) => {
         signal.addEventListener('abort', () => resolve());
       });
@@ -193,8 +193,8 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     },
 
     /**
-     * Enters the room. On standby, the audio session starts later. `isLoud` starts it on the
-     * loudspeaker.
+     * Enters the room. With `standby`, the call is still ringing, so the audio session starts
+     * later. `isLoud` starts it on the loudspeaker.
      */
     async connect(
       wsUrl: string,
@@ -303,7 +303,7 @@ export const liveKitClient = createLiveKitClient({
   measureCallStep,
   observeLiveKitConnect,
   hangupTrace,
-  // Wrapped in a function, because an import cycle may load that module later.
+  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
   serverTimeNow,
 });

@@ -1,6 +1,9 @@
-/** How often the channel and the media of a meeting are checked. */
+/** How often a meeting's connection to its server, and its sound and video, are checked. */
 export const CALL_HEARTBEAT_MS = 2000;
-/** A meeting counts as lost if its channel or its sound and video have been gone for this long. */
+/**
+ * A meeting counts as lost if the connection to its server, or its sound and video, have been gone
+ * for this long.
+ */
 export const CALL_LOSS_TIMEOUT_MS = 20_000;
 /** A poor quality counts only after it has lasted this long, because the quality flickers. */
 export const CALL_POOR_HOLD_MS = 5000;

@@ -151,7 +151,7 @@ export function createTransportDiagnostics(ports: TransportDiagnosticsPorts) {
   }
 }
 
-/** Stores when each step was reached for the first time. */
+/** Stores when each step of connecting was first reached. */
 function createMarks(clock: () => number) {
   const times = new Map<string, number>();
   return {
@@ -244,7 +244,7 @@ const statesOf = (name: string, transport: SfuTransport | null) => {
 const errorType = (error: unknown): string => (error instanceof Error ? error.name : typeof error);
 
 export const observeLiveKitConnect = createTransportDiagnostics({
-  // Wrapped in a function, because an import cycle may load that module later.
+  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
   pushLog: (...entry) => pushLog(...entry),
   nowMonotonic,
   transports: { sfuTransports, onSfuTransports },

@@ -19,7 +19,7 @@ import type { CallTerminalRecovery } from './runtime/call-terminal-recovery';
 import type { SignalingClient } from './signals/signaling-client';
 import { createStallMonitor } from './stall-monitor';
 
-/** What the call manager needs from the runtime of the signed-in account. */
+/** What the call manager needs to run the signed-in user's calls. */
 export interface CallManagerPorts {
   /** The signed-in user's DID in canonical form. */
   selfDid: Did;
@@ -41,9 +41,12 @@ export interface CallManagerPorts {
   shouldRing(peer: Did): boolean;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
-  /** Whether this device has joined that group meeting, or was invited to it. */
+  /** Whether this device has joined the group meeting with this id, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
-  /** Whether the user has accepted another person's call whose invite hasn't arrived yet. */
+  /**
+   * Whether the user has answered another person's call on the notification of a push, and its
+   * invite hasn't arrived yet.
+   */
   hasAcceptedAnother(caller: Did): boolean;
 }
 
@@ -190,7 +193,7 @@ export function createCallManager(ports: CallManagerPorts) {
 
     onSignal: events.onSignal,
 
-    /** Drops the call without a record, because the account is being signed out. */
+    /** Drops the call without showing it in the chat, because the account is being signed out. */
     reset(): void {
       const { meetingId } = call.get();
       if (meetingId) {

@@ -16,6 +16,6 @@ export function classifyLightPushFailure(error: unknown): LightPushFailure {
   return CLASSES.find(([code]) => message.includes(code))?.[1] ?? 'unknown';
 }
 
-/** Whether sending again would fail in the same way. */
+/** Whether sending the message again would fail in the same way. */
 export const isPermanentLightPushFailure = (failure: LightPushFailure): boolean =>
   failure === 'call-not-allowed';

@@ -25,7 +25,7 @@ import type {
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { decodeBundle } from '@/services/wire/relay-codec';
 
-/** To recognise repeats, this many requests of a meeting are remembered in each direction. */
+/** To recognise repeats, this many signals of a meeting are remembered in each direction. */
 const CAPACITY = 2048;
 
 interface MeetingEnvelopeOptions {

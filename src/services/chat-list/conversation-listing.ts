@@ -18,8 +18,8 @@ interface ListingFacts {
 }
 
 /**
- * Whether the chat list shows a conversation. A group whose only messages are notices from other
- * devices isn't listed yet.
+ * Whether the chat list shows a conversation. A group isn't listed while it contains only notices
+ * from other devices, such as that somebody has joined.
  */
 export function isListedInConversationList(
   { kind, messages, hasMore }: Listed,

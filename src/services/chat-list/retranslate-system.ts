@@ -4,7 +4,7 @@ import { NOTICES } from '@/i18n/notices';
 interface Matcher {
   notice: string;
   pattern: RegExp;
-  /** The names of the placeholders, in the order in which this language uses them. */
+  /** The names of the placeholders, in the order in which the pattern finds their values. */
   names: string[];
 }
 
@@ -31,8 +31,9 @@ export function __resetRetranslateForTest(): void {
 }
 
 /**
- * Creates the patterns. Texts without placeholders come first, then the longest pattern. Otherwise
- * "You joined the group" could match a pattern in which "You" is a name.
+ * Creates the patterns that recognise a notice in any language. Texts without placeholders come
+ * first, then the longest pattern. Otherwise "You joined the group" could match a pattern in which
+ * "You" is a name.
  */
 const createMatchers = (): Matcher[] =>
   Object.keys(NOTICES['zh-Hans'])

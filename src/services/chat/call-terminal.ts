@@ -1,7 +1,7 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import { CallResult, CallTerminal, TerminalSource } from '@/services/wire/gen/signal-v1-meeting';
 
-/** How a call ended, as reported by one source. */
+/** How a call ended, as reported by this device, the peer or a server. */
 export interface TerminalObservation {
   origin: 'local' | 'peer' | 'sidecar';
   terminal: CallTerminal;

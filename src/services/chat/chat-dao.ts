@@ -58,8 +58,8 @@ const UNREAD_BEFORE = `FROM message
 const BATCH = 100;
 
 /**
- * Gives each page as one JSON text, because reading so many messages column by column takes several
- * times as long.
+ * Reads the newest messages of each conversation as one JSON text, because reading so many messages
+ * column by column takes several times as long.
  */
 const NEWEST_PAGES = `SELECT (
     SELECT json_group_array(json_array(${MESSAGE_COLUMNS}))
@@ -232,11 +232,11 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
     ) => dbWrite(() => readOlderPage(db, conversationId, before, until)),
 
     /**
-     * Writes a message. A row never moves to another conversation and never takes a text from
-     * there: senders choose the ids of their messages, and could name any message. With `isNew`, an
-     * existing row is only replaced if it couldn't be decrypted, because a message that arrives
-     * twice must not undo edits and reactions. Returns the id of the written row, which differs
-     * from the message's if another message already had that id.
+     * Writes a message, but never over one of another conversation: senders choose the ids of their
+     * messages, and could name any message. With `isNew`, an existing row is only replaced if it
+     * couldn't be decrypted, because a message that arrives twice must not undo edits and
+     * reactions. Returns the id of the written row, which differs from the message's if another
+     * message already had that id.
      */
     upsertMessage: (
       db: AccountDb,

@@ -125,8 +125,8 @@ export interface ChatMessage {
 export interface Conversation {
   id: string;
   /**
-   * The id that the conversation had before the stored ones were loaded. Screens may still ask for
-   * it. Not stored.
+   * The id that the conversation had before the conversations in the database were loaded. Screens
+   * may still ask for it. Not stored.
    */
   begunAs?: string;
   /** A missing kind means "direct". */
@@ -173,7 +173,7 @@ export interface MessageSearchHit {
 
 export interface SentFile {
   msgId: MessageRowId;
-  /** The text of the message, which is a media frame. */
+  /** The text of the message, which describes the media as in `codecs/media-frame`. */
   payload: string;
   name: string;
   size: number;

@@ -92,8 +92,8 @@ export function createConversationPrefs(
   }
 
   /**
-   * Shares mutes and read positions that were stored before devices shared them. Never unmutes or
-   * moves a position back.
+   * Earlier versions of the app stored mutes and read positions only on this device. Shares them
+   * with the user's other devices, but never unmutes a conversation or moves a position back.
    */
   async function migrateLegacyPrefs(groups: readonly GroupMute[]): Promise<void> {
     try {

@@ -22,8 +22,8 @@ export interface ConversationRemovalPorts
   removeDeletedCopies(db: AccountDb, owner: Did): Promise<void>;
   stopConversationFileSends(owner: Did | null, id: string): void;
   /**
-   * Remembers deleted group messages, because the next pull would bring them back if the app ends
-   * before the cursor has passed them.
+   * Remembers deleted group messages. If the app ends before it has stored how far the group's
+   * messages were fetched, they are fetched again, and must not reappear.
    */
   noteDeleted(messages: readonly ChatMessage[]): void;
   /** Withdraws the conversation's notifications. */
@@ -46,8 +46,8 @@ export function createConversationRemoval(
   let catchUp: CatchUp | null = null;
 
   /**
-   * Pulls the conversation's newest messages, so that its cursor lies behind them. Otherwise the
-   * next pull would bring all deleted messages back.
+   * Fetches the conversation's newest messages, so that the next fetch begins after them. Otherwise
+   * all deleted messages would come back.
    */
   const advanceCursorPastLatest = async (conversation: Conversation): Promise<void> => {
     await catchUp?.(conversation);

@@ -102,8 +102,8 @@ const nameOf = (text: string | undefined): { name?: string } => {
 };
 
 /**
- * Remembers the ids, because lists ask for all of them at every change and computing one takes a
- * hash.
+ * Remembers the session ids of the conversations, because lists ask for all of them at every change
+ * and each takes a hash to calculate.
  */
 function rememberSessionIds(
   state: MessageState,

@@ -63,8 +63,8 @@ export const insertSorted = (
 
 /**
  * Adds a message to those in memory. One that is older than all of them is left out: scrolling back
- * continues from the oldest message in memory, and would skip everything in between. The database
- * has it for its page.
+ * continues from the oldest message in memory, and would skip everything in between. It appears
+ * when the user scrolls back to its page.
  */
 export function insertLoaded(
   { messages, hasMore }: Pick<Conversation, 'messages' | 'hasMore'>,

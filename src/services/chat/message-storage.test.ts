@@ -331,7 +331,8 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
   insertMessages
     .mockImplementationOnce(dao.insertMessages)
     .mockRejectedValueOnce(new Error('full'));
-  // During a call, the caller's messages are written at once while the batch continues.
+  // During a call, the caller's messages are written at once, while those of others wait for the
+  // end of the batch.
   state.flushMergeBatch(peers.map((id): Did => `did:zq:${id}`));
   for (const id of peers) take(id, 300, 600);
   expect(await dao.hasMessage(db, 'going on 0')).toBe(true);

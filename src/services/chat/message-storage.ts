@@ -80,8 +80,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     if (!hasMore || !oldest || !db) return;
 
     const page = await ports.daoLoadOlder(db, conversationId, oldest, until);
-    // If the page's next message is no longer in memory, the page would leave a gap, so the one
-    // before the present messages is read instead.
+    // The message that follows this page may have left memory while the page was read. The page
+    // would leave a gap then, so the one before the present messages is read instead.
     if (!messageById(find(), oldest.id)) return readOlder(conversationId, until);
     // This load no longer counts as running, because a screen that shows the new page may request
     // the next one at once.

@@ -26,15 +26,15 @@ export const isTooEarly = (reason: string): boolean =>
   reason.startsWith('ERR_SEND_HANDLER_MISSING');
 
 /**
- * The wait while the relay service has no sender yet. It usually has one within seconds. Later the
- * wait grows, so that a waiting text doesn't keep the phone busy.
+ * The time until the next attempt while the relay service is still starting. That usually takes
+ * seconds. Later the time grows, so that a waiting text doesn't keep the phone busy.
  */
 export const senderWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs / 2, BACKOFF_MS[0]), OUTBOX_TICK_MS);
 
 /**
- * The wait without a network. Such attempts aren't counted. The first ones come soon, because some
- * phones wrongly report that they have no network.
+ * The time until the next attempt while the phone has no network. These attempts aren't counted.
+ * The first ones come soon, because some phones wrongly report that they have no network.
  */
 export const offlineWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs, BACKOFF_MS[0]), BACKOFF_MS[4]);

@@ -23,7 +23,7 @@ export const mayHideUnread = ({
   lastReadTs = 0,
 }: Conversation): boolean => hasMore && (!oldest || oldest.ts > lastReadTs);
 
-/** Counts again after the messages or the read position have changed. */
+/** Counts the unread messages again after the messages or the read position have changed. */
 export function withUnread({ unreadBefore = 0, ...conversation }: Conversation): Conversation {
   const loaded = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0);
   return unreadBefore > 0 && mayHideUnread(conversation)

@@ -18,7 +18,7 @@ export interface AudioRouteSnapshot {
    * "unknown".
    */
   route: string;
-  /** Whether a switch is in progress. */
+  /** Whether the sound is just being switched to another output. */
   busy: boolean;
   /** Whether the route is known, so that the user may switch. */
   ready: boolean;

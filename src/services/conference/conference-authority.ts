@@ -46,9 +46,9 @@ interface ConferenceAuthorityPorts {
 }
 
 /**
- * Copies into the store what the media server says on the meeting's channel. The server decides who
- * is a member, who hosts the meeting, who may speak and when it ends. The media room only adds
- * whose microphone and camera are on.
+ * Copies into the store what the meeting's server reports. The server decides who is a member, who
+ * hosts the meeting, who may speak and when it ends. The media room only adds whose microphone and
+ * camera are on.
  */
 export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   let current: Session | null = null;

@@ -8,7 +8,7 @@ type Meeting = Pick<ConferenceRuntime, 'leave' | 'inviteDirect'>;
 
 /**
  * Sends invitations to the current meeting, and tells its server when this device leaves. The code
- * that starts or joins a meeting binds it here. The host's own actions are in `conference-host`.
+ * that starts or joins a meeting sets it here. The host's own actions are in `conference-host`.
  */
 export function createConferenceControl() {
   let meeting: Meeting | null = null;
@@ -52,8 +52,8 @@ export function createConferenceControl() {
     },
 
     /**
-     * Resolves when the server knows that this device has left. The meeting's runtime is needed
-     * until then.
+     * Resolves when the server knows that this device has left. Until then, the connection to the
+     * server must stay open.
      */
     conferenceLeaveSettled: (): Promise<void> => leaving ?? Promise.resolve(),
   };

@@ -8,7 +8,7 @@ import type { ConferenceNotice } from './conference-store';
 const NOTICE_MS = 3000;
 
 /**
- * When the host mutes this user, the room may end the camera this long before the meeting's channel
+ * When the host mutes this user, the room may end the camera this long before the meeting's server
  * reports the mute.
  */
 const CAMERA_TAKEN_MS = 3000;
@@ -25,7 +25,7 @@ interface ConferenceParticipantsPorts {
 
 /**
  * Copies into the store what the media room knows about the members: microphones, cameras and
- * connections. While the meeting's channel is open, it alone decides who is a member.
+ * connections. While the meeting's server is connected, it alone decides who is a member.
  */
 export function createConferenceParticipants({
   store,
@@ -41,7 +41,7 @@ export function createConferenceParticipants({
   const memberOf = (did: Did) =>
     store.conferenceState().members.find((member) => member.did === did);
 
-  /** The members according to the meeting's channel. Null if there is no channel. */
+  /** The members according to the meeting's server. Null if it hasn't reported any. */
   const mediaMembers = () =>
     authority.conferenceAuthority()?.channel.getSnapshot()?.mediaMembers ?? null;
 

@@ -38,8 +38,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
   function updateVideo(): void {
     const { members } = store.conferenceState();
     plan = planVideoSubscriptions({ members, ...view, current: plan.map(({ did }) => did) });
-    // The other members are visible, too. Without a request for a lower quality, the server would
-    // send their videos in full size.
+    // Members whose video isn't in the plan are visible, too. Without a request for a lower
+    // quality, the server would send their videos in full size.
     const quality = view.mode === 'stage' ? 'low' : 'medium';
     const planned = new Set(plan.map(({ did }) => did));
     const others = members.filter(
@@ -67,8 +67,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
       const muted = members.filter(({ isSelf, locallyMuted }) => !isSelf && locallyMuted);
       const wanted = new Set(muted.map(({ did }) => did));
       for (const did of unheard) if (!wanted.has(did)) hear(did, true);
-      // This is repeated at each update, because the sound of a member who re-enters the room is on
-      // again.
+      // Silences these members again at each update, because the sound of a member who re-enters
+      // the room is on.
       for (const did of wanted) hear(did, false);
 
       const isSame = wanted.size === unheard.size && [...wanted].every((did) => unheard.has(did));

@@ -14,7 +14,7 @@ import type { UnfinishedMeeting } from './unfinished-meeting';
 
 /** The phases in which a 1:1 call uses the phone's foreground service. */
 const TALKING: ReadonlySet<CallPhase> = new Set(['connected', 'rekeying']);
-/** The phases that may still lead to a call. */
+/** The phases in which a 1:1 call isn't answered yet. */
 const RINGING: ReadonlySet<CallPhase> = new Set(['ringing', 'calling']);
 
 export interface ConferenceLifecyclePorts {
@@ -51,7 +51,8 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     const micGranted = await ports.permissions.micPermissionGranted();
     // Android 14 stops an app that announces the camera without the user's permission.
     const withCamera = isVideo && (await ports.permissions.cameraPermissionGranted());
-    // If the meeting has ended meanwhile, the service must not start, because nothing would end it.
+    // If the meeting has ended meanwhile, the foreground service must not start, because nothing
+    // would end it.
     if (isLive) await foreground.begin({ title, text: '', withCamera, micGranted });
     if (isLive) await foreground.updateCamera(isFilming(state), { title, text: '' });
   }

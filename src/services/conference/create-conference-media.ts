@@ -85,7 +85,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     }
   }
 
-  /** Stops following the room, but doesn't leave it. */
+  /** Stops copying the state of the media room into the store, but doesn't leave the room. */
   function releaseConference(): void {
     unsubscribe();
     isBound = false;
@@ -174,8 +174,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       media.onConnectionState(applyState),
       media.onConnectionQuality(participants.applyQuality),
       session.channel.subscribe(({ state, joinAck }) => {
-        // Updates the list of members after the meeting's channel was reconnected, because people
-        // may have entered the room meanwhile.
+        // Updates the list of members after the meeting's server was connected again, because
+        // people may have entered the room meanwhile.
         if (joinAck) applyParticipants();
         else if (state) shareKeys(runtime);
       }),
@@ -254,7 +254,10 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
   }
 
   return {
-    /** Connects the media of the meeting in the store, whose runtime must exist. Never fails. */
+    /**
+     * Connects sound and video of the meeting in the store. Call `buildConferenceRuntime` before.
+     * Never fails.
+     */
     connectConference(
       meetingId: string,
       resolveName: (did: Did) => string = (did) => did,
@@ -285,8 +288,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         console.warn(`[conference-media] ${kind} 权限未授予,不推流`);
         return { ok: false, denied: true };
       }
-      // The room may still be entered when the user presses the button, so the switch waits for
-      // that.
+      // This device may still be entering the room when the user turns on the microphone or camera,
+      // so this waits until it has entered.
       await connecting;
       if (!meetingId || !isCurrent(meetingId)) {
         console.warn(`[conference-media] ${kind} 操作所属会议已结束或替换`);

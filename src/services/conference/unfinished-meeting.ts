@@ -193,8 +193,8 @@ const ownerOf = ({ members }: ConferenceState): Did | undefined =>
   members.find(({ isSelf }) => isSelf)?.did;
 
 /**
- * The message that tells the group of the end. Null unless this user was the host of a meeting in a
- * group, because such a meeting ends when the host leaves.
+ * The message that tells the group of the meeting's end. Null unless this user was the host of a
+ * meeting in a group, because such a meeting ends when the host leaves.
  */
 function recordOf(owner: Did, meeting: Meeting): MeetingRecord | null {
   const { hostDid, groupId, startedAt, seenAt, participants, mediaType } = meeting;

@@ -52,8 +52,8 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     },
 
     /**
-     * Updates the contacts from their profiles. Only those that are due are loaded, so screens may
-     * call this often.
+     * Updates the contacts from their profiles. Profiles that were loaded recently aren't loaded
+     * again, so screens may call this often.
      */
     hydrateContactIdentities: (): Promise<void> => refresh(isDue),
 

@@ -7,13 +7,13 @@ import { openContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
 
 /**
- * How long the lists count as up to date when somebody is refused. Strangers can send any number of
- * messages, and must not cause a request for each.
+ * How long the lists of contacts and blocked people count as up to date when a sender is refused.
+ * Strangers can send any number of messages, and must not cause a request for each.
  */
 const REFUSALS_MS = 60_000;
 /**
- * How long to wait after a failed request for the lists. Without this, each message would wait for
- * its own timeout.
+ * After a failed request for the lists of contacts and blocked people, no other one is sent for
+ * this long. Otherwise each message would wait for its own timeout.
  */
 const UNANSWERED_MS = 1000;
 

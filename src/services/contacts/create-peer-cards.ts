@@ -86,10 +86,10 @@ export function createPeerCards(ports: PeerCardPorts) {
     },
 
     /**
-     * Returns the cards by lower-case hexadecimal DID, without people about whom nothing is known.
-     * Requesting hundreds of usernames takes long, so `onProfiles` first gets the cards of everyone
-     * whose profile contains a name. The others are left out there, because an incomplete card
-     * would be taken for a complete one.
+     * Returns people's names and pictures by lower-case hexadecimal DID. People about whom nothing
+     * is known are missing. Requesting hundreds of usernames takes long, so `onProfiles` first gets
+     * everyone whose profile contains a name. The others are left out there, because an incomplete
+     * card would be taken for a complete one.
      */
     async fetchPeerCardsMany(
       dids: readonly Did[],

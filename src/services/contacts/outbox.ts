@@ -28,7 +28,10 @@ export type Outbox = ReturnType<typeof createOutbox>;
 export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: OutboxPorts) {
   const key = `contacts.unsent.v1.${didHex(owner)}`;
   const unsent = new Map<string, UnsentChange>();
-  /** People whose changes were made after the start. The stored changes for them are outdated. */
+  /**
+   * People about whom the user has changed something since the app's start. Stored changes about
+   * them are outdated.
+   */
   const changedHere = new Set<string>();
   let isRead = false;
 

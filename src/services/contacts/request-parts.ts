@@ -15,7 +15,10 @@ import {
 
 // Helpers for requests about contacts, blocks and profiles.
 
-/** Signs a request that stays valid. Use it only if repeating the request does no harm. */
+/**
+ * Signs a request without a time, so that anybody who has a copy can send it again later. Use it
+ * only if that does no harm.
+ */
 export const proofOf = (session: DeviceSession, tag: string, ...fields: Uint8Array[]) => ({
   grant: wireGrant(session),
   sigSigner: sign(session, concat(utf8(tag), ...fields)),

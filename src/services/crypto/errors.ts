@@ -12,8 +12,8 @@ export type CryptoErrorCode =
   | 'MEDIA_DECRYPT_FAILED';
 
 /**
- * Errors found by this SDK itself. Errors of the libraries below it, for example for invalid
- * hexadecimal text, aren't converted.
+ * Errors that the code in this folder finds itself. Errors of the libraries that it uses, for
+ * example for invalid hexadecimal text, aren't converted.
  */
 export class CryptoError extends CodedError {
   override readonly name = 'CryptoError';

@@ -1,4 +1,4 @@
-/** All public functions of the SDK. The index exports this list as `crypto`. */
+/** All functions of this folder that others may use. The index exports this list as `crypto`. */
 export {
   generateAccountIk,
   generateSignerKey,

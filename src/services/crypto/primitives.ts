@@ -51,7 +51,10 @@ export function x25519KeyPair(): KeyPair {
 export const x25519SharedSecret = (secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array =>
   primitives.x25519.sharedSecret(secretKey, publicKey);
 
-/** HKDF with SHA-256. Code that runs for every message should pass `info` as bytes. */
+/**
+ * HKDF with SHA-256. Code that runs for every message should pass `info` as bytes, so that the text
+ * isn't converted each time.
+ */
 export function deriveKey(
   inputKey: Uint8Array,
   {

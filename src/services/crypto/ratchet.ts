@@ -27,10 +27,13 @@ export interface RatchetSession {
   dhs: KeyPair;
   dhr: string | null;
   rk: Uint8Array;
-  /** The keys of the sending and the receiving chain. */
+  /** The keys from which those of the next sent and the next received message are derived. */
   cks: Uint8Array | null;
   ckr: Uint8Array | null;
-  /** The numbers of the next message to send and to receive, and the last chain's length. */
+  /**
+   * The numbers of the next message to send and to receive, which restart at 0 when the peer
+   * answers, and how many messages were sent before that.
+   */
   ns: number;
   nr: number;
   pn: number;
@@ -114,7 +117,10 @@ function nextKey(session: RatchetSession, header: RatchetHeader, maxSkip: number
   return messageKey;
 }
 
-/** Starts new chains and creates a new own key, because the peer has sent a new ratchet key. */
+/**
+ * Derives new keys for both directions and begins to number from 0, because the peer has sent a new
+ * ratchet key.
+ */
 function turn(session: RatchetSession, dhPub: string): void {
   session.pn = session.ns;
   session.ns = 0;

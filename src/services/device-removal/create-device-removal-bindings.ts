@@ -24,9 +24,14 @@ interface Collaborators extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccoun
   storeGetAccountIK(did: Did): Promise<{ accountIkPub: string; valid: boolean }>;
 }
 
-/** Tells the device removal watch whether this phone still belongs to the identity. */
+/**
+ * Finds out whether this phone still belongs to its identity. If it was removed, the app signs out.
+ */
 export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPorts {
-  /** Returns this phone's device session, but only if it still matches the checked binding. */
+  /**
+   * Returns this phone's device session. Null if the identity or the device id has changed since
+   * the check began.
+   */
   async function sessionOf({ did, deviceId }: DeviceBinding): Promise<DeviceSession | null> {
     const session = await app.loadDeviceSession();
     const isSame =
@@ -55,7 +60,8 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
       return session ? app.selfDeviceState(session) : 'unknown';
     },
 
-    // A failure is ignored because the next check retries the publication.
+    // Publishes this phone's keys if that has failed before. Another failure is ignored, because
+    // the next check tries again.
     retryPublish: (binding) => void retryPublish(binding).catch(() => {}),
 
     inCall() {

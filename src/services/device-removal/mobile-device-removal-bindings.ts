@@ -14,7 +14,8 @@ import {
 } from './create-device-removal-bindings';
 
 /**
- * Connects the device removal watch to the app. The caller's `notices` tell the user what happened.
+ * Connects the check whether this device was removed with the app. The caller's `notices` tell the
+ * user what happened.
  */
 export const createMobileDeviceRemovalBindings = (
   notices: Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccountRevoked'>,

@@ -8,7 +8,7 @@ import type { DeviceSession } from './device-record';
 /** The 16 bytes of a DID, as they are used in signed data. */
 export const did16 = (did: Did): Uint8Array => hexToBytes(didHex(did));
 
-/** The grant in the format that servers expect. */
+/** The account key's permission for this device to sign, in the format that servers expect. */
 export const wireGrant = ({ grant }: Pick<DeviceSession, 'grant'>) => ({
   signerPub: hexToB64(grant.signerPub),
   did: wireDid(grant.did),

@@ -69,7 +69,10 @@ export function createDeviceSlots(ports: SlotPorts) {
     /** All changes of stored devices must run in this queue. */
     inTurn: createQueue(),
 
-    /** Moves the record of an old version of the app. This runs only once, unless it fails. */
+    /**
+     * Moves device keys from where an old version of the app stored them. This runs only once,
+     * unless it fails.
+     */
     migrate(): Promise<void> {
       migration ??= moveLegacyRecord().catch((error) => {
         migration = undefined;

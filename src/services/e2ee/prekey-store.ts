@@ -34,8 +34,8 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
     },
 
     /**
-     * Returns the session with the prekeys of the stored record. If that can't be read, the given
-     * prekeys are kept, because otherwise the identity could never be saved again.
+     * Replaces the prekeys in `session` by those in storage, which are newer. If the storage can't
+     * be read, the given prekeys stay, because otherwise the identity could never be saved again.
      */
     async withStoredPrekeys(session: DeviceSession): Promise<DeviceSession> {
       const stored = recordIn(await slots.read(session.did).catch(() => null));

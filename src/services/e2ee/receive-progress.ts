@@ -5,14 +5,15 @@ import { forPeerDevice } from './session-entries';
 const MAX_CHAINS = 8;
 const CUTOFF = '#cut';
 /**
- * The key for chains that were removed to make room. Its value is when the newest of their opened
- * messages was sealed.
+ * The key under which removed chains are remembered: only the latest ones of each device are kept.
+ * Its value is when the newest message that was opened from them had been sealed.
  */
 const FORGOTTEN = '#forgotten';
 
 /**
- * The number of the next expected message for each chain of a peer's device, oldest chain first.
- * Keys that begin with "#" contain other values.
+ * How far the messages of a peer's device were received. The device numbers its messages in chains,
+ * and begins a new chain after each answer. Each chain has the number of its next expected message,
+ * oldest chain first. Keys that begin with "#" contain other values.
  */
 export type ChainProgress = Record<string, number>;
 
@@ -24,8 +25,8 @@ const nothing = () => undefined;
 const latestOn = (chainId: string) => `#${chainId}`;
 
 /**
- * The time up to which messages of this chain may already have been opened, even if the chain's
- * progress says otherwise.
+ * Messages of this chain that were sealed up to this time may already have been opened, even if the
+ * chain's progress says otherwise.
  */
 export const openedUpTo = (progress: ChainProgress, chainId: string): number =>
   Math.max(progress[latestOn(chainId)] ?? -1, progress[FORGOTTEN] ?? -1);
@@ -66,8 +67,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // If chains are already being counted, they were counted from their first message. No older
-  // messages can then be mistaken for new ones, so there is no cutoff.
+  // If `progress` has entries, this device's messages were counted by chains from the first one on.
+  // No older messages can then be mistaken for new ones, so there is no cutoff.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);
@@ -92,7 +93,10 @@ export const saveChainProgress = forPeerDevice(
     writeChain(place, chainId, next, sealedAt).catch(nothing),
 );
 
-/** Returns the sequence number up to which messages were received before the app counted chains. */
+/**
+ * Returns the sequence number up to which messages were received before the app counted them by
+ * chains.
+ */
 export const migrationCutoff = forPeerDevice((place) => settleCutoff(place).catch(nothing));
 
 export const loadPeerSeq = forPeerDevice((place) => readSequence(place).catch(nothing));

@@ -28,7 +28,7 @@ interface AnsweredHandshake {
 
 interface ArchiveEntry<Session> {
   id?: string;
-  /** The generation that the session had when it was replaced. */
+  /** How many sessions with this device had been dropped before this one: see `loadSessionGen`. */
   gen: number;
   at: number;
   s: Session;

@@ -30,8 +30,9 @@ export interface FileAccessPorts {
 }
 
 /**
- * Finds a readable copy of a file. It looks in the cache, at the sender's original, in the folders
- * of earlier versions, and only then downloads the file. The copy is then kept in the cache.
+ * Finds a readable copy of a file: in the cache, then the original if this phone has sent the file,
+ * then in the folders of earlier app versions. Otherwise the file is downloaded. The copy is then
+ * kept in the cache.
  */
 export function createFileAccess(ports: FileAccessPorts): FileCommands {
   const { identity, sharing } = ports;

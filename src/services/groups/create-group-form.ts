@@ -42,7 +42,7 @@ interface GroupFormPorts {
  *     group .......... is created at its store; only this step can make the whole fail
  *     this device .... gets the picture and the conversation
  *     members ........ get a line in the chat and the group key, in the background
- *     own devices .... get a notice, in the background
+ *     own devices .... are told that there is a new group, in the background
  */
 export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPorts) {
   function tellOwnDevices(): void {

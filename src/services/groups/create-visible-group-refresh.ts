@@ -26,7 +26,7 @@ export const createVisibleGroupRefresh = (ports: VisibleGroupPorts) =>
     function step(): void {
       // In browsers, timers also run while the page is hidden.
       if (ports.appState.current === 'background') return;
-      // The identity may have left the group since the last step.
+      // The identity may have left the group during the refresh.
       if (ports.isMyGroupsReady() && !ports.getMyGroup(groupId)) return;
       refresh(groupId, did)
         .then(() => ports.reviewLiveTexts(groupId))

@@ -22,8 +22,9 @@ const APPLE_AUDIENCE = 'com.orvantel.quenda';
 const APPLE_AUDIENCES = [APPLE_AUDIENCE, 'com.orvantel.quenda.services'];
 
 /**
- * Returns the audience with which the identity is calculated. The app has two audiences with Apple,
- * and both must lead to the same identity.
+ * The audience in a sign-in token names the app that the token is for. This app has two names with
+ * Apple, and both must lead to the same identity, so one of them is always used for the
+ * calculation.
  */
 export const canonicalOidcAud = (kind: OidcKind, aud: string): string =>
   kind === 'apple' && APPLE_AUDIENCES.includes(aud) ? APPLE_AUDIENCE : aud;
@@ -51,7 +52,7 @@ export const accountSeedOidc = (
     salt,
   ]);
 
-/** The name of the identity's backup. Requests for the backup are signed over it. */
+/** The name under which the servers store the identity's backup. */
 export const thresholdIndexOidc = (
   kind: OidcKind,
   sub: string,

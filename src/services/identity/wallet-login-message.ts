@@ -3,7 +3,10 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 const KEY_LENGTH = 32;
 const EPOCH_DIGITS = 10;
 
-/** Until when the proof of a wallet is valid, in epochs. */
+/**
+ * Until when the proof of a wallet is valid, as the number that the login circuit uses in place of
+ * a time.
+ */
 export const WALLET_MAX_EPOCH = 142;
 
 /**

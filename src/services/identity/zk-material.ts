@@ -9,7 +9,10 @@ import {
 import { bytesToHex } from '@/services/store/bytes';
 import { computeNonce, type OidcKind } from './account-seed';
 
-/** Until when the proof of a sign-in is valid, in epochs. */
+/**
+ * Until when the proof of a sign-in is valid, as the number that the login circuit uses in place of
+ * a time.
+ */
 const DEFAULT_MAX_EPOCH = 142;
 
 /**

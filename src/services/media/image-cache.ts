@@ -21,12 +21,12 @@ const aboutOf = ({ sha256 }: FrameMediaRef) => ({ sha: sha256.slice(0, 12) });
 /** How many bytes at the beginning of a picture are enough to tell its kind and size. */
 const HEAD_BYTES = 64 * 1024;
 
-/** Copies that were checked since the app started. */
+/** Cached pictures that were checked since the app started. */
 const checked = new Set<string>();
 
 /**
- * Whether the copy exists and can be drawn. Earlier versions of the app also stored vector graphics
- * and pictures with too many pixels.
+ * Whether the cached picture exists and can be drawn. Earlier versions of the app also stored
+ * vector graphics and pictures with too many pixels.
  */
 function isUsable(entry: string, size: number): boolean {
   if (!isReadable(entry, size)) return false;
@@ -50,7 +50,7 @@ export function cachedImage(owner: Did, ref: FrameMediaRef): string | null {
   return isUsable(entry, ref.size) ? entry : null;
 }
 
-/** Checks the copy, and removes one that is damaged or can't be drawn. */
+/** Finds a picture in the cache. If it is damaged or can't be drawn, it is removed. */
 export function readCachedImage(owner: Did, ref: FrameMediaRef): string | null {
   const entry = entryOf(owner, ref);
   try {

@@ -93,8 +93,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
     };
     const thumbnail = await send().catch(logFailure('[image] preview_failed', about));
     if (!signal?.aborted) return thumbnail;
-    // The message was deleted before its text referred to these copies, so they must be removed
-    // here.
+    // The user has deleted the message during the upload. Deleting a message only removes the
+    // cached pictures that its text names, and this text didn't name these yet.
     for (const each of [ref, thumbnail]) if (each) invalidateImageCache(owner, each);
     throw transferCancelled();
   }
@@ -186,7 +186,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
       });
       const [ref] = chunks.refs;
       return frameMedia({
-        // Former versions of the app can only read files that consist of one object.
+        // Small files are sent as a single object, because former versions of the app can't read
+        // chunks.
         ...(chunks.size <= MEDIA_CHUNK_BYTES ? { ref } : { fileChunks: chunks }),
         ...{ mediaType: 'file', mime: mime || 'application/octet-stream' },
         // Apple's systems split letters like "é" into two characters, which other systems may show

@@ -24,8 +24,8 @@ const rootOf = (kind: keyof typeof OWN_COPY_FOLDERS): string =>
 export const isPendingSource = (uri: string): boolean => uri.startsWith(rootOf('media'));
 
 /**
- * Returns the paths of the copies relative to the documents folder, in the order of the sources. A
- * source that already is such a copy isn't copied again.
+ * Copies media before they are sent. Returns the paths of the copies relative to the documents
+ * folder, in the order of the sources. A source that already is such a copy isn't copied again.
  */
 export async function retainPendingSources(
   owner: Did,

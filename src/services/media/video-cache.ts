@@ -17,7 +17,7 @@ export const videoExtension = (mime: string): string =>
 const entryOf = (owner: Did, item: MediaItem): string =>
   cachedCopy('received-video-v1', `${videoCacheKey(owner, item)}.${videoExtension(item.mime)}`);
 
-/** Checks the copy, and removes a damaged one. */
+/** Finds a video in the cache. If it is damaged, it is removed. */
 export function readCachedVideo(owner: Did, item: MediaItem): string | null {
   try {
     const entry = entryOf(owner, item);

@@ -67,7 +67,10 @@ export interface MeetingChannelOptions {
   /** The fields that are the same in every join of this channel. */
   join: Pick<Join, 'meetingId' | 'did' | 'deviceId' | 'mode' | 'clientVersion'> & Partial<Join>;
   signJoin: SignJoin;
-  /** Whether the media are still connected. In that case the channel keeps trying to reconnect. */
+  /**
+   * Whether sound and video are still connected. In that case the channel keeps trying to
+   * reconnect.
+   */
   mediaAlive?(): boolean;
 }
 
@@ -224,7 +227,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       opened.onopen = () => {
         if (!isCurrent(which)) return;
         endStep?.('done');
-        // If the server has chosen this protocol, it has received the join with the handshake.
+        // If the server has chosen this protocol, the handshake has already brought it the request
+        // to join.
         const inHandshake = opened.protocol === MEETING_JOIN_SUBPROTOCOL;
         const more = inHandshake ? { inHandshake } : {};
         endStep = steps.beginCallStep(meetingId, 'control_join_ack', { ...fields, ...more });

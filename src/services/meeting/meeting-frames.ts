@@ -23,7 +23,10 @@ export const isTerminalSnapshot = ({ state }: Pick<Snapshot, 'state'>): boolean 
 export const encodeClientFrame = (frame: Partial<ClientFrame>): Uint8Array =>
   ClientFrame.encode(ClientFrame.fromPartial(frame)).finish();
 
-/** Decodes a message of the server. Fails unless it is a frame with exactly one member. */
+/**
+ * Decodes a message of the server. Fails unless exactly one of its fields is set, which tells what
+ * kind of message it is.
+ */
 export function decodeServerFrame(data: unknown): ServerFrame {
   const bytes = typeof data === 'string' ? undefined : new Uint8Array(data as ArrayBuffer);
   if (!bytes || bytes.length === 0 || bytes.length > MAX_MEETING_FRAME_BYTES) {

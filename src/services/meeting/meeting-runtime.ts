@@ -87,7 +87,10 @@ export type MeetingRuntime = ReturnType<ReturnType<typeof createMeetingRuntimes>
 export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
   const { createMeetingChannel, sfu, selector, media, steps, pushLog, nowMonotonic } = ports;
 
-  /** Creates a runtime without connecting. To connect, call `channel.open`. */
+  /**
+   * Creates what a device needs while it is in a meeting, but doesn't connect. To connect, call
+   * `channel.open`.
+   */
   return function createMeetingRuntime(options: MeetingRuntimeOptions) {
     const { meetingId, apiUrl, peerId, self, onKeyProvider } = options;
     const channel = createMeetingChannel({
@@ -292,7 +295,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     async function tearDown(farewell?: Promise<unknown>): Promise<void> {
       end.abort();
-      // Sound must stop at once, however long the rest takes.
+      // Sound must stop at once, however long it takes to leave the meeting.
       media.silenceCallAudio(meetingId);
       standby?.stop.abort();
       clearInterval(watchdog);

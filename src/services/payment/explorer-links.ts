@@ -1,4 +1,4 @@
-/** A website that shows the transactions of a chain. */
+/** A website that shows the transactions of a blockchain. */
 interface Explorer {
   name: string;
   address(address: string): string;

@@ -15,14 +15,17 @@ export interface ScanTransfer {
   /** The amount in the token's smallest unit. */
   amount: string;
   confirmations: number;
-  /** When the payment was added to the chain, as Unix time in seconds. */
+  /** When the payment was added to the blockchain, as Unix time in seconds. */
   block_time: number;
 }
 
 /** The maximum age of a payment that still counts. */
 export const REGISTRATION_PAYMENT_WINDOW_SECONDS = 1800;
 
-/** The fee on each chain: 0.1 of a token that is worth one dollar, in the token's smallest unit. */
+/**
+ * The fee on each blockchain: 0.1 of a token that is worth one dollar, in the token's smallest
+ * unit.
+ */
 const FEES: Record<string, { token: string; minimum: string }> = {
   eth: { token: '0xdac17f958d2ee523a2206206994597c13d831ec7', minimum: '100000' },
   bsc: { token: '0x55d398326f99059ff775485246999027b3197955', minimum: '100000000000000000' },

@@ -24,7 +24,7 @@ export interface PaymentCancelFlag {
 }
 
 export interface PaymentWaitRequest {
-  /** The chain's name at the scan service. */
+  /** The blockchain's name at the scan service. */
   chain: string;
   payer: string;
   to: string;

@@ -3,7 +3,7 @@ import { createQueue } from '@/lib/queue';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { REGISTRATION_PAYMENT_WINDOW_SECONDS } from './payment-match';
 
-/** A payment that was found on the chain and can be used for one registration. */
+/** A payment that was found on a blockchain and can be used for one registration. */
 export interface ConfirmedPayment {
   chain: string;
   payer: string;

@@ -13,8 +13,8 @@ import {
 type Categories = NotifyPrefs['categories'];
 
 /**
- * Contains only the changed values, also within the categories, so that changes from other devices
- * aren't overwritten.
+ * A change of the settings. It contains only the changed values, also within the categories, so
+ * that changes from other devices aren't overwritten.
  */
 export type NotifyPatch = Partial<Omit<NotifyPrefs, 'version' | 'categories'>> & {
   categories?: Partial<Categories>;
@@ -177,7 +177,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       // one follows.
       await hydration;
       if (bodyOf(did) !== bodyOf(identity.currentIdentity() ?? '')) return;
-      // If several notices arrive at once, they share one request.
+      // If other devices report several changes at once, one request is enough.
       if (isActive() && view.get().isLoaded) await (hydration ?? hydrateNow(did));
       else await hydrateNotifyPrefs(did);
     },

@@ -19,7 +19,7 @@ import { createPushIntake, type PushIntakePorts } from './bridge/push-intake';
 import type { fcmChannel } from './fcm-channel';
 import { handlePushMessage } from './receive/push-receiver';
 
-/** How long a push waits until the receipts for its messages are sent. */
+/** How long the app waits for receipts to be sent before the system may suspend it. */
 const RECEIPTS_MS = 8000;
 
 type MadeHere = 'bannerCalls' | 'callView' | 'choices' | 'onCall' | 'sessions' | 'syncBadge';

@@ -10,9 +10,10 @@ interface AccountIkPorts {
 }
 
 /**
- * The account keys of senders. An account key never changes, so it stays cached while the app runs.
- * But a store may name a false key. Until a message has been opened with a key, messages that don't
- * match their sender make the app forget the key and ask the store again.
+ * Looks up the account keys of senders. With this key, an account certifies its devices. It never
+ * changes, so it stays cached while the app runs. But a store may name a false key. Until a message
+ * has been opened with a key, messages that don't match their sender make the app forget the key
+ * and ask the store again.
  */
 export function createAccountIks(ports: AccountIkPorts) {
   const known = new Map<DidHex, string>();
@@ -69,9 +70,9 @@ export function createAccountIks(ports: AccountIkPorts) {
 }
 
 /**
- * Whether the store names a false account key for this user. The true key has signed this device's
- * grant. With a false one, the store could add a device of its own to the user's devices, which get
- * a copy of every message.
+ * Whether the store names a false account key for this user. The true key has signed the proof that
+ * this device belongs to the account. With a false one, the store could add a device of its own to
+ * the user's devices, which get a copy of every message.
  */
 export async function isFalseForOwn(did: Did, accountIkPub: string): Promise<boolean> {
   const own = await chatDeviceSession().loadDeviceSession();

@@ -8,7 +8,8 @@ export const encodeMyGroupsSyncNotice = (): Uint8Array =>
 
 /**
  * The notice with which a device tells the user's other devices that it has just signed in. They
- * answer with the servers of the meetings that they are in.
+ * answer which server runs each of their meetings, so that nobody can lure the new device to a
+ * false one.
  */
 export const encodeArrivalNotice = (): Uint8Array =>
   AccountSyncNotice.encode({ scopes: [] }).finish();

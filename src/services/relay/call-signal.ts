@@ -88,7 +88,7 @@ const MEETING_ID_TEXT_BYTES = 22;
 type CallMedia = 'audio' | 'video';
 
 interface SignalDetails {
-  /** Server time in milliseconds. */
+  /** The time of the signal, as server time in milliseconds. */
   ts: number;
   sfuWsUrl?: string;
   sfuPeerId?: string;

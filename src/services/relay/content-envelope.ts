@@ -26,7 +26,7 @@ export interface ContentEnvelope {
   /** The message that this one answers or changes. */
   anchorMsgId?: MessageId;
   quote?: EnvQuote;
-  /** The message that was forwarded. */
+  /** The id of the message that was forwarded. */
   fwdOf?: Uint8Array;
   reaction?: EnvReaction;
   invite?: EnvInvite;
@@ -59,7 +59,7 @@ export interface EnvQuote {
 }
 
 export interface EnvReaction {
-  /** The message's row id, encoded as text. */
+  /** The row id of the message that the reaction is for, as the bytes of its text. */
   targetMsgId: Uint8Array;
   /** Who has reacted. Empty in private groups, where members don't know each other's identities. */
   reactorDid: Uint8Array;

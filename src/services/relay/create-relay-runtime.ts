@@ -18,8 +18,8 @@ import type { RelayTransport } from './relay-transport';
 export type RelayService = ReturnType<typeof createRelayRuntime>;
 
 /**
- * Puts together what sends, receives and fetches messages for the signed-in identity. The lifecycle
- * starts and stops all of it, and knows the identity.
+ * Puts together what sends, receives and fetches messages for the signed-in identity.
+ * `message-lifecycle` starts and stops all of it, and knows which identity that is.
  *
  *     chats ── sending ─┐                 ┌─ ingress (relay, pushes) ─┐
  *                       ├─ relay, stores ─┤                           ├─ journal ── dispatcher ── chats,
@@ -27,7 +27,8 @@ export type RelayService = ReturnType<typeof createRelayRuntime>;
  */
 export function createRelayRuntime(ports: RelayRuntimePorts) {
   const { chats, chatStore, contactService, prefNotice, devices, callRefs, meetingAnswers } = ports;
-  // The lifecycle is created last, because it starts all other parts.
+  // All parts get this object, which asks `message-lifecycle`. The lifecycle itself is created
+  // last, because it starts the other parts.
   const account: RunningAccount = {
     session: () => lifecycle.session(),
     sameAccount: (session) => lifecycle.sameAccount(session),
@@ -66,7 +67,11 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
       meetingAnswers,
       signaling: sending.calls,
       answerConference: sending.answerConference,
-      askForMeetingAnswers: sending.askForMeetingAnswers,
+      async askForMeetingAnswers() {
+        // A push may have started the app, and brought a call before the relay is connected.
+        await lifecycle.ensureWakuConnected();
+        await sending.askForMeetingAnswers();
+      },
       kv: { get: kvGet, set: kvSet },
     }),
     chats,
@@ -120,7 +125,8 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     },
 
     /**
-     * The connection for a new device that waits for its grant. Null when messaging doesn't run.
+     * The connection over which this phone can be added to another account, while it is signed in
+     * to one. Null when messaging doesn't run.
      */
     async pairReceiverTransport(): Promise<RelayTransport | null> {
       await lifecycle.whenSettled();

@@ -17,7 +17,7 @@ type AccountIks = Omit<typeof accountIks, 'forgetAccountIk'>;
 
 /** What the signed-in device needs to open messages. */
 export interface DecryptorDeps extends SessionStorage, AccountIks {
-  /** The body of the signed-in user's DID. */
+  /** The signed-in user's DID as 32 hex digits, without "did:zq:". */
   selfDidHex: DidHex;
   /** This device's `ik`. Its sessions are stored under this key. */
   ikPub: string;

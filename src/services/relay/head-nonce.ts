@@ -1,5 +1,6 @@
 /**
- * Binds the readable head of a 1:1 message to its sealed body, through the body's nonce:
+ * Binds the readable fields of a 1:1 message to its sealed content, through the nonce with which
+ * the content is sealed:
  *
  *      8 bytes  "head:v1:"
  *     16 bytes  of the SHA-256 over "receiver|type|number|clock|counter", the receiver in hex
@@ -24,8 +25,8 @@ const MARK = utf8ToBytes('head:v1:');
 const DIGEST_BYTES = 16;
 
 /**
- * Computes the nonce of a message's body from its head. It needn't be random, because each body has
- * its own key. If somebody changes it, the body can't be opened.
+ * Computes the nonce for a message's sealed content from its readable fields. It needn't be random,
+ * because each content has its own key. If somebody changes the nonce, the content can't be opened.
  */
 export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: Head): Uint8Array {
   // A text may become a `HELLO` when it is sealed, because only then is it known whether it opens a
@@ -36,15 +37,15 @@ export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: 
 }
 
 /**
- * Whether a message's body was made for exactly this head. Only the author and the receiver could
- * have sealed it again for others.
+ * Whether a message's content was sealed for exactly these readable fields. Only the author and the
+ * receiver could have sealed it again for others.
  */
 export const isHeadProven = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined && equals(nonce, nonceOf(head));
 
 /**
- * Whether somebody has changed a message's head after it was sealed. Messages with a random nonce
- * pass, because some senders don't bind the head.
+ * Whether somebody has changed a message's readable fields after it was sealed. Messages with a
+ * random nonce pass, because some senders don't protect these fields.
  */
 export const isHeadAltered = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined &&

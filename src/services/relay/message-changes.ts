@@ -20,7 +20,7 @@ import {
 
 const REMOVE = 2;
 /**
- * How many hex digits of a sender's device id fit into a message's head. Members of private groups
+ * How many hex digits of a sender's device id are used to name a message. Members of private groups
  * are named by their signing key, which is cut to this length.
  */
 const DEVICE_DIGITS = 32;

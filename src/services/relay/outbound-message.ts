@@ -33,16 +33,18 @@ export interface MessageRemarks {
 }
 
 export interface OutboundRecord extends MessageRemarks {
-  /** The body of the sender's DID. `receiver` has the same form. */
+  /** The sender's DID as 16 bytes. `receiver` has the same form. */
   sender: Uint8Array;
   receiver: Uint8Array;
   deviceId: Uint8Array;
   seq: number;
   hlc: HlcStamp;
-  /** Server time in milliseconds. */
+  /** When the message was sent, as server time in milliseconds. */
   timestamp: number;
   bundle: SealedEnvelope;
-  /** The devices that the message is for, in the same order as the bundle's wraps. */
+  /**
+   * The devices that the message is for, in the same order as the keys that were sealed for them.
+   */
   targets: readonly WrapTarget[];
 }
 

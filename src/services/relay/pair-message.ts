@@ -1,6 +1,7 @@
 /**
- * The message that gives a new device its grant, before the device has an account. It is JSON on a
- * topic that only the pairing code names. The grant is sealed for the device.
+ * The message with which a device adds a new one to the account. It is JSON on a topic that only
+ * the pairing code names. Its content, which proves that the new device belongs to the account, is
+ * sealed for that device.
  */
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { SealedPairGrant } from '@/services/crypto';
@@ -18,8 +19,8 @@ export const encodePairMessage = (message: PairMessage): Uint8Array =>
   utf8ToBytes(JSON.stringify(message));
 
 /**
- * Reads the message that gives a new device its grant. Null for other payloads, because anybody can
- * publish on the topic.
+ * Reads the message that adds a new device to the account. Null for other payloads, because anybody
+ * can publish on the topic.
  */
 export function decodePairMessage(payload: Uint8Array): PairMessage | null {
   try {
@@ -44,7 +45,7 @@ export const publishPairMessage = (
   );
 
 /**
- * Listens for the message that gives this new device its grant. It may arrive several times.
+ * Listens for the message that adds this new device to the account. It may arrive several times.
  * Returns a function that stops listening.
  */
 export const subscribePairMessage = (

@@ -138,8 +138,8 @@ test('the way to the relay is prepared before the devices are known', async () =
   const sent = send(ben.did, bytes('hello'));
   expect(preparePublish).toHaveBeenCalledOnce();
   await sent;
-  // Messages to the user's own devices don't prepare the relay. Often there is no other device, and
-  // nothing would be published.
+  // Sending to the user's own devices doesn't prepare the connection to the relay. Often there is
+  // no other device, and nothing would be published.
   await send(ann.did, bytes('notice'));
   expect(preparePublish).toHaveBeenCalledOnce();
 });

@@ -48,11 +48,14 @@ export interface SendOptions extends MessageRemarks {
   allowHandshake?: boolean | undefined;
   /** Whether the user's other devices get no copy of the message. */
   peerOnly?: boolean | undefined;
-  /** The sequence number of an earlier attempt. With it, a repeated message keeps its id. */
+  /**
+   * The sequence number of an earlier attempt to send this message. With it, the repeated message
+   * keeps its id.
+   */
   reuseSeq?: number | undefined;
   /**
-   * The clock of an earlier attempt. With it, a repeated message keeps its place in the
-   * conversation.
+   * The clock of an earlier attempt to send this message. With it, the repeated message keeps its
+   * place in the conversation.
    */
   reuseHlc?: HlcStamp | undefined;
   /**
@@ -188,7 +191,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     mark('lock_acquired');
     checkAccount(outgoing);
     // Fails before the message is sealed if there is no connection. A sealed message that is never
-    // sent uses up keys, and the receiver accepts only a limited number of gaps.
+    // sent uses up keys, and the receiver can skip only a limited number of missing messages.
     if (transport.state === 'closed' && !envelopeSink) throw new Error('relay-service 未连接');
     const sessions = await openSessions(targets, { own, prekeys, messageType, allowHandshake });
     if (!sessions) {

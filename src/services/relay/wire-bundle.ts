@@ -19,13 +19,13 @@ const KEY_BYTES = 32;
 const HEADER_BYTES = 40;
 
 /**
- * How many of a message's wraps this device tries to open. Honest senders make one for each device.
- * A hostile sender could add thousands that each move the ratchet a thousand steps, which would
- * block the app.
+ * How many of a message's sealed keys this device tries to open. Honest senders make one for each
+ * device. A hostile sender could add thousands that each move the ratchet a thousand steps, which
+ * would block the app.
  */
 const MAX_TRIES = 16;
 
-/** The device that the wrap at the same index is for. */
+/** The device for which the sealed key at the same index is meant. */
 export interface WrapTarget {
   deviceId: Uint8Array;
   /** The handshake, which is sent until the device has answered for the first time. */
@@ -51,8 +51,8 @@ export function sdkBundleToWire(
 }
 
 /**
- * Converts a received message into the crypto SDK's form, with only the wraps that this device
- * should try. DIDs are written as the sender signed them: lower-case, with "did:zq:".
+ * Converts a received message into the crypto SDK's form, with only the sealed keys that this
+ * device should try. DIDs are written as the sender signed them: lower-case, with "did:zq:".
  */
 export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvelope {
   const { senderId, body, wraps, sigSigner, grant, bodyNonce } = bundle;
@@ -71,7 +71,9 @@ export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvel
   };
 }
 
-/** The wraps that a device should try to open: first its own, then those that name no device. */
+/**
+ * The sealed keys that a device should try to open: first its own, then those that name no device.
+ */
 export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string): readonly Wrap[] {
   if (!deviceHex) return wraps;
   const own = wraps.filter(isFor(deviceHex));
@@ -89,13 +91,13 @@ export const messageNotForDevice = ({ wraps }: Pick<Bundle, 'wraps'>, deviceHex:
 export const hasWrapForDevice = (bundle: MaybeBundle, deviceHex: string): boolean =>
   wrapIndexForDevice(bundle, deviceHex) >= 0;
 
-/** Which wrap of a message is for this device, by index. -1 if there is none. */
+/** Which of a message's sealed keys is for this device, by index. -1 if there is none. */
 export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): number =>
   bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
 
 /**
- * The header of the wrap that this device would open. It names the sender's chain and the position
- * in it. Null if there is none, or if it is damaged.
+ * The header of the sealed key that this device would open. It says which of the sender's messages
+ * in a row this is. Null if there is none, or if it is damaged.
  */
 export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): RatchetHeader | null {
   const wraps = bundle?.wraps ?? [];
@@ -119,7 +121,7 @@ const didOf = (body: Uint8Array): string => normalizeDid(bytesToHex(body));
 
 const isTagged = ({ tag }: Wrap): boolean => Boolean(tag?.length);
 
-/** The id of the device that a wrap is for. Null if it names none. */
+/** The id of the device that a sealed key is for. Null if it names none. */
 const deviceOf = ({ tag }: Wrap): string | null => (tag?.length ? bytesToHex(tag) : null);
 
 function isFor(deviceHex: string): (wrap: Wrap) => boolean {
@@ -138,7 +140,7 @@ function packWrap({ header, ct }: SealedWrap, target?: WrapTarget): Wrap {
   };
 }
 
-/** Reads a wrap. One that is too short becomes one that can never be opened. */
+/** Reads a sealed key. One that is too short becomes one that can never be opened. */
 function unpackWrap({ wrap }: Wrap): SealedWrap {
   const header = new Uint8Array(HEADER_BYTES);
   header.set(wrap.subarray(0, HEADER_BYTES));

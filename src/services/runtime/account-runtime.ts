@@ -81,8 +81,8 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
 
   return {
     /**
-     * Starts messaging and the rest for an identity. Without `did`, messaging stops. The returned
-     * function only cancels the start.
+     * Starts messaging and everything else that an identity needs. Without `did`, messaging stops.
+     * The returned function only cancels the start.
      */
     startAccountRuntime(did: Did): () => void {
       const life = new AbortController();

@@ -110,8 +110,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   }
 
   /**
-   * Marks the conversation on the screen as read when the user returns. The timeout lets an app
-   * lock hide the conversation first, because nobody has read it then.
+   * Marks the conversation on the screen as read when the user returns. This waits for a moment,
+   * because a locked app hides the conversation then, and nobody has read it.
    */
   const followReader = (): (() => void) =>
     ports.attention.onReturn(() => setTimeout(ports.onAppForeground));
@@ -168,8 +168,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   }
 
   /**
-   * Refreshes everything if a push or an earlier screen has already started messaging: the app is
-   * then in front without a change to "active".
+   * Refreshes everything if messaging is already running, for example because of a push. The app
+   * may then be in front without the change to "active" that usually causes the refresh.
    */
   function goOn(startedAt: number | null): void {
     if (startedAt !== null && !ports.isInCall()) comeBack(serverTimeNow() - startedAt);
@@ -181,8 +181,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     const did = signedInDid();
     if (did) refreshContacts(did);
     hasMoved = !ports.isRealtimeNeeded();
-    // Reconnects now, as the relay's next regular check may be 20 s away. In the background this
-    // waits for `comeBack`.
+    // The app reconnects now, because the relay's next regular check may be 20 s away. In the
+    // background, `comeBack` reconnects when the user returns.
     if (hasMoved) return;
     ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));
   }

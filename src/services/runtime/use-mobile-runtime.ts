@@ -1,12 +1,14 @@
 import { useEffect } from 'react';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import { appState } from '@/platform/app-state';
 import { attention } from '@/platform/attention';
 import { watchNetwork } from '@/platform/network';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { wakuTransport } from '@/platform/waku';
 import { bindCallAccount, currentCallState } from '@/services/call/device-store/call-store';
+import { conferenceState } from '@/services/conference/conference-store';
 import { bindConferenceAccount } from '@/services/conference/invites/pending-conference-invites';
 import { loadWhoMayWrite, refreshContactsFromStore } from '@/services/contacts/contacts-sync';
 import * as devices from '@/services/e2ee/device-session';
@@ -29,6 +31,8 @@ import { createAccountRuntime } from './account-runtime';
 import { createMobileRuntime } from './create-mobile-runtime';
 import { startNetDiag } from './network-diagnostics';
 import { watchReturn } from './watch-return';
+
+const MEETINGS_RETRY_MS = 5000;
 
 const { syncOffline, stopMessaging, refreshRealtimeIfLost, markSyncedOnce } = messageRuntime;
 
@@ -54,10 +58,22 @@ const { startAccountRuntime } = createAccountRuntime({
 const bindCalls = (did: Did | null): void =>
   void bindCallAccount(did).catch(logFailure('[call] 通话运行时装配失败(不影响聊天):'));
 
+/** Tries again after a failure, as otherwise no invites to meetings would arrive until a restart. */
+async function bindMeetings(did: Did | null): Promise<void> {
+  try {
+    return await bindConferenceAccount(did);
+  } catch (error) {
+    logFailure('[conference] not ready for invites, trying again:')(error);
+  }
+  // Waits while the user is in a meeting, because the next attempt would end it.
+  do await pause(MEETINGS_RETRY_MS);
+  while (conferenceState().meetingId);
+  if (identityContext.auth().did === did) await bindMeetings(did);
+}
+
 function bindAccount(did: Did | null): void {
   bindCalls(did);
-  const text = '会议邀请监听装配失败(不影响聊天)';
-  bindConferenceAccount(did).catch(logFailure(`[conference] ${text}:`));
+  void bindMeetings(did);
   bindPushes(did).catch(logFailure('[push] token 登记装配失败(收不到推送,不影响聊天):'));
 }
 

@@ -14,7 +14,10 @@ interface ControlPrewarmPorts {
   nowMonotonic(): number;
 }
 
-/** Opens a media server's control channel briefly, so that a call can open it faster later. */
+/**
+ * Briefly opens the connection over which a media server runs meetings, so that a call can open it
+ * faster later.
+ */
 export function createControlPrewarmer(ports: ControlPrewarmPorts) {
   const { openSocket, measureCallStep, nowMonotonic } = ports;
   const warmUps = createWarmUps(nowMonotonic);
@@ -43,8 +46,8 @@ export function createControlPrewarmer(ports: ControlPrewarmPorts) {
     invalidate: warmUps.invalidate,
 
     /**
-     * Connects to the server and closes the connection again. Never fails, because calls also work
-     * without this preparation.
+     * Connects to a media server and closes the connection again. Never fails, because calls also
+     * work without this preparation.
      */
     async warm(apiUrl: string, meetingId = ''): Promise<void> {
       try {

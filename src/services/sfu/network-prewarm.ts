@@ -35,7 +35,7 @@ export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
     invalidate: warmUps.invalidate,
 
     /**
-     * Sends a small request to the server. Never fails, because calls also work without this
+     * Sends a small request to a media server. Never fails, because calls also work without this
      * preparation.
      */
     async warm(wsUrl: string, meetingId = ''): Promise<void> {

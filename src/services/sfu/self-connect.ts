@@ -1,5 +1,5 @@
 /**
- * Enters a media room without the control channel of a meeting, in order to test the media servers:
+ * Enters a media room without a meeting, in order to test the media servers:
  *
  *   discovering → authing → connecting → connected
  *                    ▲           │

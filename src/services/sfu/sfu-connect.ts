@@ -189,8 +189,8 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
     disconnectFromSfuIfMeeting,
 
     /**
-     * The room's functions for connections that have no meeting's control channel, such as tests of
-     * the servers.
+     * The room's functions for connections that don't belong to a meeting, such as tests of the
+     * servers.
      */
     room: {
       conn,

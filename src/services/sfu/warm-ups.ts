@@ -4,13 +4,16 @@ const MAX_WARM_UPS = 8;
 const FRESH_MS = 30_000;
 
 interface WarmUp {
-  /** Until when the successful warm-up needn't be repeated. */
+  /** Until when a preparation that has succeeded needn't be repeated. */
   until: number;
   task: Promise<void>;
   stop: AbortController;
 }
 
-/** Shares running attempts with the same key, and skips those that have just succeeded. */
+/**
+ * Prepares connections to servers. Calls with the same key share one attempt, and an attempt that
+ * has just succeeded isn't repeated.
+ */
 export function createWarmUps(now = nowMonotonic) {
   const warmUps = new Map<string, WarmUp>();
 
@@ -48,8 +51,8 @@ export function createWarmUps(now = nowMonotonic) {
     },
 
     /**
-     * Forgets which warm-ups have succeeded, because all have to be repeated after a change of the
-     * network.
+     * Forgets which preparations have succeeded, because all have to be repeated after a change of
+     * the network.
      */
     invalidate(): void {
       for (const key of [...warmUps.keys()]) stop(key);

@@ -2,6 +2,6 @@
 export const normalizeWsUrl = (url: string): string =>
   url.replace(/(?<!\/)\/+$/, '').replace(/\/rtc$/, '');
 
-/** The address of the same server's API. */
+/** The API address of the media server that has this WebSocket address. */
 export const apiUrlFromWs = (url: string): string =>
   `${normalizeWsUrl(url).replace(/^ws/, 'http')}/sfu/v1`;

@@ -11,7 +11,7 @@ export interface BackupBlobs {
   encSalt: string;
 }
 
-/** Proves that the caller has signed in as the owner of the backups under an index. */
+/** Proves that the caller owns the sign-in from which the index of a backup is derived. */
 export type BackupGating =
   | {
       oidc: {
@@ -73,8 +73,8 @@ async function renewCopy(store: string, body: BackupRequest, gating: BackupGatin
 }
 
 /**
- * Requests the backup. If the right store has none, this also looks in both configured stores,
- * where older backups may be.
+ * Requests the backup. If the store that the relays name has none, this also looks in both
+ * configured stores, where older backups may be.
  */
 export async function storeGetBackup(body: BackupRequest): Promise<BackupBlobs | undefined> {
   for (const store of await storesOf(body)) {
@@ -101,11 +101,11 @@ export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
 const storeOf = ({ index }: BackupRequest): Promise<string> =>
   resolveStoreForBackupIndex(b64ToHex(index ?? ''));
 
-/** All stores that may have the backups of a sign-in, with the right one first. */
+/** All stores that may have the backups of a sign-in. The one that the relays name comes first. */
 export async function storesOf(body: BackupRequest): Promise<Set<string>> {
   const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
   const configured = [storeSwarm0Url, storeSwarm1Url].filter(Boolean);
-  // An empty address isn't removed: asking it fails, which is better than reporting that there is
-  // no backup.
+  // If no store is known, the first address is empty. It stays in the list, because asking it
+  // fails, which is better than reporting that there is no backup.
   return new Set([await storeOf(body), ...configured]);
 }

@@ -11,8 +11,8 @@ export {
 } from '@noble/hashes/utils.js';
 
 /**
- * The size of a piece, since a function takes a limited number of arguments. It is divisible by
- * three, so that the base64 of the pieces can be joined.
+ * Bytes are converted in pieces of this size, because a function takes a limited number of
+ * arguments. The size is divisible by three, so that the base64 of the pieces can be joined.
  */
 const PIECE_BYTES = 3 * 8192;
 

@@ -69,7 +69,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
   }
 
   /**
-   * Shows a person as no longer online if the store couldn't be asked for long, because they may
+   * Stops showing a person as online if the store hasn't answered for a while, because they may
    * have left.
    */
   function fade(did: Did): void {
@@ -132,7 +132,10 @@ export function createPeerPresence(ports: PeerPresencePorts) {
 
     presenceSnapshot: (did: Did): PeerPresence | undefined => cache.get(bodyOf(did)),
 
-    /** Refreshes the outdated entries, and returns their number. */
+    /**
+     * Asks the stores again about people whose presence is outdated, and returns how many these
+     * are.
+     */
     async loadPresenceMany(dids: readonly Did[], concurrency = 6): Promise<number> {
       const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), did]));
       const due = [...wanted.values()].filter((did) => !isFresh(did));

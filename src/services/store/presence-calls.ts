@@ -60,7 +60,7 @@ export class BatchPresenceUnavailable extends CodedError {
   }
 }
 
-/** Tells the own store when this identity was last online. */
+/** Tells this identity's store when the identity was last online. */
 export async function putPresence(
   coarseSeen: CoarseSeen = 'online',
   lastSeen = serverTimeNow(),

@@ -3,8 +3,8 @@ import { b64ToBytes, bytesToB64 } from './bytes';
 import type { PullCursor, PullReply } from './stored-messages';
 
 /**
- * How far a cursor may be ahead. Stores order messages by the clocks of their senders, which may be
- * fast.
+ * How far a cursor may lie in the future. It has the time of the last fetched message, which comes
+ * from the sender's clock, and that may be fast.
  */
 const AHEAD_MS = 24 * 3_600_000;
 
@@ -37,7 +37,7 @@ const isExact = (text: string): boolean => bytesToB64(b64ToBytes(text)).startsWi
 
 /**
  * The cursor after a page, if it is plausible. It must belong to a message, and must not be far in
- * the future. Behind a false cursor, no message would ever be found again.
+ * the future. With a false cursor, the store would never find another message.
  */
 export function cursorBehind(
   { messages = [], maxPullIndex }: Partial<PullReply>,

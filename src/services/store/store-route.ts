@@ -81,7 +81,8 @@ async function resolve(
     const endpoint = pickRoutableEndpoint(endpoints);
     return endpoint ? baseUrlOf(endpoint) : storeSwarm0Url;
   } catch (error) {
-    // With only one configured store, that one must be right.
+    // Without an answer from the relays, the store can only be guessed. If only one store is
+    // configured, the guess is right.
     if (!mayGuess && storeSwarm1Url && isPassing(error)) throw error;
     const { code = '', message } = Object(error) as Partial<ServiceError>;
     const fallback = storeSwarm0Url || '**空 —— 公网无兜底,下游会报「地址未配置」**';

@@ -21,7 +21,7 @@ export interface PullCursor {
 
 /** Asks a store for a page of messages. Bytes are in base64, here and in the following types. */
 export interface PullRequest {
-  /** The DID of this identity. The device id belongs to this device. */
+  /** The DID of this identity. */
   did: string;
   deviceId: string;
   /** The address of the conversation or group. */
@@ -39,7 +39,9 @@ export interface PullReply {
 }
 
 export interface ReactionsRequest {
-  /** The sending device in 16 bytes, followed by the sequence number in 8. */
+  /**
+   * The id of the message: the sending device in 16 bytes, followed by the sequence number in 8.
+   */
   targetMsgId: string;
   addr: string;
   /** "s" for a conversation, "g" for a group. */
@@ -72,10 +74,13 @@ const FEWEST = 10;
 const QUICK_MS = 2000;
 let mostOnPage = Number.POSITIVE_INFINITY;
 
-/** How far a true cursor may seem to be in the future, because clocks differ. */
+/** A cursor may lie this far in the future without being doubted, because clocks differ. */
 const CLOCKS_DIFFER_MS = 60_000;
 
-/** Cursors in the future at which the store has shown a message, with their conversations. */
+/**
+ * Cursors in the future that are true, because the store has a message there. Each is stored with
+ * its conversation.
+ */
 const confirmed = new Set<string>();
 
 /**
@@ -100,8 +105,8 @@ export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Par
   });
 
 /**
- * With this device, a cursor stands before all messages of the same time, because stores order
- * those by device.
+ * With this device id, a cursor stands before all messages of the same time, because stores order
+ * those by device id.
  */
 const NO_DEVICE = bytesToB64(new Uint8Array(16));
 

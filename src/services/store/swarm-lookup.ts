@@ -72,8 +72,8 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
   const routes = new Map<string, { resp: SwarmRoute; expiresAt: number }>();
   const runs = createSharedRuns<SwarmRoute>();
   /**
-   * Refreshes in the background. Nobody waits for them, so they leave connections free for other
-   * look-ups.
+   * Look-ups that renew cached answers in the background. Nobody waits for them, so they leave
+   * connections free for other look-ups.
    */
   const refreshes = createSharedRuns<SwarmRoute>();
   const refreshing = createQueue();
@@ -200,7 +200,10 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
   };
 }
 
-/** The first endpoint that other machines can reach. */
+/**
+ * Returns the first address of a store that phones can reach. An address such as "localhost" would
+ * lead to the phone itself.
+ */
 export const pickRoutableEndpoint = (
   endpoints: readonly StoreEndpoint[] = [],
 ): StoreEndpoint | undefined =>

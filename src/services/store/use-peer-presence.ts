@@ -8,7 +8,10 @@ import {
   subscribeVersion,
 } from './peer-presence';
 
-/** Redraws a screen that reads `presenceSnapshot` for a whole list. */
+/**
+ * Redraws the screen when anybody's presence may have changed. For lists, which read
+ * `presenceSnapshot` for each person.
+ */
 export const usePresenceVersion = (): number => useSyncExternalStore(subscribeVersion, getVersion);
 
 /**

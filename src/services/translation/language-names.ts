@@ -4,7 +4,7 @@ export type LanguageCode = string;
 export interface LanguageLabel {
   /** The language's name in the language itself. */
   native: string;
-  /** The language's name as a source text, which screens translate. */
+  /** The language's name in Chinese, which screens translate. */
   secondary: string;
 }
 

@@ -9,7 +9,10 @@ export const PRALWEN_LANGS: readonly LanguageCode[] = [
   ...['id', 'it', 'vi', 'th', 'hi', 'ms'],
 ];
 
-/** The languages planned for the proxy. It still refuses some of the last ones. */
+/**
+ * The languages planned for "thirdparty", the proxy to other services. It still refuses some of the
+ * last ones.
+ */
 export const THIRDPARTY_LANGS: readonly LanguageCode[] = [
   ...['zh-Hans', 'zh-Hant', 'en', 'ja', 'ko', 'es-419', 'fr', 'ru', 'ar', 'de', 'pt-BR', 'tr'],
   ...['id', 'it', 'vi', 'th', 'hi', 'nl', 'pl', 'sv', 'uk', 'fa', 'ms', 'fil'],
@@ -22,7 +25,7 @@ export function langsForKind(kind: TranslateServiceKind): readonly LanguageCode[
   return THIRDPARTY_LANGS.filter((code) => isSupported(kind, code));
 }
 
-/** Returns the language code as both servers spell it. */
+/** Returns the language code as both translation servers spell it. */
 export function toProductLang(code: LanguageCode): LanguageCode {
   const lower = code.trim().toLowerCase();
   if (/^zh(-(hans|cn|sg))?$/.test(lower)) return 'zh-Hans';
@@ -36,7 +39,7 @@ export function toProductLang(code: LanguageCode): LanguageCode {
 export const canonLangFor = (kind: TranslateServiceKind, code: LanguageCode): LanguageCode =>
   kind === 'offline' ? normalizeLang(code) : toProductLang(code);
 
-/** Only the proxy accepts "auto" as a source, because it identifies the language itself. */
+/** Only "thirdparty" accepts "auto" as a source, because it identifies the language itself. */
 export function isSupported(kind: TranslateServiceKind, code: LanguageCode): boolean {
   if (kind === 'offline') return MLKIT_LANGS.includes(mlkitModelCode(code));
   const language = toProductLang(code);

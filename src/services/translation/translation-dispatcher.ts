@@ -60,8 +60,9 @@ const live = {
  */
 export function createTranslationDispatcher(ports: typeof live = live) {
   /**
-   * Identifies the language of a text. If this fails, only the proxy can go on. For the other
-   * services the failure is passed on, or the text would seem to need no translation.
+   * Identifies the language of a text. If this fails, only "thirdparty" can still translate,
+   * because it identifies the language itself. For other services the failure is passed on, because
+   * otherwise the text would seem to need no translation.
    */
   function identify(kind: TranslateServiceKind, text: string): Promise<LanguageCode> {
     const among = kind === 'pralwen' && text.length < SHORT_TEXT ? USUAL_LANGS : undefined;
@@ -85,7 +86,7 @@ export function createTranslationDispatcher(ports: typeof live = live) {
 
   /**
    * Returns the source and target language of a request. If the source is unknown or unsupported,
-   * it is "auto", which only the proxy accepts.
+   * it is "auto", which only "thirdparty" accepts.
    */
   async function languagesOf(request: TranslationRequest) {
     const { kind, text, target } = request;

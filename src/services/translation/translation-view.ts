@@ -13,7 +13,9 @@ export interface TranslationView {
   /** Whether there is a line between the original and the translation. */
   divider: boolean;
   status: '翻译中…' | '翻译失败' | '';
-  /** The name of the original language, as a source text. Empty if it is unknown. */
+  /**
+   * The name of the original language in Chinese, which screens translate. Empty if it is unknown.
+   */
   from: string;
   /** Whether to link to the language packs, as a missing one may be why the translation failed. */
   packLink?: boolean;

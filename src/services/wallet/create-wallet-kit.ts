@@ -106,7 +106,8 @@ export function createMobileAppKit(ports: WalletKitPorts) {
       stopListening();
     }
     if (!isCurrent()) return made.disconnect();
-    // Both change at once, as a closed list without a connection means that the user cancelled.
+    // The list closes in the same change that adds the connection, because a closed list without a
+    // connection means that the user cancelled.
     change({ ...CLOSED, ...connectionOf(made, chosen) });
   }
 

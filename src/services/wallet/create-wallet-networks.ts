@@ -2,13 +2,13 @@ import type { Translator } from '@/i18n/i18n';
 
 const PAY_NETWORKS = ['ETH', 'BSC', 'Polygon'] as const;
 
-/** The chain on which a wallet identity was created and its fee was paid. */
+/** The blockchain on which a wallet identity was created and its fee was paid. */
 export type WalletCreationChain = (typeof PAY_NETWORKS)[number];
 
 export interface WalletNetwork {
   chainId: number;
   payNet: WalletCreationChain;
-  /** The chain's name at the service that finds payments. */
+  /** The blockchain's name at the service that finds payments. */
   scan: string;
   label: string;
 }
@@ -64,7 +64,8 @@ interface WalletNetworksPorts {
 }
 
 /**
- * Translates between the different names of a chain. Chain ids are expected in the wallet's order.
+ * Translates between the different names of a blockchain. Chain ids are expected in the wallet's
+ * order.
  */
 export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPorts) {
   const networks = NETWORKS[networkEnv] ?? NETWORKS.testnet ?? [];
@@ -100,8 +101,8 @@ export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPo
     detectNetwork,
 
     /**
-     * Chooses the chain to show for a wallet: preferably one on which the fee can be paid,
-     * otherwise any but the main chain.
+     * Chooses the chain to show for a wallet: preferably one on which the fee can be paid.
+     * Ethereum's main chain is only shown if there is no other.
      */
     resolveNetwork(chainIds: readonly number[] = []): NetworkInfo {
       const [payable] = approvedBy(chainIds);

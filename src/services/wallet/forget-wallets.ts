@@ -10,7 +10,7 @@ const END_MS = 5000;
 /** Matches the wallet library's storage keys. It stores addresses and connection keys there. */
 const KEPT = /^(wc@|WALLETCONNECT_)/;
 
-/** Ends the wallet connections of this process, and deletes the stored data of all others. */
+/** Ends the open wallet connections, and deletes everything that is stored about wallets. */
 export async function forgetWallets(): Promise<void> {
   const ended = Promise.all([reset(), appKit.disconnect()]);
   await limitTime(ended, END_MS, () => new Error('disconnect 超时')).catch(

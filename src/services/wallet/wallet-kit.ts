@@ -11,8 +11,8 @@ import { hasPairingLink, OTHER_WALLET, WALLET_SPECS } from './wallet-spec';
 export type { WalletKit, WalletKitSnapshot } from './create-wallet-kit';
 
 /**
- * Computers have no wallet apps. Browsers can open any web address, so a wallet that has one would
- * seem to be installed there.
+ * Whether this device can have wallet apps. Computers can't, but their browsers open any web
+ * address, so each wallet with a web address would seem to be installed.
  */
 const MAY_HAVE_WALLETS =
   LOCAL_NETWORK || OPENS_APPS || ['Android', 'iOS'].includes(deviceInfo.osName ?? '');

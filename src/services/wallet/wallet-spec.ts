@@ -65,8 +65,8 @@ export const COINBASE: WalletSpec = {
 };
 
 /**
- * Stands for every other wallet. Any wallet may answer to such a pairing address, and if several
- * do, Android asks the user.
+ * Stands for every other wallet. Any wallet may open links that begin with "wc:". If several can,
+ * Android asks the user which one to use.
  */
 export const OTHER_WALLET: WalletApp = {
   id: 'other',

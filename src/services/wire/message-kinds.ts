@@ -13,15 +13,15 @@ export interface MessageKind {
     | 'calls'
     | 'meetings';
   /**
-   * Whether people would miss the message. If so, a line in the conversation tells them when it
+   * Whether people would miss the message. If so, a notice in the conversation tells them when it
    * can't be opened.
    */
   isMissed: boolean;
   /** Whether the sender gets a receipt when the message arrives. */
   isAcknowledged: boolean;
   /**
-   * Whether a failure to open the message is ignored, because it tells nothing about the session,
-   * or because the message comes again anyway.
+   * Whether a failure to open the message is ignored, because it doesn't show that the keys shared
+   * with the sender are broken, or because the message comes again anyway.
    */
   isFailureIgnored: boolean;
   /**
@@ -151,8 +151,7 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
   [REJECT]: CALL,
   [BUSY]: CALL,
   [CANCEL]: CALL,
-  // These two types become lines in the conversation, which the user's other devices have to show
-  // as well.
+  // These two types are shown in the conversation, also on the user's other devices.
   [HANGUP]: { ...CALL, ownCopy: 'at once' },
   [MISSED]: { ...CALL, ownCopy: 'at once' },
   [GROUP_INVITE_AUDIO]: { ...MEETING, ownCopy: 'none', isPushed: true, invitesTo: 'audio' },

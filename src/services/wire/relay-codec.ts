@@ -63,7 +63,7 @@ export interface Bundle {
   senderId: Uint8Array;
   body: Uint8Array;
   wraps: Wrap[];
-  /** The signature of the device's signer over `body`. */
+  /** The sending device's signature over `body`. */
   sigSigner: Uint8Array;
   grant?: WireGrant;
   bodyNonce?: Uint8Array;

@@ -6,15 +6,16 @@ const SLOW_WAIT_MS = 3000;
 interface Entry {
   run(): Promise<void>;
   /**
-   * The peer's DID or the conversation id that the task is for. Tasks with a boosted key run first.
+   * The peer's DID or the conversation id that the task is for. `boostDbKey` lets tasks with a
+   * certain key run first.
    */
   key: string | undefined;
   queuedAt: number;
 }
 
 /**
- * Runs the database tasks one at a time, those of boosted peers first. A task must not wait for
- * another task of the queue, or both wait forever.
+ * Runs the database tasks one at a time, beginning with those that `boostDbKey` has put first. A
+ * task must not wait for another task of the queue, or both wait forever.
  */
 export function createDbQueue() {
   const entries: Entry[] = [];

@@ -1,8 +1,8 @@
 const DEFAULT_BOOST_MS = 30_000;
 
 /**
- * When each boost ends, on the monotonic clock. The keys are those of database tasks: a peer's DID
- * or a conversation id.
+ * The times until which database tasks run before all others ("boost"), on the monotonic clock. The
+ * keys are those of the tasks: a peer's DID or a conversation id.
  */
 const deadlines = new Map<string, number>();
 

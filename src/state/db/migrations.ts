@@ -260,7 +260,7 @@ export const MIGRATIONS: readonly Migration[] = [
   },
   {
     // `unsent_change`: own edits and reactions that the relay doesn't have yet. `early_change`:
-    // those of others whose message hasn't arrived yet.
+    // edits and reactions of others that have arrived before their message.
     version: 21,
     sql: `
       CREATE TABLE IF NOT EXISTS unsent_change (
@@ -359,8 +359,8 @@ export const MIGRATIONS: readonly Migration[] = [
   {
     // Group texts that were taken out of their chat because the group's store seems to have refused
     // them. A text that arrives after all is no longer set aside. The sender is compared because
-    // members choose the ids of their messages. If another message has the id, "~" and a hash follow
-    // it.
+    // members choose the ids of their messages. If an id is already taken by another message, "~"
+    // and a hash are appended to it.
     version: 29,
     sql: `
       CREATE TABLE IF NOT EXISTS set_aside_text (

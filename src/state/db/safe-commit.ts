@@ -3,10 +3,9 @@ import type { AccountDb } from './create-account-db';
 type DbWrite = <T>(task: () => Promise<T>, queueKey?: string) => Promise<T>;
 
 /**
- * Runs a task whose commit must survive even a sudden loss of power. Needed for data that can't be
- * fetched again, because the cursors and session keys, which are stored elsewhere, reach the disk
- * immediately. Only the next task of the queue waits until the faster mode is back; the caller
- * doesn't.
+ * Runs a task whose commit must survive even a sudden loss of power. Received messages need this:
+ * the device has already noted elsewhere that they were fetched, and has deleted the keys that open
+ * them. Only the next task of the queue waits until the faster mode is back; the caller doesn't.
  */
 export const writeSafely = <T>(
   dbWrite: DbWrite,

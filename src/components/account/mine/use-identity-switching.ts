@@ -13,7 +13,10 @@ import {
   useAuth,
 } from '@/state/chats';
 
-/** How long the finished card stays, so that the user can read the identity's name. */
+/**
+ * How long the card stays after the identities have been switched, so that the user can read the
+ * new one's name.
+ */
 const CARD_MS = 420;
 /**
  * If switching identities takes longer than this, a card says so. It can take long because the
@@ -25,7 +28,10 @@ const OFFLINE = '网络错误，请重试';
 const SWITCH_FAILED = '切换失败，请重试';
 
 export interface SwitchCard {
-  /** "taking-over": the signed-in identity was signed out, and this one takes its place. */
+  /**
+   * "taking-over": the signed-in identity was signed out, and another one on this phone takes its
+   * place.
+   */
   phase: 'switching' | 'signing-out' | 'taking-over';
   name: string;
   isDone?: boolean;
@@ -76,8 +82,8 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
       if (isSwitching.current) return;
       isSwitching.current = true;
       const next: SwitchCard = { phase: 'switching', name: nameOf(did) };
-      // The card also blocks input: otherwise the user could open a chat, and be in another
-      // identity's chats a moment later.
+      // While the identities are switched, the card blocks input. Otherwise the user could open a
+      // chat, and be in another identity's chats a moment later.
       const showing = setTimeout(() => setCard(next), SLOW_MS);
       const result = await switchIdentity(did).catch(logFailure('[accounts] 切换身份失败:'));
       clearTimeout(showing);
@@ -93,16 +99,16 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
       const result = await removeIdentity(did);
       if (result === 'unknown') fail('移除失败，请重试');
       else if (result === 'push-unbind-failed') fail(OFFLINE);
-      // After the signed-in identity was removed, another one may have taken its place. Its chats
-      // are then shown from the start.
+      // After the signed-in identity was removed, another one may have taken its place. The home
+      // page then shows that identity's chats.
       else if (wasSignedIn) goHome();
     },
   };
 }
 
 /**
- * The identity whose push notifications have to be restored. It is kept outside the component,
- * because the app lock unmounts the page.
+ * The identity whose push notifications were stopped for adding another one, and have to be
+ * restored. It is kept outside the component, because the app lock unmounts the page.
  */
 let released: Did | null = null;
 
@@ -123,7 +129,7 @@ function useAddIdentity(onOffline: () => void) {
     }, [loggedIn, did]),
   );
 
-  /** Opens the sign-in screen, and resolves to whether that succeeded. */
+  /** Opens the sign-in screen. Resolves to false if it couldn't be opened. */
   return async (screen: Href): Promise<boolean> => {
     if (isAdding.current) return false;
     isAdding.current = true;

@@ -24,7 +24,7 @@ const FAILED = '移除失败';
 
 interface Props {
   /**
-   * The device's public key, 64 hex digits. A device that was published without it can't be
+   * The device's public key, 64 hex digits. A device that the store lists without this key can't be
    * removed.
    */
   signerPub: string | undefined;
@@ -93,8 +93,8 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
         </>
       )}
       {/*
-       * The password prompt has to be inside the sheet, because an iPhone shows a second window
-       * only on top of the first.
+       * The password prompt has to be inside the sheet's window, because an iPhone shows a second
+       * window only on top of the first.
        */}
       <TwoFactorPrompt
         {...promptProps}
@@ -149,7 +149,8 @@ const styles = StyleSheet.create({
   progressTitle: { ...T.itemTitle, color: C.ink },
   message: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
   warning: { borderBottomColor: C.divider, borderBottomWidth: 1, padding: S.lg },
-  // The notice to sign in the wallet is shown in this area, because it would cover the text below.
+  // The request to sign in the wallet is shown above the sheet, because it would cover the sheet's
+  // text.
   aboveSheet: {
     bottom: '100%',
     height: 200,

@@ -7,8 +7,8 @@ import type { AuthState } from '@/state/identity-context';
 
 interface Options {
   /**
-   * The action itself. It must fail with `NeedPasswordError` if the identity's two-step password is
-   * missing or wrong. The signal is aborted when the user leaves or cancels.
+   * Carries out the action. Must fail with `NeedPasswordError` if the identity's two-step password
+   * is missing or wrong. The signal is aborted when the user leaves or cancels.
    */
   act: (credential: ReauthCredential, password: string, signal: AbortSignal) => Promise<void>;
   /** Title of the alert for any failure other than a wrong password. */

@@ -51,8 +51,8 @@ export function usePairConfirm() {
       if (signal.aborted) return;
       setDone(true);
       showAlert(t('已授权'), t('新设备将自动登录并同步会话。'), [
-        // If the user has already left the page with the browser's Back button, this must not go
-        // back once more.
+        // The dialog stays open if the user leaves the page with the browser's Back button. Its
+        // button must then not go back once more.
         { label: t('完成'), onPress: () => isOpen() && goBack() },
       ]);
     },
@@ -63,7 +63,7 @@ export function usePairConfirm() {
     isRunning: isRunning && !isDone,
     confirm() {
       if (!auth.loggedIn || !offer) return;
-      // Otherwise the user would sign in again for nothing.
+      // An expired code is refused here, so that the user doesn't sign in for nothing.
       if (isExpired(offer)) showFailure(FAILED, EXPIRED);
       else void start(auth);
     },

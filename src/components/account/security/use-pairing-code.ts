@@ -83,7 +83,7 @@ export function usePairingCode() {
 /** By how much this device's clock is slow, as far as known from the servers' answers. */
 const clockLagMs = (): number => serverTimeNow() - Date.now();
 
-/** Signs in when the grant arrives. The other device sends the grant several times. */
+/** Signs in when the other device has granted access. It sends the grant several times. */
 function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) => void) {
   const receiver = newPairReceiver();
   let isShown = true;

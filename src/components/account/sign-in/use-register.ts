@@ -34,8 +34,8 @@ export interface PasswordChallenge extends OidcToken {
 
 /** Creates an identity from a Google or Apple account, unless the account already has one. */
 export function useRegister(autostart?: string) {
-  // The key for the proof of a sign-in. All attempts share it, because a token is only valid with
-  // the key from which its nonce was made.
+  // The key that proves a sign-in with Google or Apple. All attempts share it, because their token
+  // is only valid with the key from which its nonce was made.
   const [material] = useState(() => prepareZkMaterial());
   const [found, setFound] = useState<FoundIdentity | null>(null);
   const [toast, showToast] = useToast(NOTICE_MS);

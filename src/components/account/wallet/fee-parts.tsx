@@ -52,6 +52,6 @@ const styles = StyleSheet.create({
   fee: { alignItems: 'baseline', flexDirection: 'row', gap: S.sm },
   amount: { fontFamily: FontFamily.bold, fontSize: 40, lineHeight: 48 },
   unit: T.itemTitle,
-  // The card needs a border, because the page behind it is white too.
+  // The card with the payment's details needs a border, because the page behind it is white too.
   card: { borderColor: C.borderStrong, borderWidth: 1 },
 });

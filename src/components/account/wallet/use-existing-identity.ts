@@ -20,8 +20,8 @@ interface Options {
   wallet: Wallet | undefined;
   signal: AbortSignal;
   /**
-   * Gets the identity that belongs to the address, or null if it has none and a new one can be
-   * created.
+   * Gets the identity that belongs to the wallet's address, or null if it has none and a new one
+   * can be created.
    */
   onResult: (found: FoundSession | null) => Promise<void>;
 }

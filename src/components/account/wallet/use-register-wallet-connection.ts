@@ -45,8 +45,8 @@ async function connectOnce({ walletId, signal, connect, ...next }: Options): Pro
     );
     next.onUnrecognized();
   } catch (error) {
-    // If the user has left, the next screen may already be connecting a wallet, which a reset would
-    // stop.
+    // If the user has left, the next screen may already be connecting a wallet, and `reset` would
+    // stop that.
     if (signal.aborted) return;
     await reset().catch(() => {});
     if (signal.aborted) return;

@@ -28,7 +28,10 @@ interface Props {
   onLeaveFullRoom: () => void;
 }
 
-/** All menus and dialogs of a meeting. Both views of its members use them. */
+/**
+ * All menus and dialogs of a meeting, whether it shows its members in a list or one of them on the
+ * whole screen.
+ */
 export function ConferenceDialogs({ open, onChange, isFull, onLeaveFullRoom, ...props }: Props) {
   const { conference, controls } = props;
   const t = useT();

@@ -51,7 +51,8 @@ interface Props {
 export function ConferenceStage(props: Props) {
   const { stageDid, micOn, cameraOn, cameraFacing, bottomInset } = props;
   const t = useT();
-  // This user's own switches show their new state at once, before the meeting confirms it.
+  // The user's own microphone and camera show what the user has chosen, before the meeting confirms
+  // it.
   const members = props.members.map((member) =>
     member.isSelf ? { ...member, micOn, videoOn: cameraOn } : member,
   );

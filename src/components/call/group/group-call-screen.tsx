@@ -75,7 +75,10 @@ function Attendance() {
   return <HeaderLine>{t('{length} 人参与 / {duration}', counts)}</HeaderLine>;
 }
 
-/** These calls don't report who is speaking, so all others are shown as speaking. */
+/**
+ * Calls that began with two people don't report who is speaking, so all others are shown as
+ * speaking.
+ */
 function Participants() {
   const nameOf = usePersonNameResolver();
   const { participants } = useCallState();

@@ -10,7 +10,7 @@ import { S } from '@/theme/tokens';
 import { useSystemCallUiState } from './use-system-call-ui-state';
 
 /**
- * The band's height on a screen as wide as the design. On other screens it grows or shrinks with
+ * The band's height on a screen that is `DESIGN_W` wide. On other screens it grows or shrinks with
  * the width.
  */
 export const BAND_DESIGN_H = 66;

@@ -49,7 +49,7 @@ export function useOpenInvite(): () => void {
   };
 }
 
-/** Opens the screen of a call or an invitation that needs the user. */
+/** Opens the screen of a new call by itself, and that of an invitation to a meeting. */
 export function useCallNavigation({ systemOwnsIncoming, appVisible }: Surroundings): void {
   const pathname = usePathname();
   const { phase, meetingId } = useCallState();

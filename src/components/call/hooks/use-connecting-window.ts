@@ -13,8 +13,8 @@ import {
 } from '@/services/call/signals/pushed-invites';
 
 /**
- * Follows whether an incoming call has started the app, until the longest time for such a start is
- * over.
+ * Tells whether an incoming call has started the app. This is certain after `RINGING_WAIT_MS`,
+ * because a call rings by then.
  */
 export function useConnectingWindow(onCallRoute: boolean): ConnectingWindow {
   const pushPending = useSyncExternalStore(subscribeAwaitingPushedInvite, awaitingPushedInvite);

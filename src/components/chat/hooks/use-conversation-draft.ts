@@ -35,7 +35,7 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   const draft = written ?? {
     text: stored.text,
     replyTo: answered
-      ? // A message gets another id when it is sent, so the stored id may be the earlier one.
+      ? // The draft may know the answered message by the id that it had before it was sent.
         messages.find(({ id, begunAs }) => id === answered || begunAs === answered)
       : chosenReply,
   };

@@ -13,7 +13,10 @@ const UNMARKED = { text: '', spans: [] };
 
 /** The mentions in an unfinished message. Only groups offer them. */
 export function useDraftMentions(text: string, setText: (text: string) => void) {
-  /** The mentions together with their text, because the text can also be changed from outside. */
+  /**
+   * The mentions together with their text. If the composer's text differs from this one, code
+   * outside this hook has changed it.
+   */
   const [marked, setMarked] = useState<{ text: string; spans: MentionSpan[] }>(UNMARKED);
   const spans = remapMentions(marked.text, text, marked.spans);
   const [reportedCaret, setCaret] = useState<number>();

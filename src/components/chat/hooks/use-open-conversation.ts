@@ -10,7 +10,10 @@ import { reconcileVisibleReactions } from '@/services/chat/reconcile-reactions';
 import { pushBridge } from '@/services/push/push-bridge';
 import { setActiveConversation } from '@/state/chats';
 
-/** Everything that the app does for a conversation while its screen is open. */
+/**
+ * While a conversation's screen is open: marks the conversation as open, removes its notifications,
+ * fetches reactions, and prepares a call.
+ */
 export function useOpenConversation(conversation: Conversation, awaitTyping: () => void): void {
   const { id, did } = conversation;
   useFocusEffect(

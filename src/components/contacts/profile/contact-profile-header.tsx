@@ -190,8 +190,8 @@ export function ProfileMiniBar({
   );
 }
 
-// The gradients of the shades have a middle step, because an even gradient would begin with a
-// visible edge.
+// The shades that darken the picture have a middle step, because an even gradient would begin with
+// a visible edge.
 const TOP_SHADE = {
   colors: ['rgba(0, 0, 0, 0.3)', 'rgba(0, 0, 0, 0.1)', 'rgba(0, 0, 0, 0)'],
   locations: [0, 0.5, 1],
@@ -231,7 +231,8 @@ const styles = StyleSheet.create({
   untouched: { pointerEvents: 'none' },
   compact: { backgroundColor: C.bgPage, flex: 1 },
   /**
-   * Centres the person in the part of the header that is still visible after the page has scrolled.
+   * Centres the person's picture and name in the part of the header that is still visible after the
+   * page has scrolled.
    */
   compactPerson: {
     alignItems: 'center',

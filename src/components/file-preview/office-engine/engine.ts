@@ -23,8 +23,8 @@ export function inspect(bytes: Uint8Array) {
 }
 
 /**
- * Decrypts a document. The right password may overwrite `bytes`. The result is never longer than
- * the input.
+ * Decrypts a document. `bytes` may be overwritten if the password is right. The result is never
+ * longer than the input.
  */
 export const decrypt = (bytes: Uint8Array, password: string): Uint8Array =>
   open(bytes).unlock?.(password) ?? fail(BAD_FORMAT);

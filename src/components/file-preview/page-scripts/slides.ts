@@ -16,8 +16,8 @@ const ZIP_LIMITS = { ...RECOMMENDED_ZIP_LIMITS, maxEntryUncompressedBytes: 100 *
 async function show(): Promise<void> {
   const { buffer } = (await officeDocument()).slice();
   const files = await parseZip(buffer, ZIP_LIMITS);
-  // Normally each slide has its own part. A file that lists one slide many times would make the
-  // library read it as often.
+  // Normally each slide has its own part. A file that lists one slide many times is rejected,
+  // because the library would read it as often.
   if (files.presentation.split(/sldId\s/).length - 1 > files.slides.size) {
     throw new Error('A slide is listed twice');
   }

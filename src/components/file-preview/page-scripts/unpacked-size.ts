@@ -12,8 +12,8 @@ const OPENING = '<'.charCodeAt(0);
 const CLOSING = '/'.charCodeAt(0);
 
 /**
- * A file in the zip, with a method of the package that its own types lack. It unpacks the file
- * piece by piece.
+ * A file in the zip. `internalStream`, which unpacks it piece by piece, is missing in the types of
+ * JSZip.
  */
 interface Part {
   internalStream(type: 'uint8array'): JSZip.JSZipStreamHelper<Uint8Array>;
@@ -27,8 +27,8 @@ export async function limitUnpackedSize(
   document: Uint8Array,
   { maxBytes = MAX_BYTES, maxTags = MAX_TAGS } = {},
 ): Promise<void> {
-  // Older formats aren't zip files and pass. Damaged files pass, too, because the reader rejects
-  // them.
+  // Older formats aren't zip files and needn't be checked. Damaged files needn't either, because
+  // the reader rejects them.
   const { files } = await JSZip.loadAsync(document).catch(() => ({ files: {} }));
   let bytes = 0;
   let tags = 0;

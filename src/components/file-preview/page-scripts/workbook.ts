@@ -100,7 +100,10 @@ async function build(book: WorkBook, name: string): Promise<void> {
   post({ type: 'ready' });
 }
 
-/** The range that a file states also covers empty cells with a style, often millions of them. */
+/**
+ * The range of the cells with content. The range that a file states also covers empty cells with a
+ * style, often millions of them.
+ */
 function usedRange(sheet: WorkSheet) {
   const { s: first } = utils.decode_range(sheet['!ref'] ?? 'A1');
   const rows = sheet['!data'] ?? [];

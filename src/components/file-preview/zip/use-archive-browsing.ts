@@ -44,7 +44,7 @@ interface Options {
   /** Address of the archive. Undefined if the file isn't an archive or is still loading. */
   uri?: string;
   name: string;
-  /** Called when another file of the archive is shown, or none any more. */
+  /** Called when the preview shows another file of the archive, or goes back to the list. */
   onTurn: () => void;
   onFailed: (error: unknown) => void;
 }
@@ -75,7 +75,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     }
   }
 
-  // A change of `round` lists the same archive again.
+  // This effect depends on `round`, whose changes list the same archive again.
   useEffect(() => {
     if (!uri || !session.isActive()) return;
     const created = createZipPreviewSession(uri);

@@ -18,7 +18,7 @@ interface Props {
   folder: string;
   /** Path of the file or folder that was shown before. The list scrolls to its row. */
   cameFrom: string;
-  /** Shows the list of files instead of the archive's own page. */
+  /** Shows the list of files instead of the page with the archive's name and size. */
   listOpen: boolean;
   onOpenList: () => void;
   onFolder: (folder: string) => void;

@@ -14,7 +14,7 @@ import { C, R, S } from '@/theme/tokens';
 
 /** A card among a group's messages that says that a meeting has started, or how it ended. */
 export function MeetingRecordCard({ info }: { info: MeetingRecord }) {
-  // The texts depend on the current language, which the compiler doesn't track.
+  // The texts depend on the current language, which the React Compiler doesn't track.
   'use no memo';
   const { hostDid, kind, mediaType } = info;
   const t = useT();

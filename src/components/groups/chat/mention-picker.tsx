@@ -15,7 +15,7 @@ const ROW_PITCH = ROW_H + StyleSheet.hairlineWidth;
 const PICTURE = 34;
 
 interface MentionPickerCandidate extends MentionCandidate {
-  /** Seed of the avatar, if it isn't the mentioned person's own. */
+  /** Selects the built-in avatar for a person without a picture. By default, the DID does. */
   avatarSeed?: string;
   avatarRef?: string;
 }

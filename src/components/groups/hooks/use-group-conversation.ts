@@ -55,7 +55,8 @@ type Mutes = Required<Omit<Parameters<typeof muteBarText>[0], 'now'>>;
  * midnight, because it may contain the word "tomorrow".
  */
 function useMuteText(mutes: Mutes): string | null {
-  // The text depends on the time, but the compiler would keep the first one.
+  // The text says when the mute ends, so it depends on the time. The React Compiler would keep the
+  // first text.
   'use no memo';
   useEveryMinute();
   useDeadlineClock([mutes.myMuteUntil, mutes.muteAllUntil]);

@@ -20,7 +20,9 @@ export function useInviteRenewal(
     isAsking: step !== undefined,
     isRenewing: step === 'renewing',
     ask: () => setStep('asking'),
-    /** Closes the question. Has no effect once the renewal has started. */
+    /**
+     * Closes the question without renewing the invite. Has no effect once the renewal has started.
+     */
     cancel: () => setStep((before) => (before === 'asking' ? undefined : before)),
 
     async renew(): Promise<void> {

@@ -10,7 +10,7 @@ import { getGroupMembers, getMuteAllUntil, useMyGroups, useMyGroupsReady } from 
  * muted in the group, or no longer belong to it.
  */
 export function useMayWrite(): (chat: Conversation) => boolean {
-  // Mutes depend on the store and the clock, which the compiler takes for constant.
+  // Mutes depend on the store and the clock, which the React Compiler takes for constant.
   'use no memo';
   const { did } = useAuth();
   const groups = useMyGroups();

@@ -19,8 +19,8 @@ interface Props {
 
 /** A muted member, the time when the mute ends, and a button that ends it now. */
 export function MutedRow({ member, isFirst, isBusy, onUnmute }: Props) {
-  // The text contains "today" or "tomorrow" and changes with the date, which the compiler doesn't
-  // track.
+  // The text contains "today" or "tomorrow" and changes with the date, which the React Compiler
+  // doesn't track.
   'use no memo';
   useEveryMinute();
   const { memberRef, muteUntil = 0 } = member;

@@ -6,8 +6,8 @@ export const CAPTION_PADDING_H = 12;
 export const CAPTION_FONT_SIZE = 16;
 export const CAPTION_LINE_HEIGHT_DESIGN = 19.2;
 /**
- * The line height that the font needs. `CAPTION_LH_COMP` is what it adds to the design at the top
- * and at the bottom.
+ * The line height that the font needs. It is more than `CAPTION_LINE_HEIGHT_DESIGN`, by
+ * `CAPTION_LH_COMP` at the top and at the bottom.
  */
 export const CAPTION_LINE_HEIGHT = 24;
 export const CAPTION_LH_COMP = (CAPTION_LINE_HEIGHT - CAPTION_LINE_HEIGHT_DESIGN) / 2;

@@ -7,7 +7,7 @@ import { C } from '@/theme/tokens';
 
 interface Props {
   time: string;
-  /** Whether the message was sent, delivered or read. Only given for an own one. */
+  /** Whether the message was sent, delivered or read. Only given for the user's own messages. */
   status?: MessageStatus;
 }
 

@@ -14,7 +14,7 @@ import type { MediaItem } from '@/services/chat/codecs/media-items';
 interface Props {
   item: MediaItem;
   contentFit?: 'contain' | 'cover';
-  /** Address of an own picture's file on this device. */
+  /** Address of the picture's file on this device, if the user has sent it. */
   localUri?: string;
   onOpen: (uri: string) => void;
   onLongPress?: () => void;

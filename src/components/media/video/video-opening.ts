@@ -35,7 +35,8 @@ export interface VideoOpeningPorts {
     'readableVideoUri' | 'cachedVideoUri' | 'resolveVideoUri' | 'invalidateVideoCache'
   >;
   /**
-   * The video and its file. Both are functions because they change when an own video is uploaded.
+   * The video and its file. Both are functions because they change when the upload of a sent video
+   * ends.
    */
   video(): MediaItem;
   localUri(): string | undefined;

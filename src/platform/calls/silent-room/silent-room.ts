@@ -31,7 +31,7 @@ import { createSilentTrack, startSilentDevice } from './silent-track';
 const RETURN_AFTER_MS = [0, 300, 1200, 2700, 4800, 7000, 7000, 7000, 7000, 7000];
 
 /**
- * A room without sound or pictures, for phones that run in Node. It has all participants and their
+ * A room without sound or pictures, for the app in Node. It has all participants and their
  * tracks. The server counts a device as present as long as its socket is open.
  *
  *   connecting ─ join ─→ connected ─ socket lost ─→ reconnecting ─ join ─→ connected
@@ -43,7 +43,10 @@ export function createSilentRoom(): SfuRoom {
     emitter.emit(name, ...values);
 
   const people = new Map<string, SfuParticipant>();
-  /** Maps each participant's sid to the identity. The server sends the identity only once. */
+  /**
+   * The participants' identities. The keys are their session ids ("sid"), which change when they
+   * rejoin. The server sends the identity only once.
+   */
   const identities = new Map<string, string>();
   /** Local tracks that the server hasn't confirmed yet. The keys are the tracks' local ids. */
   const waiting = new Map<string, { resolve(info: TrackInfo): void; reject(error: Error): void }>();
@@ -176,7 +179,8 @@ export function createSilentRoom(): SfuRoom {
         access = { ...access, token: value };
         break;
       case 'leave':
-        // For every other action the server closes the socket, and the room reconnects.
+        // Only this action ends the connection for good. After any other, the server closes the
+        // socket, and the room reconnects.
         if (value.action === LeaveRequest_Action.DISCONNECT) end(value.reason);
     }
   }
@@ -202,7 +206,8 @@ export function createSilentRoom(): SfuRoom {
       return;
     }
     if (info.state === ParticipantInfo_State.DISCONNECTED) {
-      // A participant who has rejoined has a new sid. The old sid's farewell must not remove them.
+      // A participant who has rejoined has a new session id. The late report that the old session
+      // has ended must not remove them.
       if (identities.get(info.sid) === info.identity) remove(info.identity);
       return;
     }

@@ -123,7 +123,8 @@ export function createConvPrefsStore({
   }
 
   /**
-   * Gives the synchronisation access to the settings, until those of another identity are loaded.
+   * Lets the synchronisation read and change the settings, until those of another identity are
+   * loaded.
    */
   const prefsOf = (begun: number) => ({
     read: (sessionId: string) => (generation === begun ? prefs.get().get(sessionId) : undefined),

@@ -42,11 +42,11 @@ export function createCallAudioSession({
       starting = null;
       try {
         await inTurn(async () => {
-          // A session that failed to start doesn't have to be stopped.
+          // An audio session that failed to start doesn't have to be stopped.
           if (await started?.catch(() => false)) await (await loadAudioSession()).stop();
         });
       } catch (error) {
-        // The session is still running, so the next call of `stop` has to try again.
+        // The audio session is still running, so the next call of `stop` has to try again.
         starting ??= started;
         throw error;
       }

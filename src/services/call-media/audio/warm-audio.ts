@@ -32,8 +32,8 @@ export function createWarmAudio(ports: WarmAudioPorts) {
     start(room: SfuRoom, meetingId: string): void {
       if (warm?.room === room || state.silenced.has(room)) return;
       const startedAt = serverTimeNow();
-      // The code that takes the microphone also publishes or stops it. Only if the room is gone by
-      // now, it is stopped here.
+      // The microphone is published or stopped by the caller of `take`. It is stopped here only if
+      // the call ended while the microphone was starting.
       const track = createLocalAudioTrack().then((created) => {
         created.mediaStreamTrack.enabled = false;
         if (!isLive(state, room)) {

@@ -38,8 +38,8 @@ export function createCallActions(ports: CallActionsPorts) {
   let isStarting = false;
 
   /**
-   * The objects that run this user's calls. Returns null and logs the command if they aren't there,
-   * so that there is no call to act on.
+   * The objects that run this user's calls. If there are none, there is no call to act on either,
+   * so this returns null and logs the command.
    */
   function machinesFor(command: string): CallMachines | null {
     const machines = state.machines();

@@ -7,11 +7,13 @@ export type CallDevices = ReturnType<typeof createCallDevices>;
 /** Microphone and loudspeaker of the call. For the camera see `call-camera`. */
 export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
   let started: { meetingId: string; done: Promise<void> } | null = null;
-  /** The output that the user chose before the devices were started. */
+  /** The output that the user chose before the call's sound was started. */
   let chosenOutput: AudioOutput | undefined;
 
   return {
-    /** Starts the devices once for each phone call. Repeating it returns the same promise. */
+    /**
+     * Starts microphone and loudspeaker once for each call. Repeating it returns the same promise.
+     */
     start({ meetingId, mediaType }: CallState): Promise<void> {
       if (started?.meetingId === meetingId) return started.done;
       const options = { deferCamera: true, ...(chosenOutput && { audioOutput: chosenOutput }) };
@@ -28,7 +30,7 @@ export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
       await state.machines()?.devices.stop();
     },
 
-    /** Remembers whether the user wants loudspeaker or earpiece until the devices start. */
+    /** Remembers whether the user wants loudspeaker or earpiece until the call's sound starts. */
     chooseOutput(output: AudioOutput): void {
       chosenOutput = output;
     },

@@ -11,7 +11,10 @@ import type { CallStateEffects } from './call-state-effects';
 import type { CallStoreState } from './call-store-state';
 import type { CallMachinery, CallRuntimeHost, CallStorePorts } from './call-store-types';
 
-/** The first pause before another attempt. A missing connection often returns by itself. */
+/**
+ * The first pause before another attempt to set up the user's calls. A missing connection often
+ * returns by itself.
+ */
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 300_000;
 
@@ -22,7 +25,10 @@ interface CallBindingPorts extends Pick<CallStorePorts, 'foreground' | 'prompt' 
   effects: CallStateEffects;
 }
 
-/** Creates and replaces the call runtime when users sign in and out. */
+/**
+ * Creates the objects that run a user's calls after the sign-in, and removes them after the
+ * sign-out.
+ */
 export function createCallRuntimeBinding(ports: CallBindingPorts) {
   const { state, devices, camera, effects, foreground, prompt } = ports;
   const inTurn = createQueue();
@@ -30,11 +36,13 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   let boundTo: DidHex | null = null;
   let stopListening = () => {};
   let latest: Promise<unknown> = Promise.resolve();
-  /** The user whose call runtime couldn't be created, and the timer for the next attempt. */
+  /** The user whose calls couldn't be set up, and the timer for the next attempt. */
   let failed: { did: Did | null; timer: ReturnType<typeof setTimeout> } | undefined;
   let retryMs = FIRST_RETRY_MS;
 
-  /** Stops the former user's runtime. A running call is dropped without a record. */
+  /**
+   * Stops the calls of the former user. A running call is dropped without showing it in the chat.
+   */
   function release(): void {
     boundTo = null;
     machinery?.teardownCallRuntime();
@@ -88,8 +96,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   }
 
   /**
-   * Tries again to create the user's call runtime. Without it, they couldn't be called until a
-   * restart.
+   * Tries again to set up the user's calls. Without that, they couldn't be called until a restart.
    */
   function tryLater(did: Did | null): void {
     const timer = setTimeout(retry, retryMs);
@@ -102,15 +109,14 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   }
 
   /**
-   * Creates the call runtime of this user, or none if `did` is null. After an error, rejects and
+   * Sets up the calls of this user, or of nobody if `did` is null. After an error, rejects and
    * tries again later.
    */
   function bindCallAccount(did: Did | null): Promise<void> {
     const host: CallRuntimeHost = {
       getState: () => state.get().call,
       async onSignal(signal) {
-        // The runtime may deliver early signals before the call manager exists, so they wait for it
-        // here.
+        // Signals may arrive before the call manager exists, so they wait for it here.
         await bound;
         const manager = boundTo === bodyOf(did ?? '') && state.machines()?.manager;
         if (!manager) throw new Error('[call] no call runtime for this signal');

@@ -28,7 +28,9 @@ export type CallStateEffects = ReturnType<typeof createCallStateEffects>;
  */
 export function createCallStateEffects(ports: CallEffectsPorts) {
   const { state, ringer, devices, camera, foreground, prompt, nameOf } = ports;
-  /** The result of the call that is closing. The manager reports it before the phase "ended". */
+  /**
+   * The result of the call that is just ending. The manager reports it before the phase "ended".
+   */
   let result: CallEndResult | null = null;
   /**
    * Stands for the current call. A new object when a call becomes live or ends tells unfinished
@@ -36,7 +38,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
    */
   let liveRun = {};
 
-  /** What the card shows after this change. A new call hides the result of the last one. */
+  /** What the card about the last call shows after this change. A new call hides the card. */
   function outcomeAfter(before: CallState, next: CallState): CallOutcome | null {
     const { phase, lastError } = next;
     if (phase === 'idle') return state.get().outcome;

@@ -21,7 +21,7 @@ export interface CallOutcome {
   connectionFailed?: true;
 }
 
-/** How the call runtime reads the call store and reports to it. */
+/** How the code that runs the calls reads the call store and reports to it. */
 export interface CallRuntimeHost {
   getState(): CallState;
   /** Passes a signal to the call manager. */

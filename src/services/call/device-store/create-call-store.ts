@@ -68,7 +68,7 @@ export function createCallStore(ports: CallStorePorts) {
       readViewSources: ports.readViewSources,
     }),
 
-    /** Starts ringing for a push that arrives before its call. */
+    /** Starts ringing for a push that arrives before its call's invite. */
     ringForIncomingPush: ringer.ringFor,
 
     /** Logs that the user has closed the call screen. */

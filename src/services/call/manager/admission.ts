@@ -40,7 +40,7 @@ interface AdmissionPorts {
   recovery: Pick<CallTerminalRecovery, 'track'>;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
-  /** Whether this device has joined that group meeting, or was invited to it. */
+  /** Whether this device has joined the group meeting with this id, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
   hasAcceptedAnother(caller: Did): boolean;
 }

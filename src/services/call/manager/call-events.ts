@@ -111,7 +111,7 @@ export function createCallEvents(ports: CallEventsPorts) {
     }
   }
 
-  /** Records a call that rang or ran without this device. */
+  /** Adds a call in which this device didn't take part to the chat history. */
   function noteMissed({ type, signal, peerDid, mediaType, notificationRef }: CallManagerEvent) {
     const { meetingId, durationMs = 0 } = signal;
     const wasAnswered = type === 'call.hangup' && durationMs > 0;
@@ -145,8 +145,8 @@ export function createCallEvents(ports: CallEventsPorts) {
   }
 
   /**
-   * Ends the call because its meeting is over. Without a snapshot, the connection to the meeting
-   * was lost before the meeting ended.
+   * Ends the call because its meeting is over. `snapshot` is missing if the connection to the
+   * meeting was lost before it ended.
    */
   async function endWithMeeting(snapshot: Snapshot | undefined): Promise<void> {
     const state = call.get();

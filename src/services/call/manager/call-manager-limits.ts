@@ -2,7 +2,10 @@ import { hasCode, messageOf } from '@/lib/errors';
 
 /** Each step towards a media server is tried at least this many times. */
 export const SFU_CONNECT_ATTEMPTS = 3;
-/** The first pause between two attempts. Each further one is longer by the same time. */
+/**
+ * The first pause between two attempts to reach a media server. Each further one is longer by the
+ * same time.
+ */
 export const SFU_RETRY_MS = 300;
 /**
  * How long the app goes on trying to reach a media server. Phones often lose their network for some
@@ -38,7 +41,7 @@ export class SfuUnreachableError extends Error {
 /** The `lastError` if the media server was unreachable. Undefined for other errors. */
 export const unreachableReason = (error: unknown): string | undefined =>
   error instanceof SfuUnreachableError ||
-  // The control channel of the meeting reports these codes when it has given up.
+  // The connection to the meeting's server reports these codes when it has given up.
   ['TIMEOUT', 'DISCONNECTED', 'CLOSED'].some((code) => hasCode(error, code))
     ? SFU_UNREACHABLE_REASON
     : undefined;

@@ -77,7 +77,7 @@ export interface CallEndRecord {
   result: CallEndResult;
   mediaType: CallMediaType;
   peerDid: Did;
-  /** Server time in milliseconds. */
+  /** When the call ended, as server time in milliseconds. */
   ts: number;
   /** How long the call was connected, in milliseconds. Missing if unknown. */
   durationMs?: number;

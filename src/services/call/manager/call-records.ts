@@ -32,8 +32,8 @@ export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
     },
 
     /**
-     * Stops all records, because the account is being signed out. An invite that is still being
-     * checked is dropped as well.
+     * Reports no more ended calls, because the account is being signed out. An invite that is still
+     * being checked is dropped as well.
      */
     close(): void {
       isClosed = true;
@@ -41,7 +41,7 @@ export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
   };
 }
 
-/** The record of the call on this device, from its current state. */
+/** Describes for the chat history how the call ended on this device. */
 export const recordOf = (
   { meetingId, peerDid, mediaType, isCaller }: CallState,
   end: Pick<CallEndRecord, 'result' | 'durationMs' | 'handled' | 'notificationRef'> & {

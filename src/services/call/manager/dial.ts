@@ -24,8 +24,8 @@ import { attemptSfu } from './sfu-attempts';
 const INVITE_RETRIES = 25;
 const INVITE_RETRY_MS = 200;
 /**
- * How long the caller's device may take to enter the room. On a slow connection, the first call has
- * to download the media package before.
+ * How long the caller's device may take to enter the room. Before the first call, it has to
+ * download the code for sound and video, which takes long on a slow connection.
  */
 const ENTRY_MS = 30_000;
 

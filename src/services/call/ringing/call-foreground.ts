@@ -11,9 +11,12 @@ export interface CallForegroundStatus {
   running: boolean;
   /** Android refused the foreground service, so the call may end when the user leaves the app. */
   failed: boolean;
-  /** The service runs, but notifications are off, so none leads the user back to the call. */
+  /**
+   * The foreground service runs, but notifications are off, so none leads the user back to the
+   * call.
+   */
   notificationsDisabled: boolean;
-  /** Why the service couldn't start. */
+  /** Why Android's foreground service couldn't start. */
   reason?: string;
 }
 
@@ -51,18 +54,21 @@ const IDLE: CallForegroundStatus = { running: false, failed: false, notification
 export function createCallForeground(ports: CallForegroundPorts) {
   const { callService, ringtone, ringback } = ports.native;
   let status = IDLE;
-  /** What the service may use. Null only after a stop: even after an error it may still run. */
+  /**
+   * What the foreground service may use, such as the microphone. Null only after a stop: even after
+   * an error the service may still run.
+   */
   let uses: native.CallNotification['uses'] | null = null;
   let shown: CallText | null = null;
   /**
-   * Stands for the last start or stop of the service, so that an earlier start that finishes late
-   * is ignored.
+   * Stands for the last start or stop of the foreground service, so that an earlier start that
+   * finishes late is ignored.
    */
   let run = {};
   let isRinging = false;
   /**
-   * A queue for starting and stopping the service. Without it, a slow start could come after the
-   * stop.
+   * A queue for starting and stopping the foreground service. Without it, a slow start could come
+   * after the stop.
    */
   const inTurn = createQueue();
 
@@ -90,7 +96,10 @@ export function createCallForeground(ports: CallForegroundPorts) {
     await ringback.stop().catch(logFailure('[foreground] 停回铃音失败:'));
   }
 
-  /** Updates the notification, because the service starts before the peer's name is known. */
+  /**
+   * Updates the notification, because the foreground service starts before the peer's name is
+   * known.
+   */
   async function rename(call: CallText): Promise<void> {
     if (!uses || (shown?.title === call.title && shown.text === call.text)) return;
     await start(call, uses).catch(logFailure('[foreground] 更新通话通知失败:'));
@@ -138,8 +147,8 @@ export function createCallForeground(ports: CallForegroundPorts) {
     begin,
 
     /**
-     * Lets the service use the camera, too. Android allows that only while the app is in the
-     * foreground.
+     * Lets the foreground service use the camera, too. Android allows that only while the app is in
+     * the foreground.
      */
     async updateCamera(cameraOn: boolean, call: CallText): Promise<void> {
       if (!status.running || !cameraOn || uses === 'camera' || uses === 'loudspeaker') return;
@@ -179,7 +188,10 @@ export function createCallForeground(ports: CallForegroundPorts) {
     },
     stopRingback,
 
-    /** Stops everything at once, because the next call may already be ringing. */
+    /**
+     * Stops the sounds and the foreground service at once, because the next call may already be
+     * ringing.
+     */
     async end(): Promise<void> {
       pushLog('call', 'info', 'fgs end', { ctx: { running: status.running } });
       run = {};

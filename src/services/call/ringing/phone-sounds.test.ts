@@ -37,7 +37,7 @@ vi.mock('expo-audio', () => ({
   }),
 }));
 
-/** Plays the phone's ringtone module, which goes on working after its functions return. */
+/** A stand-in for the phone's ringtone module, which goes on working after its functions return. */
 vi.mock('react-native-incall-manager', () => {
   let before: typeof phone.sound | undefined;
   return {
@@ -60,7 +60,7 @@ vi.mock('react-native-incall-manager', () => {
 vi.mock('@livekit/react-native', () => ({
   AudioSession: {
     configureAudio: async () => {},
-    /** Unlike the ringtone module, this one switches the sound at once. */
+    /** Unlike the ringtone module, this module switches the sound at once. */
     async startAudioSession() {
       phone.sound = 'call';
     },
@@ -181,7 +181,7 @@ test('Android may put the app to sleep after a call', async () => {
   const task = phone.beginTask();
   await callService?.stop();
   await task;
-  // The system took so long that the call is already over.
+  // Android began the task so late that the call is already over.
   await phone.beginTask();
 });
 

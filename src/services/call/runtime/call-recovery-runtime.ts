@@ -21,7 +21,7 @@ interface CallRecoveryRuntimePorts extends CallGatePorts, RecoveryJoinPorts {
     kvGet(key: string): Promise<unknown>;
     kvSet(key: string, value: unknown): Promise<void>;
   };
-  /** The control channels of the 1:1 meetings that are open. */
+  /** Reports the state of the 1:1 meetings that this device takes part in. */
   meetings: {
     subscribe(listener: (meetingId: string, snapshot?: Snapshot) => void): () => void;
   };

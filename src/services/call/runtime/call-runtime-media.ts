@@ -44,8 +44,8 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
 
   return {
     locate(meetingId) {
-      // Starts downloading the media packages now, because before the first call this takes longer
-      // than any other step.
+      // Starts downloading the code for sound and video now, because before the first call this
+      // takes longer than any other step.
       media.load().catch(logFailure('[call] media packages not loaded yet:'));
       return sfu.locateSfu({ meetingId });
     },

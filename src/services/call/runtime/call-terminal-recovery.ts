@@ -36,13 +36,13 @@ export type CallTerminalRecovery = ReturnType<typeof createCallTerminalRecovery>
  * Makes sure that each 1:1 call gets an end, and the same one on all devices of both sides, even if
  * the app is killed in between:
  *
- *     tracked ──an end is seen──> observed ──noted, recorded, sent──> settled ──two minutes──> gone
- *        └──the server is asked──────^  ^─────a better source reports────┘
+ *     tracked ──an end is seen──> observed ──shown in the chat, sent to the peer──> settled
+ *        └──the server is asked──────^  ^─────a better source reports──────────────────┘
  *           after a restart
  *
- * The media server's report counts more than the peer's, and the peer's more than this device's
- * own. Slow steps run outside the journal's queue. They settle an entry only if it hasn't changed
- * in the meantime.
+ * Two minutes after a call was settled, it is forgotten. The media server's report counts more than
+ * the peer's, and the peer's more than this device's own. Slow steps run outside the journal's
+ * queue. They settle an entry only if it hasn't changed in the meantime.
  */
 export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   const { selfDid, now } = ports;
@@ -50,7 +50,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   const { entries, recovering, isStopped } = journal;
   const { snapshot, local, receive } = createRecoveryWitnesses(journal, ports);
   const flushes = createSharedRuns<void>();
-  /** Observations that already have a record in the chat history. */
+  /** Reports of how a call has ended that are already shown in the chat. */
   const recorded = new WeakSet<TerminalObservation>();
 
   /** Finds out how a call from before the restart ended. Running calls are checked again later. */
@@ -182,10 +182,13 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     local,
     receive,
 
-    /** Records and reports the ends that are known by now. The other calls stay in the journal. */
+    /**
+     * Adds the calls whose end is known to the chat history, and tells the peers. The other calls
+     * stay in the journal.
+     */
     flush: (): Promise<void> => flushes.run('', settleAll),
 
-    /** Stops the recovery for good. */
+    /** Stops finding out how calls ended, for good. */
     stop: journal.stop,
   };
 }

@@ -47,7 +47,7 @@ interface CallRuntimePorts
   createMeetingRuntime: typeof createMeetingRuntime;
   /** Whether this device is in a group meeting. */
   isInMeeting(): boolean;
-  /** Whether this device has joined that group meeting, or was invited to it. */
+  /** Whether this device has joined the group meeting with this id, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
   hasAcceptedAnother(caller: Did): boolean;
   onPageEnd: typeof onPageEnd;
@@ -75,7 +75,8 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
   let device: Pick<DeviceSession, 'did' | 'deviceId'> | undefined;
 
   function watchPeer(host: CallRuntimeHost) {
-    // The watches only report whether the peer is there. The meeting decides when the call ends.
+    // `peerWatch` and `peerLinkWatch` only report whether the peer is there. The meeting decides
+    // when the call ends.
     const peerWatch = createPeerPresenceWatch({
       onPeerGone: (meetingId) =>
         console.log('[call] media peer absent; awaiting sidecar lifecycle decision', meetingId),

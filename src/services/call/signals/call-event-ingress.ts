@@ -213,9 +213,9 @@ export function createCallEventIngress({
         leaving.add(event);
         try {
           await deliver(event);
-          // The message stayed in the journal and is delivered again, maybe hours later. Its invite
-          // would then count as a missed call and end the running one. So this event is remembered
-          // without a time limit.
+          // The event's message is still in the journal and will be delivered again, maybe hours
+          // later. Its invite would then count as a missed call and end the running one. So this
+          // event is remembered without a time limit.
           if (epoch === current) seen.set(keyOf(event), Number.POSITIVE_INFINITY);
         } catch (error) {
           if (epoch === current) buffer.push(event);
@@ -257,8 +257,8 @@ export function createCallEventIngress({
 
 /**
  * Identifies an event. The generation is included because one message can contain the keys of
- * several. The sender is included because anyone can choose the ref of a message: otherwise a
- * stranger could use up the refs of a caller's next invites, which would then never ring.
+ * several. The sender is included because anyone can choose the reference of a message: otherwise a
+ * stranger could use up the references of a caller's next invites, which would then never ring.
  */
 const keyOf = ({ ref, signal: { type, peerDid, signal } }: CallEvent): string =>
   [ref, bodyOf(peerDid), type === 'call.group_rekey' ? (signal.generation ?? 0) : ''].join('|');

@@ -43,7 +43,10 @@ export function createCallRefLinks() {
     sameCallRef: (a: string, b: string): boolean =>
       !!a && !!b && (a === b || callRefLink(a) === b || callRefLink(b) === a),
 
-    /** Returns the links as they are now. The map doesn't change when links are added later. */
+    /**
+     * Returns which meeting belongs to which push. The map doesn't change when others are added
+     * later.
+     */
     snapshotCallRefLinks: links.get,
 
     /**
@@ -58,7 +61,10 @@ export function createCallRefLinks() {
       return callRefLink(ref);
     },
 
-    /** Clears the links if another user signs in. Null means that nobody is signed in. */
+    /**
+     * Forgets which meeting belongs to which push if another user signs in. Null means that nobody
+     * is signed in.
+     */
     bindCallRefLinkAccount(did: Did | null): void {
       if (did === account) return;
       account = did;

@@ -53,7 +53,7 @@ export function createCallTerminalStore({ kv, now = serverTimeNow }: CallTermina
   }
 
   return {
-    /** Loads the stored meetings of this user. If that fails, the list starts empty. */
+    /** Loads which of this user's meetings have ended. If that fails, the list starts empty. */
     async activateAccount(did: Did): Promise<void> {
       account = did;
       endedAt.clear();

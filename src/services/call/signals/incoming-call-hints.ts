@@ -39,13 +39,16 @@ export type IncomingCallHints = ReturnType<typeof createIncomingCallHints>;
 
 /**
  * Connects the push of a call, the button that the user pressed on its notification, and the call
- * itself. A press can arrive before its hint. In this case it is kept until the hint arrives.
+ * itself. If the button was pressed before the push was processed, that is remembered until then.
  */
 export function createIncomingCallHints({ now = serverTimeNow }: { now?(): number } = {}) {
   let account: Did | null = null;
   let firstPresentedAt = 0;
   const hints = new Map<string, IncomingCallHint>();
-  /** Button presses for calls that have no hint yet, by the reference of the message. */
+  /**
+   * Buttons that were pressed before the push of their call was processed, by the reference of the
+   * message.
+   */
   const early = new Map<string, BannerPress>();
   const listeners = createListeners('[call] hint listener failed:');
 
@@ -87,8 +90,8 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
 
   return {
     /**
-     * Forgets the former user's hints. Button presses from before the first sign-in stay, because
-     * one may have started the app.
+     * Forgets the calls that pushes have announced to the former user. Button presses from before
+     * the first sign-in stay, because one may have started the app.
      */
     activateAccount(did: Did | null): void {
       if (did === account) return;
@@ -118,7 +121,10 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
       return true;
     },
 
-    /** Notes that a notification was shown for the call. Returns false if the hint is unknown. */
+    /**
+     * Notes that a notification was shown for the call. Returns false if no push has announced the
+     * call.
+     */
     markPresented(ref: string): boolean {
       prune();
       const hint = hints.get(ref);

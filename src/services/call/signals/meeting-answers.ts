@@ -48,7 +48,9 @@ export function createMeetingAnswers() {
   let isNew = false;
   let asking: Promise<void> | undefined;
 
-  /** Begins with the device, so that the entry is removed if the user signs in anew. */
+  /**
+   * The storage key begins with the device, so that the entry is removed if the user signs in anew.
+   */
   const keyOfOwner = (): string => `conference-answers:v1:${owner.deviceId}:${owner.did}`;
 
   function save(): void {

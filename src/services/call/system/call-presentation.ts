@@ -22,7 +22,7 @@ interface PresentationSources {
   ownsIncoming: boolean;
   ownsCall?(key: string): boolean;
   links: Links;
-  /** Whether the event with this reference still waits to be handled. */
+  /** Whether the call signal with this reference still waits to be handled. */
   held?(ref: string): boolean;
 }
 

@@ -17,7 +17,7 @@ export interface SystemCallOptions {
   subscribe(listener: () => void): () => void;
   /** Whether the system should show incoming calls now. */
   owns(): boolean;
-  /** Whether the event with this reference still waits to be handled. */
+  /** Whether the call signal with this reference still waits to be handled. */
   held(ref: string): boolean;
   /** Whether this call has ended and can't come back. */
   terminated(key: string): boolean;
@@ -30,7 +30,7 @@ export interface SystemCallOptions {
 
   /** Called when the system stops ringing, so that the app has to ring instead. */
   onAppRinging(key: string): void;
-  /** Passes on the user's answer to a call push. */
+  /** Reports which button the user has pressed on the notification of a call push. */
   bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
   accept(key: string): unknown;
   acceptSecond(): unknown;

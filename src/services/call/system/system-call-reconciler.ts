@@ -24,7 +24,10 @@ export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallRe
     /** The listener is called when a host answered a second call, which was declined instead. */
     subscribeHostDeclineOnlyNotice: hostDeclines.add,
 
-    /** Replaces the current runner. Returns null if the system has no call screen. */
+    /**
+     * Replaces the runner that keeps the system's call screen in step. Returns null if the system
+     * has no call screen.
+     */
     bindSystemCallReconciler(
       options: Omit<SystemCallOptions, 'native'> & { native: SystemCallUi | null },
     ): SystemCallRunner | null {

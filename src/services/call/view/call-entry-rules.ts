@@ -76,7 +76,10 @@ export function mountNavStep({
   return shouldEnterCallOnMount(now) ? 'push' : 'wait';
 }
 
-/** Whether the call screen opens now. Call this after each change, with the last memo. */
+/**
+ * Whether the call screen opens now. Call this after each change, with the `memo` that it returned
+ * for the last one.
+ */
 export function callEntryStep(
   memo: CallEntryMemo,
   { appVisible = true, ...now }: CallNow & { appVisible?: boolean },

@@ -10,7 +10,10 @@ const MEDIA_TYPES = ['image', 'video', 'voice', 'file'] as const;
 
 type MediaType = (typeof MEDIA_TYPES)[number];
 
-/** An album has two or more `items`; the frame itself then repeats the first of them. */
+/**
+ * The part of a message that describes its media. An album has two or more `items`, and the other
+ * fields then repeat the first of them.
+ */
 export interface MediaFrame extends MediaItem {
   mediaType: MediaType;
   name?: string;

@@ -97,7 +97,8 @@ export function appendMention(
 }
 
 /**
- * Updates the positions after an edit. A mention is dropped if its label is no longer in the text.
+ * Updates the positions of the mentions after the text was edited. A mention is dropped if its
+ * label is no longer in the text.
  */
 export function remapMentions(
   oldText: string,

@@ -9,8 +9,8 @@ export function ownTextOf(body: string): string {
 }
 
 /**
- * Replaces the text and keeps the frame around it. A blank text changes nothing, because it is no
- * edit.
+ * Replaces the text that the author typed, and keeps the rest of the message, such as a quote. A
+ * blank text changes nothing, because it is no edit.
  */
 export function withOwnText(body: string, typed: string): string {
   const text = typed.trim();

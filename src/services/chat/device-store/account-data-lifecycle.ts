@@ -40,8 +40,8 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
   let localLoad: Promise<unknown> = Promise.resolve();
 
   /**
-   * All stores load at the same time. Each one ignores its result if the identity has changed by
-   * then.
+   * Groups, contacts, settings and so on load at the same time. Each part ignores its result if the
+   * identity has changed by then.
    */
   function load(did: Did): void {
     inBackground(groupAvatars.load(didHex(did)));

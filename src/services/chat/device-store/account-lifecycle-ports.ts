@@ -183,8 +183,8 @@ export function accountLifecycleDeps(
       await (await import('@/services/media/media-folders')).removeMediaFiles(did);
     },
     async removeEntries(did) {
-      // The cursors must be cleared first, because the other entries of the conversations tell
-      // which cursors exist.
+      // The cursors, which tell how far messages were fetched, must be cleared first: the other
+      // entries of the conversations tell which cursors exist.
       await clearCursors(did);
       // The logs show who wrote to whom. They are cleared completely, because they mix all
       // identities of this device.
@@ -202,7 +202,7 @@ export function accountLifecycleDeps(
     async endServices() {
       const calls = await import('@/services/call/device-store/call-store');
       const meetings = await import('@/services/conference/invites/pending-conference-invites');
-      // Calls and meetings end before the messages, which still have to tell the other people.
+      // Calls and meetings end first, because the other people in them are told with a message.
       await Promise.all([calls.bindCallAccount(null), meetings.bindConferenceAccount(null)]);
       await appCore.messages.stopMessaging();
     },

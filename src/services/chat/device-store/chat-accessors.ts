@@ -38,7 +38,8 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
       ),
 
     /**
-     * Sends the line to the whole group. Without the relay service it appears only on this device.
+     * Sends a line that the app wrote to the whole group. If the relay service isn't running, the
+     * line appears only on this device.
      */
     broadcastGroupSystemMessage(groupId: string, text: string): void {
       const broadcast = lent('groupSystemBroadcaster');
@@ -47,8 +48,8 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
     },
 
     /**
-     * Returns whether the record was sent. Without the relay service it appears only on this
-     * device.
+     * Sends the record of a meeting to the whole group, and returns whether it was sent. If the
+     * relay service isn't running, the record appears only on this device.
      */
     async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const broadcast = lent('groupMeetingRecordBroadcaster');

@@ -38,8 +38,9 @@ interface Lent {
 export type ChatRegistry = ReturnType<typeof createChatRegistry>;
 
 /**
- * Functions that other layers provide while they run: the relay service its senders, push its
- * notifications. Fetch a function for each use, because its layer may start or stop at any time.
+ * Functions that other services provide while they run: the relay service provides those that send
+ * messages, the push service those for notifications. Fetch a function for each use, because its
+ * service may start or stop at any time.
  */
 export function createChatRegistry() {
   const lent: { [Name in keyof Lent]?: Lent[Name] | null } = {};

@@ -55,7 +55,10 @@ export function createEarlyChanges(state: MessageState) {
       }
     },
 
-    /** Returns the changes that wait for the message. The database keeps them until `forget`. */
+    /**
+     * Returns the edits and reactions that have waited for this message. The database keeps them
+     * until `forget` is called.
+     */
     take(chat: string, id: MessageRowId): readonly EarlyChange[] {
       const taken = ofOwner().filter((entry) => entry.chat === chat && entry.id === id);
       if (taken.length > 0) kept = kept.filter((entry) => !taken.includes(entry));
@@ -65,8 +68,8 @@ export function createEarlyChanges(state: MessageState) {
     forget: drop,
 
     /**
-     * Reads the changes that were waiting when the app ended, and returns those whose message has
-     * arrived.
+     * Reads the edits and reactions that were waiting when the app ended, and returns those whose
+     * message has arrived.
      */
     async load(): Promise<EarlyChange[]> {
       const { ownerDid } = state;
@@ -87,8 +90,8 @@ const lengthOf = (kept: readonly EarlyChange[]): number =>
   kept.reduce((sum, { change }) => sum + change.length, 0);
 
 /**
- * If too many changes wait, the fullest chat loses its oldest. Somebody who sends changes for
- * invented messages can't displace those of other chats.
+ * If too many edits and reactions wait for their messages, the chat with the most of them loses its
+ * oldest. So somebody who sends them for invented messages can't displace those of other chats.
  */
 function oldestOfFullestChat(kept: readonly EarlyChange[]): EarlyChange[] {
   const lengths = new Map<string, number>();

@@ -32,7 +32,7 @@ const compareEdits = (a: ClockedEdit, b: ClockedEdit): number =>
 export const sortEdits = <Edit extends ClockedEdit>(edits: readonly Edit[]): Edit[] =>
   [...edits].sort(compareEdits);
 
-/** The edit that applies. Of several equal ones, the first applies. */
+/** The newest edit, whose text is shown. Of several with the same clock, the first counts. */
 export const latestEdit = <Edit extends ClockedEdit>(edits: readonly Edit[]): Edit | null =>
   edits.reduce<Edit | null>(
     (latest, edit) => (latest && compareEdits(edit, latest) <= 0 ? latest : edit),

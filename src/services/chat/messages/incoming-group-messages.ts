@@ -61,8 +61,8 @@ export function createIncomingGroupMessages(
     const conversation = conversationById(state, conversationId);
     const existing = messageById(conversation, item.id);
     const beside = idWithTextHash(item);
-    // The short id may belong to a message that is only in the database. This message was then
-    // stored under the longer id, and has now arrived again.
+    // If the message was stored with a hash in its id, it has arrived again and keeps that id. The
+    // message that has the id without the hash needn't be in memory.
     if (messageById(conversation, beside)) return beside;
     return item.senderSignPub
       ? privacyMessageRowId(item.id, item.text, existing)
@@ -103,14 +103,14 @@ export function createIncomingGroupMessages(
       const receiving = { writeMessage, applyEarly, isForeground };
       receiveMessage(state, receiving, conversationId, message);
       const conversation = conversationById(state, conversationId);
-      // A message that is too old for memory may have been read before. It must not show a hidden
-      // conversation again.
-      const isNew = messageById(conversation, id) !== undefined;
-      if (isNew && !item.system && !item.meeting) ports.reviveConv(conversationId);
+      // A message that is too old for memory may have been read before. It must neither show a
+      // hidden conversation again nor notify.
+      const isNew = messageById(conversation, id) !== undefined && !item.system && !item.meeting;
+      if (isNew) ports.reviveConv(conversationId);
       const isOpen = state.activeConversationId === conversationId && isForeground();
       if (item.fromMe || item.system) return;
       if (conversation && isOpen) ports.noteRead(conversation);
-      if (!item.meeting) ports.notifyIncomingGroup(conversationId);
+      if (isNew) ports.notifyIncomingGroup(conversationId);
     },
   };
 }

@@ -191,6 +191,15 @@ test('groups hear everybody, the identity itself too', () => {
   expect(ports.noteRead).toHaveBeenCalledExactlyOnceWith(at('g'));
 });
 
+test('a group message from before the loaded ones may have been read, so it is no news', () => {
+  const loaded = chat({ id: 'g', hasMore: true, messages: [message('oldest here', 10)] });
+  const { ports, appendIncomingGroupMessage } = setUp(loaded);
+  appendIncomingGroupMessage('g', { ...incoming(5), senderDid: PEER });
+  expect(ports.writeMessage).toHaveBeenCalledOnce();
+  expect(ports.reviveConversation).not.toHaveBeenCalled();
+  expect(ports.notifyIncomingGroup).not.toHaveBeenCalled();
+});
+
 test('a text that a group had refused moves to where it is sent again, and never back', () => {
   const { ports, texts, appendIncomingGroupMessage } = setUp();
   const refused = { ...incoming(1), senderDid: PEER };

@@ -81,8 +81,8 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
 
   const commands: Commands = {
     /**
-     * Adds a message to its conversation, unless the user's settings reject it. Receipts leave
-     * rejected messages out.
+     * Adds a message to its conversation, unless the user's settings reject it. Rejected messages
+     * are never acknowledged.
      */
     appendIncomingMessage(peer, message) {
       const result = append(peer, message);

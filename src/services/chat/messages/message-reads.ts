@@ -95,7 +95,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
       end();
       const read = [...held.values()];
       held.clear();
-      // The identity may have changed, or the conversation may be deleted.
+      // While the settings were loading, the user may have deleted the conversation or switched to
+      // another identity.
       for (const each of read) if (conversationById(state, each.id)) fireReadReceipt(each);
     });
   }

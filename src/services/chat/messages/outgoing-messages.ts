@@ -18,7 +18,9 @@ import { createWaitingTexts } from './waiting-texts';
 export type { MessageSender } from './text-delivery';
 
 interface OutgoingMessagePorts extends TextDeliveryPorts {
-  /** Returns whether the text is a media frame, which is then sent by the code for media. */
+  /**
+   * Returns whether the text describes pictures or other media. Those are then sent by other code.
+   */
   sendExistingMedia(conversationId: string, text: string): boolean;
   nextId(): { id: MessageRowId; sequence: number };
   /** Shows a hidden or deleted conversation again. */

@@ -16,7 +16,7 @@ interface PrivacyReadMark {
   seq: number;
 }
 
-/** Each sender is null while the relay service isn't running. */
+/** The functions that send read receipts. Each is null while the relay service isn't running. */
 export interface ReadReceiptPorts {
   readSender(): ((peer: Did, marks: ReceiptMark[]) => unknown) | null;
   /** The function that sends receipts to a group. It resolves to true if the receipt was sent. */

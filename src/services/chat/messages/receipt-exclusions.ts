@@ -64,8 +64,9 @@ function normalize(ranges: readonly SeqRange[]): SeqRange[] {
 }
 
 /**
- * Reduces the number of ranges by joining those with the smallest gaps between them. Leaving a
- * message unacknowledged is better than acknowledging a refused one.
+ * Joins ranges of refused messages until there are few enough, those with the smallest gaps first.
+ * The messages in the gaps then stay unacknowledged, which is better than acknowledging a refused
+ * one.
  */
 function cap(ranges: readonly SeqRange[]): SeqRange[] {
   const kept = [...ranges];
@@ -83,7 +84,7 @@ export interface Receipt {
   exclusions: ReceiptExclusions;
 }
 
-/** The highest marks from the readable receipts of one device of a peer. */
+/** What the readable receipts from one device of a peer have acknowledged so far. */
 export interface ReceiptCache {
   /** The highest acknowledged number of each own device. */
   w: ReadonlyMap<string, number>;

@@ -222,7 +222,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     applyReactionLocal,
     applyEarly,
 
-    /** Continues with the changes that were waiting when the app ended. */
+    /** Continues with the edits and reactions whose messages hadn't arrived when the app ended. */
     async resumeEarlyChanges(): Promise<void> {
       for (const { chat, id } of await early.load()) {
         const conversation = state.conversations.find((entry) => chatOf(entry) === chat);

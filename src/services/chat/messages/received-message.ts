@@ -50,8 +50,8 @@ export function receiveMessage(
     const lastReadTs = watermarkAfterIncoming(conversation.lastReadTs ?? 0, message.ts, isOpen);
     return withUnread({ ...conversation, messages, lastReadTs });
   };
-  // In the background the app can't wait for the end of a burst, because phones may stop its timer,
-  // and the badge must count each message.
+  // In the foreground, messages that arrive together are shown together. In the background this
+  // doesn't work, because phones may stop the timer for it, and the badge must count each message.
   if (isForeground()) state.receive(conversationId, take);
   else state.replace(conversationId, take);
   writeMessage(conversationId, message, true);

@@ -3,7 +3,10 @@ import { ServiceError } from '@/services/http/service-error';
 import { messageById } from './in-memory';
 import { groupMessageRowId, privacyMessageRowId } from './message-ids';
 
-/** The id of a sent message on all devices. Fails if the sender's answer is invalid. */
+/**
+ * The id of a sent message on all devices. Fails if the confirmation lacks the message's number or
+ * device.
+ */
 export function confirmedMessageId(
   { seq, deviceHex, canonicalId }: SendConfirmation,
   preferCanonical = false,

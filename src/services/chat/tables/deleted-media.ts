@@ -11,8 +11,8 @@ import type { AccountDb } from '@/state/db/create-account-db';
 export interface DeletedMedia {
   id: number;
   /**
-   * The body of the message. Null if another message has the same body, for example after
-   * forwarding.
+   * The body of the message, which names its media. Null if another message has the same body, for
+   * example after forwarding, because that one still needs the files.
    */
   text: string | null;
   /** The local files that the message was sent from, as paths within the documents folder. */

@@ -246,8 +246,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
 
   /**
    * Keeps only the newest messages in memory, after many have arrived or the user has scrolled far
-   * back. Scrolling back loads the others again, so the database must have all of them. During a
-   * merge batch nothing happens: its last write calls this again.
+   * back. Scrolling back loads the others again, so the database must have all of them. While a
+   * batch of new messages is still arriving, nothing happens: its last write calls this again.
    */
   function leaveNewest(name: string): void {
     if (merged.has(name) || unwritten.has(name)) return;

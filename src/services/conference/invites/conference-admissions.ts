@@ -22,7 +22,7 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
     inviteId?.length ? `${meetingId}:${bytesToHex(inviteId)}` : meetingId;
 
   return {
-    /** Loads the entries of an identity. An empty `did` unloads them. */
+    /** Loads which invites an identity has answered or used. An empty `did` unloads them. */
     async restoreConferenceAdmissions(did: Did): Promise<void> {
       account = did;
       consumed = new Set();

@@ -277,7 +277,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     watch(record, conference);
   }
 
-  /** Removes the invite if it is answered elsewhere or too late, or if the meeting ends. */
+  /** Removes the invite if it is answered on another device or too late, or if the meeting ends. */
   function watch({ invite }: PendingConferenceInvite, { session }: ConferenceSession): void {
     const { meetingId, inviteWindow } = invite;
     const { channel } = session;
@@ -378,7 +378,7 @@ function holdsWindow(
   );
 }
 
-/** Compares everything but the list of invitees. */
+/** Whether both windows belong to the same invitation. Only the list of invitees may differ. */
 const isSameWindow = (a: InviteWindow, b: InviteWindow): boolean =>
   equalBytes(a.inviteId, b.inviteId) &&
   a.startedAtMs === b.startedAtMs &&

@@ -27,7 +27,7 @@ export interface PendingConferenceInvite {
 
 export interface AnsweredElsewhere {
   pending: PendingConferenceInvite;
-  /** The meeting as the screen showed it together with the invitation. */
+  /** The meeting as the screen showed it when another device answered the invite. */
   conference: ConferenceState;
 }
 

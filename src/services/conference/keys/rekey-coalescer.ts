@@ -7,10 +7,13 @@ import { logFailure } from '@/lib/errors';
 export const REKEY_COALESCE_MS = 3000;
 
 export interface RekeyCoalescerOptions {
-  /** Sends new keys for all triggers gathered so far. Never called twice at the same time. */
+  /**
+   * Sends new meeting keys because of all changes of the members gathered so far. Never called
+   * twice at the same time.
+   */
   run(triggers: string[]): Promise<void>;
   windowMs?: number;
-  /** The most triggers that one call of `run` gets. The others wait for the next call. */
+  /** The most changes that one call of `run` gets. The others wait for the next call. */
   maxBatch?: number;
   onDeferred?(remaining: number, batchSize: number): void;
 }
@@ -50,7 +53,7 @@ export function createRekeyCoalescer({
     if (pending.size > 0 && !timer) flush();
   }
 
-  /** Runs the pending triggers now. Resolves at the end of the batch, and never fails. */
+  /** Sends new keys for the waiting changes now. Resolves when they were sent, and never fails. */
   function flush(): Promise<void> {
     if (running || pending.size === 0) return running ?? Promise.resolve();
     disarm();
@@ -72,7 +75,7 @@ export function createRekeyCoalescer({
     pendingCount: (): number => pending.size,
     isRunning: (): boolean => running !== undefined,
     flush,
-    /** Removes the pending triggers. A running batch isn't stopped. */
+    /** Forgets the changes that still wait. Keys that are just being sent aren't stopped. */
     reset(): void {
       disarm();
       pending.clear();

@@ -12,7 +12,7 @@ interface ConferenceSessionsPorts {
 }
 
 /**
- * Holds one session for each meeting whose channel is open on this device:
+ * Holds one session for each meeting to whose server this device is connected:
  *
  *   open → being made ─ fails → gone
  *                     └ open ─ closed here or by the server → gone; `open` makes a new one

@@ -48,7 +48,7 @@ export type CreateConferenceSession = ReturnType<typeof createConferenceSessionM
 export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
   const { relay, createMeetingRuntime } = ports;
 
-  /** Opens the channel of a meeting. `onClosed` is called when the channel has closed. */
+  /** Connects to the server of a meeting. `onClosed` is called when that connection has closed. */
   return async (
     { meetingId, apiUrl, peerId, create }: ConferenceSessionRequest,
     onClosed: () => void,

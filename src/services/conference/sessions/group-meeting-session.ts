@@ -186,8 +186,8 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     async leave(): Promise<void> {
       if (channel.getSnapshot()?.state !== MeetingState.MEETING_STATE_ACTIVE) return;
       leaveFrame ??= { leave: { operation: channel.operation() } };
-      // People often leave because their connection is bad, so this waits until the channel is
-      // back.
+      // People often leave because their connection is bad, so this waits until the server can be
+      // reached again.
       await channel.open();
       await channel.request(leaveFrame);
     },

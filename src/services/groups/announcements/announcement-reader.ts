@@ -21,8 +21,8 @@ interface AnnouncementReaderPorts {
 export type AnnouncedRecord = Partial<Pick<GroupInfo, 'announcementEnc' | 'metaVersion'>>;
 
 /**
- * How many announcement keys from members are kept besides the one that opened the last record.
- * Members may send them before the record that they open.
+ * How many announcement keys from other members this device keeps, besides the one that opened the
+ * last announcement. A key may arrive before the announcement that it opens.
  */
 const MOST_WAITING = 7;
 
@@ -63,8 +63,8 @@ export function createAnnouncementReader({
     const plain = openAnnouncement(envelope, groupId, groupKeyOf, () => given?.key);
     announcements.setAnnouncement(groupId, { hasEnc: true, plain, metaVersion, envelope }, did);
     if (!given) return;
-    // The key that opened this record stays. Keys of earlier epochs are useless now, but those of
-    // later ones may belong to a newer record.
+    // The key that opened this announcement stays. Keys of earlier epochs are useless now, but
+    // those of later ones may belong to a newer announcement.
     const next = (keys: readonly EpochKey[]) => [
       given,
       ...keys.filter(({ epoch }) => epoch > given.epoch),

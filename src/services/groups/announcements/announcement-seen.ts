@@ -13,14 +13,14 @@ import type { SecretStore } from '@/services/groups/secret-store';
 type SeenRecord = number | { digest: string; revision: number; seenDigest: string };
 
 interface Mark {
-  /** Undefined until the record was read from the store. */
+  /** Undefined until the record was read from this device's storage. */
   record?: SeenRecord;
   loading?: Promise<void>;
 }
 
 /**
- * Remembers which announcements were read on this device. Each key names an entry in the store. An
- * unread announcement has a banner, whose id is made of the revision and the text.
+ * Remembers which announcements were read on this device. Each `key` names an entry in its storage.
+ * An unread announcement has a banner, whose id is made of the revision and the text.
  */
 export function createAnnouncementSeen(store: SecretStore) {
   const marks = new Map<string, Mark>();

@@ -131,8 +131,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
 
     /**
      * Makes sure that new members can read the announcement. Call this before they get keys,
-     * because another device may have encrypted it in the first format, which needs the old group
-     * key.
+     * because another device may have encrypted it in the format of earlier versions, which needs
+     * the old group key.
      */
     async readyAnnouncement(
       did: Did,

@@ -17,7 +17,10 @@ interface Markers {
   isPartial: boolean;
 }
 
-/** The key for this device's own time, which is stored beside those of the groups. */
+/**
+ * The key for the time of the first sign-in on this device, which is stored beside the times of the
+ * groups.
+ */
 const DEVICE = 'device';
 
 /**

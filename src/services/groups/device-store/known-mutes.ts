@@ -10,8 +10,9 @@ import { isPermanent } from './group-mute-rules';
 // muted member has sent anyway can be recognised.
 
 /**
- * A message counts as sent during a mute only if it is at least this much later than the mute. Its
- * sender's clock may be ahead, and what was written before must not be hidden.
+ * A message counts as sent during a mute only if it is at least this much later than the beginning
+ * of the mute. Its sender's clock may be ahead, and messages from before the mute must not be
+ * hidden.
  */
 const MARGIN_MS = 10_000;
 /**
@@ -25,7 +26,7 @@ const ALL = 'all';
 type Mutes = Readonly<Record<string, { since: number; until: number }>>;
 
 const inTurn = createKeyedQueue();
-/** The known mutes. They stay in memory because each stored message asks for them. */
+/** The known mutes. They stay in memory because each message from a store is compared with them. */
 const known = new Map<string, Mutes>();
 
 const keyOf = (did: Did, groupId: string, scope: 'all' | 'members'): string =>

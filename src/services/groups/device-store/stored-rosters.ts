@@ -13,11 +13,11 @@ export function createStoredRosters({
   replaceGroupMembers,
 }: Pick<GroupDao, 'replaceGroupMembers'>) {
   /**
-   * The lists that are in the database or being written. The value identifies the write, so that a
-   * failed one doesn't remove the entry of a later one.
+   * The member lists that are in the database or being written. The value identifies the write, so
+   * that a failed one doesn't remove the entry of a later one.
    */
   const stored = new WeakMap<Members, object>();
-  /** The members that were made from a store's roster. The keys are the rosters. */
+  /** For each member list that came from a server, the list that this device has made from it. */
   const madeOf = new WeakMap<object, Members>();
 
   return {

@@ -155,8 +155,8 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
         save.reject(error);
       }
     }
-    // The queue has to be removed in this same step. Otherwise a new save could be added to it and
-    // never be written.
+    // The queue is removed before any other code can run. Otherwise a new save could be added to it
+    // and never be written.
     onEnd();
   }
 

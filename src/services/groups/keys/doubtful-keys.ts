@@ -6,8 +6,8 @@ import type { EpochKey } from './epoch-key';
 import { getGroupKey, putGroupKey, putGroupKeys, replaceGroupKey } from './group-keyring';
 
 // Remembers which group keys may be false. Members may send each other keys, so a member could send
-// a false one before the owner sends the right one. A derived key may be false too: only the store
-// says that a member joined and the next key therefore follows from the last one.
+// a false one before the owner sends the right one. A derived key may be false too: keys may only
+// be derived after somebody has joined, and only the store says whether that has happened.
 //
 //     sent by a member ... in doubt; messages that it doesn't open wait for the owner's key
 //     derived ............ in doubt, too
@@ -17,7 +17,10 @@ const inTurn = createKeyedQueue();
 
 const keyOf = (did: Did, groupId: string): string => `group-doubts.${didHex(did)}.${groupId}`;
 
-/** The epochs in doubt, kept in memory because each message of a private group asks for them. */
+/**
+ * The epochs whose keys may be false, kept in memory because each message of a private group asks
+ * for them.
+ */
 const known = new Map<string, readonly number[]>();
 
 async function read(key: string): Promise<readonly number[]> {

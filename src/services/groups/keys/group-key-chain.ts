@@ -30,7 +30,7 @@ function derive(key: Uint8Array, groupId: string, tag: Uint8Array, epoch: number
   return primitives.hkdfSha256(key, { salt: hexToBytes(groupId), info, length: 32 });
 }
 
-/** The keys of all positions after `from`, up to and including `to`. */
+/** Derives the keys after the one at position `from`, up to and including the one at `to`. */
 export function stepChain(key: Uint8Array, from: number, to: number, groupId: string): EpochKey[] {
   const chain: EpochKey[] = [];
   let current = key;

@@ -11,8 +11,8 @@ interface Distribution {
 }
 
 /**
- * Stores the group key that a member's message contains. An announcement key in the same message is
- * left to the caller.
+ * Stores the group key that a member's message contains. If the message also contains the
+ * announcement's key, the caller has to store that one.
  */
 export async function ingestKeyDist(
   putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) => Promise<unknown>,

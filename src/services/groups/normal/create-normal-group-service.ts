@@ -32,7 +32,10 @@ export type NormalGroupServicePorts = GroupRemovalPorts &
   NormalGroupMembersPorts &
   NormalGroupInvitesPorts &
   Omit<GroupRefreshPorts, 'invites'> & {
-    /** Tells the identity's other devices about the leaving, now or when they can be reached. */
+    /**
+     * Tells the identity's other devices that it has left the group, now or when they can be
+     * reached.
+     */
     noteLeave(did: Did, groupId: string): Promise<void>;
   };
 
@@ -142,8 +145,8 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
 
     /**
      * Removes a group that another device of the identity has left. The identity may have joined
-     * again since, so the store is asked. If the store can't be reached, this fails, and the notice
-     * will be delivered again.
+     * again since, so the store is asked. If the store can't be reached, this fails, and the
+     * message from the other device is delivered again later.
      */
     async applyGroupLeave(did: Did, groupId: string): Promise<void> {
       const { gen } = authSnapshot();

@@ -24,7 +24,7 @@ const head = { messageId: { senderDeviceId: new Uint8Array(16), senderSeq: 1 } }
 
 const joined = (joinedEpoch: number, source: string) =>
   ({ joinedEpoch, source }) as GroupMembership;
-/** A member was removed in epoch 3, which is missing here. */
+/** Epoch 3 began when a member was removed, so nobody has joined in it. */
 const ROSTER = [joined(1, 'create'), joined(2, 'owner-add'), joined(4, 'invite-v2')];
 
 beforeEach(() => {

@@ -38,9 +38,9 @@ export type OpenedGroupMessage =
  * derived:
  *
  *     this device has the key ...................... open the message
- *     otherwise, if the signature is right
- *       and only joins lie between a held key and it
- *       and the derived key opens the message ...... open it, and keep all keys on the way
+ *     otherwise, if the signature is right,
+ *       members have only joined since an older key,
+ *       and the key derived from it fits ........... open it, and keep all keys on the way
  *     otherwise .................................... "held", until a member sends the key
  *
  * A removed member can derive all keys that follow from their last one. So no key after a removal

@@ -39,7 +39,7 @@ const change = (
 export const owedLines = (did: Did, groupId: string): Promise<OwedLine[]> =>
   inTurn(keyOf(did, groupId), () => read(keyOf(did, groupId)));
 
-/** Stores the line. A line that has got its `order` replaces the same one without it. */
+/** Stores the line. If the same line was stored without its `order`, it is replaced. */
 export const noteOwedLine = (did: Did, groupId: string, line: OwedLine): Promise<void> =>
   change(did, groupId, (lines) => [
     ...lines.filter((other) => !isSame(other, { text: line.text }) && !isSame(other, line)),

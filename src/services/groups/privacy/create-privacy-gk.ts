@@ -26,8 +26,8 @@ interface StoredIdentity {
 export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPorts) {
   const privacyLeaves = createPrivacyLeaveOutbox(store);
   /**
-   * The identity's public keys that were read so far, by the name of their entry in the store.
-   * Screens use them because they can't wait for the store.
+   * The identity's public keys that were read from the phone's secure storage so far, by the name
+   * of their entry. Screens use them because they can't wait for that storage.
    */
   const signPubs = createSnapshot<ReadonlyMap<string, string>>(new Map());
 
@@ -92,8 +92,9 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     },
 
     /**
-     * Removes the keys, but keeps the id of the last admission, by which later notices of leaving
-     * are recognised. Never fails.
+     * Removes the keys, but keeps the id of the membership that they belonged to. Another device
+     * may report later that it has left the group, and the id tells which membership it means.
+     * Never fails.
      */
     async clearGk(did: Did, groupId: string): Promise<void> {
       const removals = [
@@ -116,8 +117,8 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     },
 
     /**
-     * Whether a notice of leaving with this `admissionId` is about the present membership, or about
-     * the last one if there is none now.
+     * Another device has reported that the identity has left the group. Returns whether it means
+     * the present membership, or the last one if there is none now.
      */
     async matchesPrivacyAdmission(
       did: Did,

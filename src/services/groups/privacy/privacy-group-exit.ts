@@ -20,7 +20,7 @@ import { privacyAdmissionId } from './privacy-leave';
 export interface PrivacyGroupExitPorts extends GroupRemovalPorts {
   authSnapshot: IdentityContext['authSnapshot'];
   groups: Pick<GroupsStore, 'getMyGroup' | 'removeMyGroup'>;
-  /** Tells the identity's other devices about the leaving. */
+  /** Tells the identity's other devices that it has left the group. */
   notifyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<unknown>;
 }
 
@@ -108,7 +108,10 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
       await removeGroup(did, groupId);
     },
 
-    /** Sends notices that couldn't be sent before. Never fails: the rest stays for next time. */
+    /**
+     * Sends the notices about left groups that couldn't be sent before. Never fails: the rest stays
+     * for next time.
+     */
     flushPrivacyLeaves,
   };
 }

@@ -25,7 +25,10 @@ export interface PrivacyGroupRefreshPorts {
   readToEnd(groupId: string): Promise<void>;
 }
 
-/** Updates private groups from their store, unless they changed here during the request. */
+/**
+ * Updates private groups from their store. If a group has changed on this device during the
+ * request, the answer is ignored.
+ */
 export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
 

@@ -40,7 +40,7 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
     else await removePending(did);
   }
 
-  /** The last admission to each group. The keys are group ids. */
+  /** The ids of the identity's last membership in each group. The keys are group ids. */
   async function admissionsOf(did: Did): Promise<Record<string, string>> {
     const text = await store.get(admissionsKey(did));
     return parseSecretJson(text ?? '{}') as Record<string, string>;

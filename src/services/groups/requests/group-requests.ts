@@ -70,7 +70,10 @@ interface WireGroup extends WireGroupInfo {
   confirmJoin?: boolean;
 }
 
-/** Null if the store doesn't know the group. `foreground` reads don't wait for others. */
+/**
+ * Null if the store doesn't know the group. With `foreground`, the request doesn't wait for those
+ * that run in the background.
+ */
 export async function getGroup(
   groupId: string,
   { foreground = false } = {},

@@ -3,7 +3,7 @@ import type { MessageOrder, MessageRowId } from '@/services/chat/chat-records';
 import type { Grant } from '@/services/crypto';
 
 // In these types, group ids, keys and signatures are lower-case hex unless a comment says
-// otherwise. Times are in milliseconds of server time. "Sealed" texts are passed on unread.
+// otherwise. Times are in milliseconds of server time. "Sealed" texts are still encrypted.
 
 export type GroupRole = 'owner' | 'member';
 export type MemberStatus = 'active' | 'removed' | 'left';

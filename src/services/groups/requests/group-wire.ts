@@ -70,7 +70,10 @@ export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
   metaVersion: receivedVersion(group.metaVersion),
 });
 
-/** Uses the group id that was asked for: a store must not change other stores' groups. */
+/**
+ * Uses the group id from the request and not the one from the answer, because a store must not
+ * change other stores' groups.
+ */
 export const toMembership = (groupId: string, member: WireMembership): GroupMembership => ({
   groupId,
   memberRef: didFrom(member.memberDid),

@@ -95,8 +95,8 @@ test('groups of the list come, those that are over go, and nobody guesses about 
   expect(ports.relay.recoverRestoredGroupKeys).toHaveBeenCalledWith(['current-1']);
   expect(ports.chats.removeGroupConversationIfEmpty.mock.calls).toEqual([['gone-1']]);
 
-  // The entries stay at first, because a store may be wrong and nothing else leads back to the
-  // group.
+  // The groups stay in the identity's list at first, because a store may be wrong and nothing else
+  // leads back to a group.
   expect(deleteMyGroupRef).not.toHaveBeenCalled();
   const later = Date.now() + 31 * 24 * 3_600_000;
   vi.spyOn(Date, 'now').mockReturnValue(later);
@@ -167,7 +167,7 @@ test('groups that another own device came into show all since this one came to t
   await new Promise((resolve) => setTimeout(resolve, 2));
   const first = restore.syncGroupsFromIndex(ME);
   await vi.waitFor(() => expect(listMyGroups).toHaveBeenCalledOnce());
-  // This group is added while the first sync is using the older list.
+  // "current-5" is added while the first sync is still using the older list.
   vi.mocked(listMyGroups).mockResolvedValue(['current-2', 'lost-2', 'current-5'].map(later));
   await Promise.all([first, restore.syncGroupsFromIndex(ME), restore.syncGroupsFromIndex(ME)]);
   expect(ports.relay.pullGroupNow.mock.calls).toEqual([['current-2'], ['current-5']]);

@@ -215,7 +215,10 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       if (await isCurrent()) relay.refreshGroupSubs();
     },
 
-    /** Retries what has failed. Costs almost nothing if nothing has, so it can run often. */
+    /**
+     * Restores again what couldn't be restored before. Costs almost nothing if all is there, so it
+     * can run often.
+     */
     async retryRestore(did: Did): Promise<void> {
       const task = { did, isCurrent: () => isDeviceOf(did) };
       if (withoutContacts.has(did)) await restoreContacts(task);

@@ -65,11 +65,11 @@ export interface GroupIndexPorts {
 
 /**
  * Adds the groups that are in the identity's own list but not on this device. Each group's store is
- * asked:
+ * asked whether the identity is a member:
  *
  *     member ......... the group is added to this device
- *     gone ........... an empty conversation is removed, and after a month the entry, too
- *     unknown ........ the entry is tried again, after longer and longer breaks
+ *     gone ........... an empty conversation is removed, and after a month the entry in the list
+ *     unknown ........ the store is asked again, after longer and longer breaks
  */
 export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   const { groups, chats, relay, refreshGroupState, privacy } = ports;

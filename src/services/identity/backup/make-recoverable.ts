@@ -52,7 +52,8 @@ export async function makeRecoverable(
 
   phase('threshold-discovery');
   const nodes = await ports.resolveThresholdNodes(THRESHOLD_NODES);
-  // With fewer nodes than `k`, the shares could be stored, but the key could never be restored.
+  // Restoring the key needs `k` shares, and each node stores one. With fewer nodes, the key could
+  // be stored but never restored.
   if (nodes.length < meta.k) {
     const text = `未配置门限网络${flow ? '或缺钱包签名' : ''}，无法完成可恢复注册`;
     throw new CodedError('ERR_TOO_FEW_NODES', text);

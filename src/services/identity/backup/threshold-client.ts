@@ -172,7 +172,10 @@ export const postSharesWeb3 = ({ gate, ...posting }: Posting & { gate: Web3Gate 
 export const postSharesOidc = ({ gate, ...posting }: Posting & { gate: OidcGate }) =>
   postShares(posting, { oidc: gate });
 
-/** Restores the secret from the shares. `eph` is the key that belongs to the gate. */
+/**
+ * Restores the secret from the shares. `eph` decrypts the answers of the nodes, and belongs to
+ * `gate`, the user's proof.
+ */
 export const recoverSharesWeb3 = (request: Recovery & { gate: Web3Gate; eph: KeyPair }) =>
   recoverSecret(request, { web3: request.gate });
 
@@ -226,7 +229,7 @@ async function recoverSecret(
   let first: Uint8Array | undefined;
   let hasFailed = false;
 
-  /** Returns the secret if the share completes one that fits. */
+  /** Returns the secret if this share and earlier ones together give the right one. */
   function combine(share: ShamirShare): Uint8Array | undefined {
     for (const others of choose(k - 1, without(share, shares))) {
       const secret = shamirCombine([...others, share]);

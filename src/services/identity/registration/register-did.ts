@@ -6,7 +6,10 @@ import type * as Store from '@/services/store/account-calls';
 import type { RegisterBody } from './register-body';
 import { type PaymentFlow, traceOf } from './registration-trace';
 
-/** How long to wait until the store sees a payment that was already confirmed elsewhere. */
+/**
+ * The wallet reports a payment as confirmed before the store can see it. The store is asked again
+ * for this long.
+ */
 const CONFIRMED_WITHIN_MS = 180_000;
 const ASK_AGAIN_MS = 10_000;
 

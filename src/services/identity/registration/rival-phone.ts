@@ -85,7 +85,10 @@ export function watchForRival(
     if (!isSame(backup, expected)) throw otherAccount(ports);
   }
 
-  /** Calculates the other phone's share from those on the other nodes, and restores it here. */
+  /**
+   * Calculates the other phone's share from those on the other nodes, and stores it on `node`
+   * again.
+   */
   async function giveShareBack(node: ThresholdNode): Promise<void> {
     // The node already has the other phone's share. A value calculated from a damaged share must
     // not replace it.

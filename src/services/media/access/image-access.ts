@@ -15,7 +15,7 @@ export const { resolveImageUri, invalidateImage } = access;
 
 /**
  * Finds the same picture as `resolveImageUri` if no download is needed. It is synchronous, so that
- * a row can be drawn with its picture right away.
+ * a message can be drawn with its picture right away.
  */
 export function imageOnDevice(ref?: FrameMediaRef, localUri?: string): string | null {
   const owner = identityContext.currentIdentity();

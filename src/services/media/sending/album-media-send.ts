@@ -65,8 +65,8 @@ export const prepareAlbum =
         const local = items.map((item, index) => ({
           ...{ ...item, uri: resolveLocalVideo(uris[index] ?? '') },
         }));
-        // Saves each uploaded item. If the connection breaks, the next attempt uploads only the
-        // missing ones.
+        // Saves each uploaded item in the message. If the connection breaks, the next attempt
+        // uploads only the missing ones.
         const keep = async (item: MediaItem, index: number) => {
           shown[index] = item;
           send.change({ text: frameAlbum(kind, shown, caption) });

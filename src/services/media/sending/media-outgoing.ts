@@ -161,8 +161,8 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     ...commands,
 
     /**
-     * Sends media that are already uploaded, for example when a message is forwarded. Returns
-     * whether the text is a media frame.
+     * Sends media that are already uploaded, for example when a message is forwarded. Returns false
+     * if the text describes no media.
      */
     sendExistingMedia(conversationId: string, text: string): boolean {
       if (!isMediaPayload(text)) return false;

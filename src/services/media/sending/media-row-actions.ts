@@ -22,8 +22,8 @@ type Ports = Pick<
 /** Retrying and deleting messages that failed or can't be decrypted, and marking them as failed. */
 export function createMediaRowActions(state: MessageState, ports: Ports) {
   /**
-   * Stops the upload of the messages, and deletes their local copies when nothing reads them any
-   * more.
+   * Stops uploading the media of these messages. Deletes the local copies once the stopped uploads
+   * no longer read them.
    */
   function discardMediaSources(
     conversationId: string,

@@ -30,7 +30,10 @@ export interface DownloadOptions {
   /** The size of the decrypted file. */
   size: number;
   signal?: AbortSignal;
-  /** Called with a number from 0 to 1 that never decreases. 1 means that the file is published. */
+  /**
+   * Called with a number from 0 to 1 that never decreases. 1 means that the file is in its final
+   * place.
+   */
   onProgress?: (progress: number) => void;
   /** Moves the finished file to its final place, and returns that place. */
   publish(file: string): Promise<string> | string;
@@ -40,7 +43,8 @@ export interface DownloadOptions {
 const MOST_PROGRESS = 0.99;
 
 /**
- * Downloads and decrypts a file chunk by chunk. The next chunk is downloaded while one is appended.
+ * Downloads and decrypts a file chunk by chunk. While a chunk is added to the file, the next one is
+ * already being downloaded.
  */
 export function createTransferDownload(ports: DownloadPorts) {
   const { io, requests, presignMedia } = ports;

@@ -50,8 +50,8 @@ const isMissingFile = (error: unknown): boolean =>
   anyInside(error, (text) => /\bENOENT\b|no such file or directory/i.test(text));
 
 /**
- * The free space that a download needs from the chunk at `start` on. The next chunk already arrives
- * while one is appended.
+ * The free space that a download needs from the chunk at `start` on. While a chunk is added to the
+ * file, the next one is already being downloaded.
  */
 export function downloadRequiredBytes(
   sizes: readonly number[],

@@ -140,8 +140,8 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     // inviter chooses the group that the push names, so it must be one of the user's own.
     const groupName = sender?.groupName;
     const isOfOwnGroup = () => !!groupName && ports.sessions.hasGroupNamed(groupName);
-    // The groups are checked twice: if the push has just started the app, the chats are only loaded
-    // in between.
+    // Whether the group is one of the user's own is checked twice: if the push has just started the
+    // app, the chats are only loaded between the two checks.
     const isAllowed =
       !sender || isOfOwnGroup() || (await ports.mayCall(target, sender.did)) || isOfOwnGroup();
     const isWanted = isAllowed && (await choices.wants('call', target));

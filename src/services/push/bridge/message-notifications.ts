@@ -26,8 +26,8 @@ import type { NotifyChoices } from './notify-choices';
  */
 const OWN_BANNER_MAX = 50;
 /**
- * Older messages may already have been read on another device, which sends no event for that. So
- * the store is asked before the user is notified of them.
+ * Messages that are older than this may already have been read on another device, which sends no
+ * event for that. So the store is asked before the user is notified of them.
  */
 const LIVE_MS = 60_000;
 const READ_MARKS_WAIT_MS = 5000;

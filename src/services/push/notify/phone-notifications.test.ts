@@ -6,7 +6,7 @@ const shown = vi.hoisted((): string[] => []);
 
 vi.mock('react-native', () => ({ Platform: { OS: 'ios' } }));
 
-/** As strict as the real package on iPhones. */
+/** Refuses empty fields, as the real package does on iPhones. */
 vi.mock('react-native-notify-kit', () => ({
   default: {
     createChannel: async () => {},

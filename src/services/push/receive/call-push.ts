@@ -157,7 +157,10 @@ async function retire(ref: MessageRef, ports: CallPushPorts): Promise<CallPushRe
   return { ok: false, reason: 'expired' };
 }
 
-/** Removes the banner. Ring and service are kept if another call needs them by now. */
+/**
+ * Removes the banner. The ringtone and the foreground service continue if another call needs them
+ * by now.
+ */
 async function takeBack(
   ref: MessageRef,
   { presenter, isCallActive, stopRinging, stopForeground }: CallPushPorts,

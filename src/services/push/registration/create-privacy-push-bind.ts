@@ -121,8 +121,8 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     registerPrivacyBind: register,
 
     /**
-     * Registers the identity's current private groups and those that it joins later. Returns a
-     * function that ends this.
+     * Registers this phone for pushes from the identity's private groups, also from those that it
+     * joins later. Returns a function that ends this.
      */
     followPrivateGroups(did: Did): () => void {
       const inTurn = createQueue();

@@ -40,8 +40,8 @@ export interface PushTokenState {
   pushKey?: string;
   ver: number;
   /**
-   * `notAfter` is the end of the push key, or 0 if it has none. `at` is when this was written. Both
-   * are in the server's time.
+   * `notAfter` is when the push key expires, or 0 if it never does. `at` is when this record was
+   * written. Both are in the server's time.
    */
   notAfter: number;
   at: number;

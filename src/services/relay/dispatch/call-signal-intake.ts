@@ -4,7 +4,10 @@ import { logFailure, messageOf } from '@/lib/errors';
 import type { CallEvent, createCallEventIngress } from '@/services/call/signals/call-event-ingress';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 
-/** Takes a call signal. `notificationRef` names its message, as the push for that message does. */
+/**
+ * Handles a call signal. `notificationRef` is the reference by which a push names the signal's
+ * message.
+ */
 export type CallEventHandler = (
   signal: InboundCallSignal & { notificationRef: string },
 ) => Promise<void>;
@@ -43,8 +46,8 @@ export function createCallSignalIntake(ingress: Ingress) {
 
   return {
     /**
-     * Hands a call signal to the calls. Fails while these aren't ready, so that the signal's
-     * message stays in the journal.
+     * Hands a call signal to the code for calls. Fails while that isn't loaded, so that the
+     * signal's message stays in the journal.
      */
     async takeSignal(signal: InboundCallSignal, context: Omit<CallEvent, 'signal'>): Promise<void> {
       const { ref, source, receivedAt } = context;

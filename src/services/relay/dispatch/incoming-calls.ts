@@ -29,12 +29,15 @@ export interface IncomingCallPorts {
     typeof MeetingAnswers,
     'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
   >;
-  /** Reports whether a message was a call signal, after a push has announced it as one. */
+  /**
+   * Records whether a message that a push has announced was a call signal. This links the push with
+   * its call.
+   */
   notePushedRefDecoded(ref: MessageRef, kind: 'call' | 'other' | null): void;
 }
 
 /**
- * Reports whether a message that a push has announced was a call signal. For invites, the code that
+ * Records whether a message that a push has announced was a call signal. For invites, the code that
  * lets the phone ring does this.
  */
 export function noteCallRef(ports: IncomingCallPorts, { message, ref }: ReceivedMessage): void {
@@ -64,7 +67,10 @@ export async function mergeCall(
   });
 }
 
-/** Remembers that another device of this user has taken the call, or is in a meeting. */
+/**
+ * Remembers that another device of this user has taken the call or joined the meeting, so that this
+ * one doesn't ring.
+ */
 async function rememberAnswer(
   ports: IncomingCallPorts,
   { message, senderDid, deviceHex }: ReceivedMessage,

@@ -40,8 +40,8 @@ export async function mergeContent(
     const ctx = { seq: `${seq}`, type: `${messageType}`, fromMe: `${fromSelf}` };
     return chatDiag('receive', 'warn', `merge 丢弃:${nameOf(messageType)}定位不到对端`, { ctx });
   }
-  // A refused message never comes again, so the user's contacts are read once more before that. If
-  // this fails, the journal keeps the message for later.
+  // Reads the user's contacts once more before the message is refused, because it would never come
+  // again. If this fails, the journal keeps the message for later.
   if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) {
     await ports.contactsSync.refreshBeforeRefusal(ownDid);
   }

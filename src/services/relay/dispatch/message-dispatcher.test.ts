@@ -86,7 +86,10 @@ function setUp({ refuses = '' } = {}) {
       hexToBytes(ANN),
       'waku',
     );
-  /** The ports that were called, except for the notes on pushed calls. */
+  /**
+   * The names of the ports that were called. `notePushedRefDecoded` is left out, because most
+   * messages call it.
+   */
   const reached = () =>
     Object.entries({ ...ports, myGroups }).flatMap(([name, port]) =>
       vi.isMockFunction(port) && port.mock.calls.length > 0 && name !== 'notePushedRefDecoded'

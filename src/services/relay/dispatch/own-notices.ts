@@ -16,7 +16,8 @@ export interface OwnNoticePorts {
   refreshAccountPrefs(did: Did): Promise<unknown>;
   myGroupsSyncHandler(): ((did: Did) => Promise<unknown>) | null;
   /**
-   * Tells the user's other devices which servers have the meetings that this device has answered.
+   * Tells the user's other devices which server runs each meeting that this device has joined. They
+   * don't join these meetings on any other server.
    */
   repeatMeetingAnswers(): Promise<void>;
 }

@@ -113,8 +113,8 @@ export function createGroupFlows(ports: GroupFlowPorts) {
         : privacyGroups.applyPrivacyLeave(did, groupId, admissionId),
 
     /**
-     * Notes which texts of this user a group's member has read. The receipt was sent to this user
-     * alone, so anybody could have sent it.
+     * Marks texts of this user as read by a member of the group. Anybody can send such a receipt,
+     * so it only counts if its sender is a member.
      */
     applyMemberReceipt(sender: Did, frame: Uint8Array): void {
       const { groupId, marks } = decodeGroupReceipt(frame);
@@ -123,8 +123,8 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     },
 
     /**
-     * Makes the next text ask each group's store for the current key again. Call this after a
-     * connection loss, because members may have changed.
+     * Makes the next text to each group ask the store again which key is the newest. Call this
+     * after a connection loss, because members may have changed.
      */
     forgetEpochLooks: epochs.forgetLooks,
 

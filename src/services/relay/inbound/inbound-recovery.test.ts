@@ -68,6 +68,7 @@ function setUp(rows: PendingInboundItem[] = []) {
     allowsIncomingMsg: vi.fn((_peer: string) => true),
     beginMergeBatch() {},
     endMergeBatch() {},
+    flushMergeBatch: vi.fn(),
     replenishOpks: vi.fn(async () => 20),
     openSettlement: () => async () => {},
     mergeGuarded: async () => true,
@@ -98,7 +99,7 @@ test('the second new message in a row that does not open has both sides begin an
   const { fail, sendPlaintext } = setUp();
   kv.set(`dr.peerseq.v1.none.${PEER_HEX}.${DEVICE_HEX}`, 5);
   await fail(6, 'crypto');
-  await fail(5, 'crypto'); // Older than the last opened message, so it ends the series.
+  await fail(5, 'crypto'); // An older message interrupts the row of failures.
   await fail(7, 'storage');
   await fail(8, 'crypto', MSG_TYPE.DELIVERED);
   await fail(9, 'crypto');
@@ -133,7 +134,7 @@ test('a broken session shows what failed three times, and keeps it', async () =>
 
 test('after two weeks a message is given up, and said so unless it was false', async () => {
   const old = { firstSeen: now - JOURNAL_TERMINAL_MS };
-  const { owed, appendUndecryptable, deleteMany } = setUp([
+  const { owed, appendUndecryptable, flushMergeBatch, deleteMany } = setUp([
     aRow(1, old),
     aRow(2, { firstSeen: old.firstSeen + 1 }),
     aRow(3, { ...old, plaintext: new Uint8Array() }),
@@ -142,6 +143,7 @@ test('after two weeks a message is given up, and said so unless it was false', a
   await owed.sweepTerminal(PEER);
   expect(appendUndecryptable.mock.calls).toEqual([[PEER, { id: 'd:1', ts: old.firstSeen }]]);
   expect(deleteMany).toHaveBeenCalledExactlyOnceWith(['d:1', 'd:4']);
+  expect(flushMergeBatch).toHaveBeenCalledBefore(deleteMany);
 });
 
 test('whoever taps on an unreadable message gets fresh prekeys and another pull', async () => {

@@ -185,7 +185,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 
   return {
     /**
-     * The lifecycle clears this map when messaging starts or stops, and also the maps from `reset`.
+     * `message-lifecycle` clears this map when messaging starts or stops, and also the maps that
+     * come from `createSessionReset`.
      */
     rtFrontierFails,
     ...reset,

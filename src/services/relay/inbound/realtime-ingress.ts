@@ -178,7 +178,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   }
 
   return {
-    // The lifecycle clears both maps when messaging stops.
+    // `message-lifecycle` clears these two maps when messaging stops.
     pushedCallInFlight,
     deliveredWm,
     onIncoming,

@@ -43,7 +43,7 @@ beforeAll(async () => {
 afterAll(() => world.network.stop());
 
 beforeEach(async () => {
-  // Ann and Ben have a session, and their conversation is empty.
+  // Each test begins with a session between Ann and Ben, and with an empty conversation.
   ben.recovery.rehandshakeAt.clear();
   ben.recovery.rtFrontierFails.clear();
   await ann.write(ben.did, 'hello');
@@ -62,7 +62,8 @@ const writeAll = async (...texts: string[]) => {
 };
 
 /**
- * Lets a text of Ann's fail, which leaves a gap in her chain. Returns the text's sequence number.
+ * Lets a text of Ann's fail, so that one of her messages is missing for Ben. Returns the text's
+ * sequence number.
  */
 async function failToPublish(): Promise<number> {
   let taken = -1;
@@ -95,8 +96,8 @@ const raiseSeq = (message: Message) => {
 };
 
 /**
- * Makes the message claim a later position in its chain. The position stands in the wrap after the
- * ratchet key and another number.
+ * Makes the message claim a later position among the messages that its device has sent in a row.
+ * The position is the second number after the ratchet key.
  */
 const moveOn = ({ wraps }: Bundle) => {
   for (const { wrap } of wraps) {
@@ -380,7 +381,10 @@ test('a sender that draws its nonces at random is understood', async () => {
   expect(await seen()).toEqual(['bound', 'random']);
 });
 
-/** Ann and Ben take turns until Ben has forgotten her former chains. Then Ben's app restarts. */
+/**
+ * Ann and Ben take turns until Ben's phone has forgotten which of her older messages it has
+ * received. Then Ben's app restarts.
+ */
 async function talkLongAndRestart(): Promise<void> {
   for (let turn = 0; turn < 10; turn += 1) {
     await ann.hear(await ben.write(ann.did, 'and?'));

@@ -13,11 +13,11 @@ import {
 import type { PendingReason } from './protocol-policy';
 
 /**
- * A received 1:1 relay message. Only what the bundle seals is proven, and all other fields may be
- * made up by the sender.
+ * A received 1:1 relay message. Only its sealed content is proven, and all other fields may be made
+ * up by the sender.
  */
 export interface RelayEnvelope {
-  /** The body of the sender's DID. `receiver` has the same form. */
+  /** The sender's DID as 16 bytes. `receiver` has the same form. */
   sender: Uint8Array;
   receiver: Uint8Array;
   /** The sending device. Empty if the message doesn't name it. */
@@ -48,7 +48,8 @@ export interface RelayEnvelope {
 }
 
 /**
- * The address of a peer's device: the body of the DID, "|" and the device id, in lower-case hex.
+ * The address of a peer's device: the hex digits of the DID, "|" and the device id, in lower-case
+ * hex.
  */
 export type PeerDeviceAddress = string;
 

@@ -25,7 +25,7 @@ interface CallAccountPorts {
 
 export type CallAccount = ReturnType<typeof createCallAccount>;
 
-/** Tells the modules that store calls and meetings which identity is running. */
+/** Tells the modules that store data about calls and meetings for which identity messaging runs. */
 export function createCallAccount(ports: CallAccountPorts) {
   const { callEvents, callRefs, meetingAnswers } = ports;
 
@@ -48,8 +48,8 @@ export function createCallAccount(ports: CallAccountPorts) {
     },
 
     /**
-     * Asks the user's other devices for the servers of their meetings as soon as the relay is
-     * connected, so that later calls don't have to wait.
+     * After a new sign-in, asks the user's other devices which servers run their meetings. It asks
+     * as soon as the relay is connected, so that no call has to wait for the answers.
      */
     noteConnected(): void {
       meetingAnswers

@@ -92,7 +92,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   const isRealtimeNeeded = (): boolean => realtimeNeeded();
   const gate = createBlockListGate({ sameAccount });
   const syncRetry = createSyncRetry(() => syncThose(ASK_MISSED));
-  /** The next sync only asks peers that were last asked before this time. */
+  /**
+   * The next sync only fetches messages of peers whose messages were last fetched before this time.
+   */
   let askedBefore = ASK_MISSED;
   let asksMissed = false;
   const offlineSync = createOfflineSync(async (isCurrent) => {
@@ -327,7 +329,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       if (running?.connection.isConnected) await transport?.refreshSubscriptions?.(reason);
     },
 
-    /** Connects at once, without waiting for the next regular attempt. */
+    /** Connects to the relay at once, without waiting for the next regular attempt. */
     async refreshRealtimeIfLost(reason: string): Promise<void> {
       if (running?.connection.isConnected) await transport?.refreshIfLost?.(reason);
       else if (reason === 'network') await running?.connection.connectAnew();

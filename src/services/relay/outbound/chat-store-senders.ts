@@ -9,8 +9,8 @@ import type * as ChatStore from '@/state/chats';
 import type { RelaySending } from './relay-sending';
 
 /**
- * The functions through which the chat store and others are told how to send. While messaging
- * doesn't run, they are called with null.
+ * `chatStore`, `contactService` and `prefNotice` are given the functions with which they send.
+ * While messaging doesn't run, they are given null.
  */
 interface ChatStoreSendersPorts {
   chatStore: typeof ChatStore;

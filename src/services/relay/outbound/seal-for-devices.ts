@@ -38,8 +38,7 @@ interface SealRequest {
   own: DeviceSession;
   plaintext: Uint8Array;
   /**
-   * The random value with which the message's body is sealed. Missing if it needn't be a certain
-   * one.
+   * The nonce with which the message's content is sealed. If it is missing, a random one is used.
    */
   nonce?: Uint8Array;
   mark: MarkStage;

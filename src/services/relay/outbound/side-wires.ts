@@ -25,7 +25,7 @@ const ANSWER_TTL_MS = 60_000;
  * How long a device that has just signed in waits until the user's other devices have told it about
  * their meetings.
  */
-const ARRIVAL_MS = 8_000;
+const ARRIVAL_MS = 6_000;
 
 export interface SideWiresPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount'>;

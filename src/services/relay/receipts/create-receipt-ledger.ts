@@ -14,7 +14,7 @@ import {
 import type { PendingHead } from '@/services/relay/inbound/journal/create-pending-inbound-dao';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
-/** What is read and written in the signed-in identity's database. */
+/** Reads and writes what is stored about receipts in the signed-in identity's database. */
 interface ReceiptStore {
   loadExclusionStates(peerHex: DidHex): Promise<Map<string, ExclusionState>>;
   saveExclusionState(peerHex: DidHex, deviceHex: string, state: ExclusionState): Promise<void>;
@@ -41,9 +41,9 @@ interface ReceiptLedgerPorts {
 export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 
 /**
- * Remembers which messages a receipt must leave out although their numbers are below its mark:
- * those that this device refused or doesn't show yet. Also remembers which messages peers have
- * acknowledged, for receipts that can't be opened.
+ * Remembers which messages a receipt must leave out: those that this device refused or doesn't show
+ * yet. Otherwise a receipt acknowledges all messages up to a number. Also remembers which messages
+ * peers have acknowledged, for receipts that can't be opened.
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**

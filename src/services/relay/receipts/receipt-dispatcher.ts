@@ -36,8 +36,8 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const inFlight = new Set<Promise<void>>();
   const inTurn = createKeyedQueue();
   /**
-   * The next receipt for each device, peer and kind. It collects all marks that come while the last
-   * one is being sent.
+   * The next receipt for each device, peer and kind. It collects all messages to acknowledge that
+   * arrive while the last receipt is being sent.
    */
   const waiting = new Map<string, { marks: ReceiptMark[]; run: Promise<void> }>();
   const owed = createOwedReceipts({ account: ports.account, chats: ports.chats, attempt });
@@ -110,8 +110,8 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
 
   return {
     /**
-     * Sends a receipt, and repeats it later if it fails. Needs a device session. Several marks are
-     * sent as one receipt if they come while another message to the peer is being sent.
+     * Sends a receipt, and repeats it later if it fails. Needs a device session. Calls that come
+     * while another message to the peer is being sent share one receipt.
      */
     async sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): Promise<void> {
       const session = ports.account.session();

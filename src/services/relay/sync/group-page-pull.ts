@@ -30,7 +30,10 @@ interface GroupPagePull<Message, Cursor> {
   maxPages: number;
   /** Whether the next page is requested while one is being processed. */
   prefetch?: boolean;
-  /** Marks the beginning of a page's messages. The returned function marks their end. */
+  /**
+   * Called before the messages of a page are added to the chat. They are shown and saved together
+   * when the returned function is called.
+   */
   pageScope?(): () => void;
   /**
    * Whether messages that waited for one of these keys can now be read, or needn't wait any longer.
@@ -48,7 +51,8 @@ interface GroupPagePull<Message, Cursor> {
 
 /**
  * Reads a group's messages from its store. If one waits for its key, the saved cursor stays before
- * that message, so that it comes again when the key has arrived. Meanwhile a scan reads on.
+ * that message, so that it comes again when the key has arrived. Meanwhile the messages after it
+ * are read, which is called a scan.
  */
 export async function pullGroupPages<Message, Cursor>(
   options: GroupPagePull<Message, Cursor>,

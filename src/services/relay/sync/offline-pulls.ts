@@ -53,7 +53,10 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   const gapPulls = new WeakMap<DecryptorDeps, OfflineSync>();
   let syncMerged = 0;
   let isComplete = true;
-  /** Whom the last full sync has asked for new messages, and contacts that were added since. */
+  /**
+   * The people whose new messages the last full sync has fetched, and contacts that were added
+   * since.
+   */
   let asked: Set<DidHex> | undefined;
   /**
    * When each peer's messages were last fetched completely. Peers for whom that has failed are
@@ -94,8 +97,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    * number of messages, or -1 if the sync couldn't run.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
-    // Forgets when these peers were last asked before anything can fail. If the sync ends early,
-    // the remaining ones then count as missed.
+    // Forgets when these peers were last asked. This comes first, because the sync may end early,
+    // and the peers that it hasn't reached then count as missed.
     for (const [body, at] of askedAt) if (at < askedBefore) askedAt.delete(body);
     const session = account.session();
     if (!session) {

@@ -18,8 +18,8 @@ export function createOfflineSync(work: Work) {
   function start(pass: Pass): Promise<number> {
     active = pass;
     const isCurrent = () => active === pass;
-    // The work starts a moment later, because the caller may be in the middle of a change that it
-    // has to see.
+    // The work starts a moment later, so that it sees a change that the caller may be in the middle
+    // of.
     const result = Promise.resolve().then(() => (isCurrent() ? work(isCurrent) : REFUSED));
     const end = () => {
       if (!isCurrent()) return;

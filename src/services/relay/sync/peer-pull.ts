@@ -23,14 +23,14 @@ import { receiveOnce } from './receive-once';
 const MAX_PAGES = 100;
 
 /**
- * The pause before a page is fetched again whose messages wait for a missing one. Meanwhile that
- * may come from the relay, or with another peer's messages.
+ * The pause before a page is fetched again whose messages wait for a missing one. Meanwhile the
+ * missing message may come from the relay, or with another peer's messages.
  */
 const HELD_MS = 250;
 
 /**
- * How often pages may be fetched again because a message is missing. Each such page is requested
- * three times, but only one of these counts as a page.
+ * How often one pull may fetch pages again because a message is missing. A page is fetched again at
+ * most twice for that.
  */
 const MAX_HELD = 2 * MAX_PAGES;
 
@@ -87,8 +87,8 @@ export async function pullPeerPages(
     );
     if (outcome === 'end' || outcome === 'over') return outcome === 'end';
     pages[outcome] += 1;
-    // Fetches the page again at once if a message is missing. It is only given up after several
-    // attempts, and no other pull may come for a long time.
+    // Fetches the page again at once if a message is missing. The missing message is only given up
+    // after several attempts, and no other pull may come for a long time.
     if (outcome === 'held') await pause(HELD_MS);
     if (!account.sameAccount(session)) return false;
   }
@@ -136,9 +136,9 @@ async function pullPage(
 }
 
 /**
- * Hands a call signal to the calls before its turn. The session lock is held meanwhile, and the
- * call may need it, so this gives up after a short time. The signal is then handled again with the
- * other messages, and a second copy is recognised.
+ * Hands a call signal to the code for calls before the signal's turn. The session lock is held
+ * meanwhile, and that code may need it, so this gives up after a short time. The signal is then
+ * handled again with the other messages, and a second copy is recognised.
  */
 async function mergeCall(
   ports: PeerPullPorts,

@@ -7,8 +7,8 @@ import type { PullCursor } from '@/services/store/stored-messages';
 const CURSORS = 'chat.cursor.v1.';
 
 /**
- * The storage key of a mark that the stored cursors were checked once. Older versions accepted
- * false cursors from stores, and then never found later messages of that conversation.
+ * Under this storage key, the app notes that it has checked the stored cursors once. Older versions
+ * accepted false cursors from stores, and then never found later messages of that conversation.
  */
 const REVIEWED = 'chat.cursors-reviewed.v1';
 
@@ -52,8 +52,8 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     (await kv().keysWithPrefix('chat.')).filter((key) => FORMER.test(key));
 
   /**
-   * Gives cursors that older versions have saved to an identity. They don't name one, so the first
-   * that asks gets them.
+   * Assigns cursors from older versions of the app to an identity. These cursors don't name one, so
+   * the first identity that asks gets them.
    */
   async function moveFormer(did: Did): Promise<void> {
     for (const key of await kv().keysWithPrefix(CURSORS)) {
@@ -83,8 +83,8 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // Whether an entry stays, because another identity uses the same address. Entries that no
-    // cursor assigns to an identity are removed. Their clocks are created again when they are
+    // Whether an entry stays, because another identity uses the same address. All other entries are
+    // removed, even if no cursor names their address, because they are created again when they are
     // needed.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
@@ -100,7 +100,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       await moveFormer(did);
       await reviewOnce();
     })().catch(() => {
-      moved = undefined; // Lets the next call try again after a failure.
+      moved = undefined; // The old cursors weren't taken over, so the next call tries again.
     });
     return moved;
   }

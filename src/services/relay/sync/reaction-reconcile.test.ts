@@ -28,7 +28,7 @@ function setUp(answer: () => object = () => ({})) {
     mergeGuarded: async () => true,
     mergeGroupReaction: vi.fn(async () => {}),
   };
-  /** The sequence numbers for which the store was asked. */
+  /** The sequence numbers of the messages whose reactions were fetched. */
   const seqs = () =>
     asked.map(({ body }) => Buffer.from(`${body.targetMsgId}`, 'base64').readUIntBE(18, 6));
   const neighbours = { account: ports, chats: ports, groups: ports, journal: ports };

@@ -16,7 +16,7 @@ const DEVICES = {
   video: { scene: 'video', failure: '摄像头切换失败' },
 } as const;
 
-/** The preview needs this long to release the camera. */
+/** After the preview has closed, the camera needs this long before the meeting can use it. */
 const CAMERA_PAUSE_MS = 120;
 
 /**

@@ -7,7 +7,10 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 import { createGroupDoubts } from './group-doubts';
 import type { Doubt, GroupReader } from './intake';
 
-/** The pauses before each new question to the store. Later, the next pull begins another review. */
+/**
+ * The pauses before the store is asked again about a sender. After the last one, only the next pull
+ * starts another review.
+ */
 const PAUSES_MS = [0, 10_000, 60_000, 5 * 60_000];
 const QUESTIONS_AT_ONCE = 16;
 
@@ -18,7 +21,7 @@ interface DoubtReviewPorts {
     session: DeviceSession,
     groupId: string,
   ): Promise<{ reader: Pick<GroupReader, 'newPage' | 'wordOn'>; signPubHex?: string } | null>;
-  /** Reads the group's messages again, beginning before the first doubt. */
+  /** Reads the group's messages again, beginning before the first one that was left out. */
   readAgain(groupId: string): Promise<unknown>;
 }
 
@@ -57,7 +60,10 @@ export function createDoubtReview({ account, openReader, readAgain }: DoubtRevie
   };
 }
 
-/** Whether the store now says something else about one of the senders. */
+/**
+ * Whether the store now says something else about one of the senders than when their messages were
+ * left out.
+ */
 async function hasNewWord(
   reader: Pick<GroupReader, 'newPage' | 'wordOn'>,
   doubts: readonly Doubt[],

@@ -7,7 +7,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
-/** How long a text waits for the store's answer. */
+/** How long a text waits until the store has said which key is the newest. */
 export const LOOK_MS = 5000;
 /**
  * How long a text waits for the new key after a removal before it fails. The outbox then sends it
@@ -25,9 +25,9 @@ interface GroupEpoch {
    */
   read(): Promise<unknown>;
   /**
-   * Asks the store for the group's members. They show whether somebody was removed, and from when
-   * newcomers joined this device derives their keys. Former members who certainly don't have this
-   * device's key are left out.
+   * Asks the store for the group's members. The list shows whether somebody was removed, and when
+   * newcomers joined, from which this device derives their keys. Former members who certainly don't
+   * have this device's key are left out.
    */
   readMembers(): Promise<readonly { status: MemberStatus }[]>;
   /** Whether this device has the key of the epoch, or can derive it from the one before. */
@@ -168,8 +168,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     },
 
     /**
-     * Notes that a text has failed. The next attempt then asks the store again, because much may
-     * have changed by that time.
+     * Notes that a text has failed. The next attempt then asks the store again, because the group
+     * may have a newer key by that time.
      */
     doubt: (groupId: string) => (error: unknown) => {
       groupOf(groupId).look = undefined;

@@ -16,7 +16,8 @@ const STORE_MS = 2000;
  */
 const MAX_PAGES = 200;
 /**
- * How many pages are searched for a single text. It lies near its time, unless it was sent late.
+ * How many pages of the store are searched for a single text, beginning at the time when it was
+ * written. Only texts that were sent late lie further on.
  */
 const FEW_PAGES = 4;
 const ANY_DEVICE = new Uint8Array(16);

@@ -8,7 +8,7 @@ import { advanceRecvHlc, passSeq, pseudonymCounter } from '@/services/relay/seq-
 
 /**
  * Moves this device's clock for the group past a received message, so that the user's next text
- * comes after it. It runs in the background.
+ * comes after it. The caller needn't wait until the clock is saved.
  */
 export function absorbGroupHlc({ rawGroupId, order, fromMe }: GroupMessageItem): void {
   if (fromMe) return;

@@ -10,7 +10,7 @@ import type { Doubt } from './intake';
 
 /** Group stores keep messages for two weeks, so older ones can't be read again. */
 const KEPT_MS = 14 * 24 * 3_600_000;
-/** The most doubts that are remembered for a group. */
+/** How many senders are remembered in a group because their messages were left out. */
 const MOST_DOUBTS = 100;
 
 interface Doubts {
@@ -64,8 +64,8 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
       if (!doubts) return;
       const { before } = doubts;
       await (before ? chatKv().set(cursorKey, before) : chatKv().remove(cursorKey));
-      // The doubts are removed last. If the app ends before, they are still there after its next
-      // start.
+      // The notes on senders whose messages were left out are removed last. If the app ends before,
+      // they are still there after its next start.
       await chatKv().remove(key);
     },
 

@@ -23,9 +23,12 @@ import type { PrivacyIntake } from './privacy-intake';
  * as they like, and must not cause a question each time.
  */
 const ASK_PAUSE_MS = 2000;
-/** The longest pause between failed attempts. */
+/** The longest pause before the store is asked again about live messages if it hasn't answered. */
 const MAX_PAUSE_MS = 15_000;
-/** The pauses before each attempt to read a group to its end. Messaging may only be starting. */
+/**
+ * The pauses before each attempt to read a group to its end. The first attempts may fail because
+ * messaging is still starting.
+ */
 const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
 
 /**
@@ -35,8 +38,8 @@ const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
  */
 const REFRESH_MS = 10 * 60_000;
 /**
- * The delay after a system line that tells of a change. A new avatar may still be uploading, and
- * not all members should ask at the same moment.
+ * How long after a system line about a change the group's new name, avatar or members are fetched.
+ * A new avatar may still be uploading, and not all members should ask at the same moment.
  */
 const NEWS_MS = { min: 4000, max: 12_000 };
 
@@ -65,9 +68,12 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   const asking = new Map<string, { again: boolean }>();
   /** Groups whose new name or members must still be fetched. */
   const changed = new Set<string>();
-  /** When each group was last refreshed, by identity and group. */
+  /** When the name and members of each group were last fetched, by identity and group. */
   const refreshedAt = new Map<string, number>();
-  /** Groups whose store has lied about a sender. Their next pull begins before the first doubt. */
+  /**
+   * Groups whose store has lied about a sender. Their next pull begins before the first message
+   * that was left out because of that.
+   */
   const lied = new Set<string>();
   const reviewDoubts = createDoubtReview({
     account,
@@ -109,8 +115,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   }
 
   /**
-   * Fetches a group's new messages. Calls during a running pull share the next one, because that
-   * one has read a part already.
+   * Fetches a group's new messages. Calls during a running pull share the next one, because the
+   * running one has already passed some of the messages.
    */
   async function pullGroup(groupId: string): Promise<boolean> {
     // Doesn't fetch messages of a group that the user has left, because that could bring its chat

@@ -7,7 +7,7 @@ import type { GroupMember } from '@/services/groups/requests/group-types';
 
 type Member = Pick<GroupMember, 'memberRef' | 'role' | 'status' | 'muteUntil'>;
 
-/** The members by the body of their DID. Built only once for each list of members. */
+/** The members by the hex digits of their DID. Built only once for each list of members. */
 const byBody = oncePer(
   (members: readonly Member[]): ReadonlyMap<DidHex, Member> =>
     new Map(members.map((member) => [bodyOf(member.memberRef), member])),

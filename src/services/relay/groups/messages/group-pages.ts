@@ -41,7 +41,10 @@ interface GroupPages {
    */
   signPubHex?: string | undefined;
   reader: GroupReader;
-  /** Whether to go back to before the first doubt, because the store has lied about a sender. */
+  /**
+   * Whether to begin before the first message that was left out, because the store has lied about
+   * its sender.
+   */
   goesBack: boolean;
   isActive(): boolean;
 }
@@ -57,25 +60,25 @@ export async function readGroupPages(
   const scans = scanStore(did, addressHex, signPubHex);
   const doubts = createGroupDoubts(did, groupId, signPubHex);
   /** Messages left out because of what the store said about their sender. Not saved yet. */
-  const raised: Doubt[] = [];
+  const newDoubts: Doubt[] = [];
   let committed: PullCursor | undefined;
   const check = () => {
     if (!isActive()) throw new Error('group pull cancelled');
   };
 
   /**
-   * Waits until the messages and doubts of a page are saved, because a page that counts as read
-   * isn't fetched again. Returns false while the disk is full: the messages are shown, but their
-   * page counts as read only together with a later one.
+   * Waits until the messages of a page are saved, and the notes on those that were left out,
+   * because a page that counts as read isn't fetched again. Returns false while the disk is full:
+   * the messages are shown, but their page counts as read only together with a later one.
    */
   async function finishWriting(): Promise<boolean> {
-    // Shows and saves these messages now, even if another pull still holds them back to save its
-    // own together.
+    // Shows and saves these messages now. Otherwise they might have to wait for another pull, which
+    // saves all its messages together.
     chats.flushMergeBatch([]);
     await dbWrite(async () => {});
     const isWritten = await chats.isAllWritten();
     check();
-    if (isWritten) await doubts.note(raised.splice(0), committed);
+    if (isWritten) await doubts.note(newDoubts.splice(0), committed);
     return isWritten;
   }
 
@@ -110,7 +113,7 @@ export async function readGroupPages(
       check();
       const outcome = await timed('groupParse', () => reader.process(message));
       if (typeof outcome === 'string' || 'held' in outcome) return outcome;
-      raised.push(outcome.doubt);
+      newDoubts.push(outcome.doubt);
       return 'done';
     },
     async commit(next) {
@@ -124,7 +127,7 @@ export async function readGroupPages(
   });
 }
 
-/** Reads the messages at the group's address that follow `startToPullIndex`. */
+/** Reads a page of the group's messages from the store, beginning after `startToPullIndex`. */
 export const pullGroupPage = (
   { did, deviceId }: DeviceSession,
   store: string,
@@ -140,9 +143,9 @@ export const pullGroupPage = (
   });
 
 /**
- * Forgets the pages that wait for a key, and the doubts, before a chat is deleted. Otherwise the
- * key's arrival, or another word of the store, would bring back all messages since the first of
- * them.
+ * Called before a chat is deleted. Forgets that messages in the store wait for a key, or were left
+ * out because of what the store said about their senders. Otherwise they would be read again later,
+ * and bring the old messages back.
  */
 export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: string) {
   const addressHex = bytesToHex(groupAddr(hexToBytes(groupId)));
@@ -154,7 +157,7 @@ export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: str
   await scans.forget();
 }
 
-/** Whether messages in the store wait for their key. */
+/** Whether messages were left in the store because their key is missing. */
 export const hasHeldPages = async (did: Did, groupId: string, signPubHex?: string) =>
   !!(await scanStore(did, bytesToHex(groupAddr(hexToBytes(groupId))), signPubHex).load());
 

@@ -1,8 +1,8 @@
 import type { Message } from '@/services/wire/relay-codec';
 
-/** A message was left out because of what the store said about its sender. */
+/** The reason why a message was left out: what the store said about its sender. */
 export interface Doubt {
-  /** The body of the sender's DID or, in a private group, their signing key. */
+  /** The hex digits of the sender's DID or, in a private group, their signing key. */
   sender: string;
   /** What the store said about the sender: their account key, or that they are no member. */
   word: string;
@@ -24,7 +24,7 @@ export interface GroupReader {
    * the last one.
    */
   newPage(): void;
-  /** Looks up what the messages of a page need. Never fails. */
+  /** Looks up the senders' keys that are needed to open the messages of a page. Never fails. */
   prepare(messages: readonly Message[]): Promise<void>;
   /**
    * Opens a stored message and adds it to the group's chat. Fails if nobody can say now whether it

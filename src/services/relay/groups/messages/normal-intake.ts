@@ -43,7 +43,7 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
  *     stored, by a member or former one . opened and shown, or held until its key is here
  *     stored, by a stranger ............. left out, with a doubt
- *     stored, with a wrong signature .... left out, with a doubt
+ *     stored, with a wrong signature .... left out, with a doubt unless the key is proven
  *
  * Only the store says who is a member, and which account key checks a signature. `doubt-review`
  * finds out whether it has lied.

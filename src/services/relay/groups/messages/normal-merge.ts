@@ -45,8 +45,8 @@ export interface NormalMergePorts
 }
 
 /**
- * Adds a member's message to the chat of a normal group, or applies it there. Fails for a call
- * signal while the code for calls isn't ready.
+ * Adds a member's message to the chat of a normal group, and applies edits and reactions there.
+ * Fails for a call signal while the code for calls isn't ready.
  */
 export function createNormalMerge({
   account,

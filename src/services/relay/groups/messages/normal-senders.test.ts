@@ -14,7 +14,7 @@ afterAll(() => network.stop());
 test('whoever was just let in can read what the app says', async () => {
   const ben = await signIn(network.config, 'ben');
   const ann = await signIn(network.config, 'ann');
-  // The module uses the phone that signed in last, which is Ann's.
+  // The imported functions act for the phone that signed in last, which is Ann's.
   const { createNormalSenders } = await import('./normal-senders');
   const publishGroupMessage = vi.fn();
   const { sendGroup } = createNormalSenders({

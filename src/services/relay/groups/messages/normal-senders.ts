@@ -37,7 +37,7 @@ import { runningFor } from './running-for';
 interface NormalSenderPorts
   extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'groupTransport'> {
   epochs: EpochCatchUp;
-  /** Asks for the key of the given epoch, or for the newest one. */
+  /** Asks the group's members for the key of the given epoch, or for the newest one. */
   askForKey(groupId: string, epoch?: number): void;
   /** Asks for the group's newest key again, because a text has waited for it in vain. */
   recoverReplacedKey(groupId: string): void;
@@ -74,8 +74,8 @@ export function createNormalSenders({
       .getGroupMembers(groupId)
       .find(({ memberRef }) => bodyOf(memberRef) === bodyOf(did));
     const { muteUntil = 0 } = membership ?? {};
-    // The mute is only written if it has changed, because a change cancels a refresh that is under
-    // way.
+    // The mute is only written if it has changed, because a change cancels a running refresh of the
+    // group's members.
     if (own && (own.muteUntil ?? 0) !== muteUntil) {
       groupStore.upsertGroupMember({ ...own, muteUntil });
     }

@@ -86,7 +86,10 @@ async function setUp() {
         KEY.map((byte) => byte + epoch),
       ),
     epochs: async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch),
-    /** Writes under the key of the epoch, which everybody who held the first key can derive. */
+    /**
+     * Writes a message that is sealed with the key of the epoch. Everybody who held the first key
+     * can derive that key.
+     */
     async write(identity: typeof own, text: string, keyEpoch = 1) {
       const key = stepChain(KEY, 1, keyEpoch, groupId).at(-1)?.key ?? KEY;
       await wire.publishPrivacyGroupMessage(sendingOf(identity), { keyEpoch, key }, text);

@@ -145,7 +145,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
     await putGroupKeys(session.did, groupId, chain);
     const key = chain.at(-1)?.key ?? null;
-    // If this device already had a newer key, nothing has waited for this one.
+    // If this device already had a newer key, no text has waited for this one, so nothing has to be
+    // sent now.
     if (held.some(({ epoch }) => epoch > target)) return key;
     await setPrivacyKeyStep(session.did, groupId, target);
     groupStore.setGroupRecovering(groupId, false);

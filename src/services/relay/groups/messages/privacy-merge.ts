@@ -15,7 +15,9 @@ import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { absorbGroupHlc, absorbOwnSeq } from './group-clock';
 
-/** Adds a member's message to the chat of a private group, or applies it there. */
+/**
+ * Adds a member's message to the chat of a private group, and applies edits and reactions there.
+ */
 export function createPrivacyMerge(
   { chats, groupStore }: Pick<GroupFlowPorts, 'chats' | 'groupStore'>,
   keys: Pick<GroupKeyFlows, 'takePrivacyAnnouncementKey'>,

@@ -34,7 +34,9 @@ interface OutgoingText {
 const REFUSALS = ['ERR_GROUP_MUTED', 'ERR_NOT_MEMBER', DEVICE_REMOVED];
 /** The pauses between questions to the store while it doesn't answer. */
 const PAUSE_MS = { first: 1000, longest: 15_000 };
-/** How long a repeated text waits for the store's answer. */
+/**
+ * How long a text that is sent again waits for the store to say whether it has the text already.
+ */
 const LOOK_MS = 3000;
 
 /**

@@ -79,8 +79,8 @@ export function handshakeFor(
   { bundle, helloParams }: SealedMessage,
   deviceHex: string,
 ): X3dhInitMessage | undefined {
-  // Whether the message's own handshake is for all its devices. If single devices have their own in
-  // their wraps, it may be meant for another device.
+  // Whether the handshake that belongs to the whole message is meant for this device. If the
+  // message also has handshakes for single devices, it may be meant for another one.
   const isShared = !bundle.wraps.some(({ hello }) => hello);
   const hello = findWrapHello(bundle, deviceHex) ?? (isShared ? helloParams : undefined);
   return hello && initFromHello(hello);
@@ -88,8 +88,8 @@ export function handshakeFor(
 
 /**
  * How many missing messages may be skipped to open this one. The user's own devices may skip more,
- * but only for a new body with a single wrap, as they send it. Otherwise forged or repeated
- * messages could keep this device busy.
+ * but only if the message is sealed for a single device, as they do it, and wasn't tried before.
+ * Otherwise forged or repeated messages could keep this device busy.
  */
 const maxSkipOf = (
   envelope: RelayEnvelope,

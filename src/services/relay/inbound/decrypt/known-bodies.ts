@@ -5,15 +5,15 @@ const MAX_BODIES = 5000;
 const TAG_BYTES = 16;
 
 /**
- * The message in which each body first came, and whether it couldn't be opened. The keys of the map
- * are the tags at the end of the bodies.
+ * The id of the message in which each sealed content was first received, and whether it couldn't be
+ * opened. The keys of the map are the last bytes of the contents.
  */
 const known = new Map<string, { id: string; isLost: boolean }>();
 
 /**
- * Notes that the body belongs to this message. Returns false if it came in another message before.
- * Authors sign only the body, and use each body for one message. So nobody can turn one received
- * message into many.
+ * Notes that the sealed content belongs to this message. Returns false if it came in another
+ * message before. Authors sign only the content, and use each for one message. So nobody can turn
+ * one received message into many.
  */
 export function claimBody(envelope: RelayEnvelope, isLost = false): boolean {
   const tag = tagOf(envelope);
@@ -26,7 +26,7 @@ export function claimBody(envelope: RelayEnvelope, isLost = false): boolean {
   return first === id;
 }
 
-/** Whether the body was tried before and couldn't be opened. */
+/** Whether the message's sealed content was tried before and couldn't be opened. */
 export const isBodyLost = (envelope: RelayEnvelope): boolean =>
   known.get(tagOf(envelope))?.isLost ?? false;
 

@@ -18,7 +18,7 @@ import type { SenderDevice } from './session-choice';
 const USUAL_KEYS = 2 * MAX_SKIP;
 
 /**
- * Where sessions are stored. Peers are named by the body of their DID, devices by their id in
+ * Where sessions are stored. Peers are named by the hex digits of their DID, devices by their id in
  * lower-case hex.
  */
 export interface SessionStorage {
@@ -41,7 +41,7 @@ export interface SessionStorage {
 export interface Sender {
   peer: DidHex;
   deviceHex: string;
-  /** What is stored for the device. Null while the phone is locked. */
+  /** What is stored for the sending device. Null while the phone is locked. */
   device: SenderDevice | null;
 }
 
@@ -69,8 +69,8 @@ export async function loadSenderDevice(
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
     const changes: SenderDevice['changes'] = new Set(isChanged ? ['archive'] : []);
     if (crowdedSince !== archive.crowdedSince) changes.add('archive').add('session');
-    // The highest number among the opened messages. It is saved after the sessions, so if the phone
-    // ended in between, the sessions have the newer one.
+    // The highest number among the opened messages. It is saved after the sessions, so if the app
+    // ended in between, the sessions have a newer number.
     const noted = [session, ...entries.map(({ s }) => s)].map((each) => each?.highestSeq ?? -1);
     const highestSeq = savedSeq === null ? null : Math.max(savedSeq, ...noted);
     return {

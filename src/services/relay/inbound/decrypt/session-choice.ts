@@ -88,8 +88,8 @@ function openFromArchive(envelope: RelayEnvelope, device: SenderDevice, keys: Op
     if (!plaintext) continue;
 
     changes.add('archive');
-    // Whether this device changes to the other's session. If both wait for an answer to their own
-    // handshake, one has to.
+    // Whether this device gives up its own session for the other's. If both wait for an answer to
+    // their own handshake, one of them has to.
     const givesWay = device.owesAnswer && !keys.ownSortsFirst;
     const mayReplace = givesWay || !handshakeFor(envelope, keys.selfDevKeys.deviceId);
     if (!mayReplace || !isNewest(envelope, device)) return { plaintext, how: '归档会话' };

@@ -34,7 +34,10 @@ export function createBypassBackoff(now: () => number) {
 
     forget: (message: string): void => void failures.delete(message),
 
-    /** Lets all these messages be tried again, or only those of one device. */
+    /**
+     * Lets messages that couldn't be opened be tried again at once, either all or only those of one
+     * device.
+     */
     forgetAll(address?: PeerDeviceAddress): void {
       for (const [message, failure] of failures) {
         if (!address || failure.address === address) failures.delete(message);

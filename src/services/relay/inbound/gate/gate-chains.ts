@@ -33,8 +33,8 @@ export interface ChainName {
 export interface Chain extends ChainName {
   order: OrderGate<RelayEnvelope>;
   /**
-   * Messages up to this sequence number were taken by an older version of the app, which didn't
-   * count by chains.
+   * Messages up to this sequence number were taken in by an older version of the app, which didn't
+   * tell a device's chains apart.
    */
   cutoff: number | undefined;
   /**

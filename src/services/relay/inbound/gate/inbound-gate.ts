@@ -32,7 +32,7 @@ export interface GatedBatch {
   messages: RelayEnvelope[];
   /** Whether messages wait for one that hasn't arrived. */
   gapPending: boolean;
-  /** The messages of a page that still wait, if there are any. */
+  /** The messages of a page that still wait for an earlier one, if there are any. */
   pendingOnPage?: ReadonlySet<RelayEnvelope>;
   /**
    * Whether the batch was interrupted for something urgent. It has to be passed in again for the
@@ -130,8 +130,8 @@ export async function gatedProcess(
 }
 
 /**
- * Notes that a message was received and opened in another way, so that later messages don't wait
- * for it. Runs within the session lock.
+ * Notes that a message was received and opened over another channel, such as a meeting's server, so
+ * that later messages don't wait for it. Runs within the session lock.
  */
 export async function passOpened(envelope: RelayEnvelope, ownDeviceHex: string): Promise<void> {
   const { name, position } = placeOf(envelope, ownDeviceHex);
@@ -142,8 +142,8 @@ export async function passOpened(envelope: RelayEnvelope, ownDeviceHex: string):
 }
 
 /**
- * Whether the message's head was changed. Such a message must be dropped before it takes the
- * position of the true one, which may still come.
+ * Whether somebody has changed the readable fields of the message. Such a message must be dropped
+ * before it takes the position of the true one, which may still come.
  */
 function isFalseCopy(envelope: RelayEnvelope): boolean {
   const isFalse = isHeadAltered(envelope, envelope.bundle.bodyNonce);

@@ -2,16 +2,16 @@
 export const BUF_MAX = 512;
 
 /**
- * How many positions behind a gap are remembered. If a pull repeats a message whose position was
- * forgotten, the message is opened again.
+ * How many positions after a missing message are remembered. If a pull repeats a message whose
+ * position was forgotten, the message is opened again.
  */
 export const RELEASED_MAX = 5000;
 
 export type OrderGate<Entry> = ReturnType<typeof createOrderGate<Entry>>;
 
 /**
- * Passes on the messages of one chain in order, each only once. Messages that arrive early wait for
- * their turn. The "head" is the position whose turn it is.
+ * Passes on the messages that a device has sent in a row, in order and each only once. Messages
+ * that arrive early wait for their turn. The "head" is the position whose turn it is.
  */
 export function createOrderGate<Entry>() {
   const buffer = new Map<number, Entry>();

@@ -61,8 +61,8 @@ interface ChainRun extends GateRun {
 }
 
 /**
- * Takes in new messages of one chain, and passes on those whose turn it is. The returned function
- * saves how far the chain has come.
+ * Takes in new messages of one chain, which a device has sent in a row, and passes on those whose
+ * turn it is. The returned function saves how far the chain has come.
  */
 export async function runChain(
   chain: Chain,
@@ -84,10 +84,13 @@ export async function runChain(
   return () => saveProgress(run, before);
 }
 
-/** Whether the run was interrupted. Only valid after a run. */
+/**
+ * Whether `runChain` was interrupted and has left messages whose turn it is. Only valid after it
+ * has ended.
+ */
 export const hasMoreInTurn = ({ order }: Chain): boolean => order.peek() !== null;
 
-/** Whether a message that a run has seen is still waiting. */
+/** Whether a message that `runChain` has taken in is still waiting for an earlier one. */
 export const isStillWaiting = (chain: Chain, { position, entry }: Placed): boolean =>
   !isLikelyRepeat(chain, entry) && chain.order.isWaiting(position);
 
@@ -175,7 +178,9 @@ async function openEarly(run: ChainRun, items: readonly Placed[]): Promise<void>
   }
 }
 
-/** Hands a call signal to the calls before its turn. Returns whether that worked. */
+/**
+ * Hands a call signal to the code for calls before the signal's turn. Returns whether that worked.
+ */
 async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promise<boolean> {
   if (!onCallSignal) return false;
   try {
@@ -216,7 +221,8 @@ async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
 }
 
 /**
- * Goes on without missing messages. Only pulls count here, because live messages may just be late.
+ * Goes on without a missing message after several pulls haven't brought it. Live messages prove
+ * nothing here, because the missing one may just be late.
  */
 async function skipGaps(run: ChainRun): Promise<void> {
   const { chain, page } = run;
@@ -292,8 +298,8 @@ async function saveProgress(run: ChainRun, before: number | null): Promise<void>
   const { peer, deviceHex, tag, order } = chain;
   const progress = order.safeProgress();
   const hasOpened = highestSeq >= 0;
-  // Saves how far the chain has come, also if it hasn't moved but something was opened. A device
-  // without stored progress would count as one from before chains were counted.
+  // Saves how far the chain has come, also if it hasn't moved but something was opened. If nothing
+  // were stored for a device, its messages would count as taken in by an older version of the app.
   if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
     const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
     await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);

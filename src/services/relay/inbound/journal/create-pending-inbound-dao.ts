@@ -30,7 +30,10 @@ export interface PendingHead {
 }
 
 export interface PendingInboundItem extends PendingHead {
-  /** The whole encoded relay message, because its bundle alone isn't enough to open it later. */
+  /**
+   * The whole encoded relay message, because its sealed content alone isn't enough to open it
+   * later.
+   */
   wire: Uint8Array;
   plaintext: Uint8Array | null;
 }

@@ -157,8 +157,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const wasReady = chats.isPersistReady();
 
     return async (merged: readonly RelayEnvelope[]): Promise<void> => {
-      // Shows and saves these messages now, even if another pull still holds them back to save its
-      // own together.
+      // Shows and saves these messages now. Otherwise they might have to wait for another pull,
+      // which saves all its messages together.
       chats.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
       if (!wasReady || !chats.isPersistReady() || !account.sameAccount(session)) return;
       if (!(await chats.isAllWritten())) return;
@@ -199,6 +199,9 @@ export function createInboundJournal(ports: InboundJournalPorts) {
   ): Promise<void> {
     const ids = rows.map(({ id }) => id);
     for (const row of rows) owed.placeOwed(row);
+    // Writes the new lines now, even if a running merge holds them back, because the journal
+    // forgets their messages next.
+    chats.flushMergeBatch([peer]);
     await journal.deleteMany(ids).catch(() => {});
     chatDiag('receive', 'error', '收件箱:合入反复失败,已放弃并显示为无法接收', {
       ctx: { peer: peer.slice(-8), n: `${ids.length}`, ids: ids.join(',') },

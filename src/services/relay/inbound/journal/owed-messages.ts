@@ -27,7 +27,10 @@ export interface OwedJournal {
 export interface OwedMessagesPorts {
   /** The journal in the open database. Null while no identity's database is open. */
   open(): OwedJournal | null;
-  chats: Pick<MessageApi, 'isPersistReady' | 'appendUndecryptable' | 'allowsIncomingMsg'>;
+  chats: Pick<
+    MessageApi,
+    'isPersistReady' | 'appendUndecryptable' | 'allowsIncomingMsg' | 'flushMergeBatch'
+  >;
 }
 
 export type OwedMessages = ReturnType<typeof createOwedMessages>;
@@ -38,8 +41,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
     if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;
-    // Blocked people get no line. Otherwise they could bring the conversation back by sending
-    // messages that can't be read.
+    // A message from a blocked person gets no line. Otherwise they could bring the conversation
+    // back by sending messages that can't be read.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
     chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
@@ -50,8 +53,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     placeOwed,
 
     /**
-     * Whether messages of the peer wait in the journal. For most peers none do, and then the other
-     * steps aren't needed.
+     * Whether messages of the peer wait in the journal. For most peers none do, and the caller can
+     * then skip the other functions here.
      */
     async keepsAny(peer: Did): Promise<boolean> {
       const rows = await open()
@@ -69,6 +72,9 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       if (over.length === 0) return;
 
       for (const row of await journal.read(over)) placeOwed(row);
+      // Writes the new lines now, even if a running merge holds them back, because the journal
+      // forgets their messages next.
+      chats.flushMergeBatch([peer]);
       await journal.deleteMany(over.map(({ id }) => id));
       chatDiag('receive', 'warn', '收件箱终局:超过保留期,回不来的已显示为无法接收', {
         ctx: { peer: peer.slice(-8), n: `${over.length}`, seqs: seqsOf(over) },
@@ -106,8 +112,8 @@ export const seqsOf = (rows: readonly PendingHead[]): string =>
   rows.map(({ seq }) => seq).join(',');
 
 /**
- * The time that decides where the line stands in the conversation: that of the message if its head
- * can be read, otherwise that of its arrival.
+ * The time that decides where the line stands in the conversation: that of the message if it can be
+ * read, otherwise that of its arrival.
  */
 function timeOf({ wire, deviceHex, seq, firstSeen }: PendingInboundItem) {
   try {

@@ -96,7 +96,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const membership = await getMembership(groupId, member);
     if (membership?.status !== 'active' || !LINK_SOURCES.includes(membership.source ?? '')) return;
     if (!account.sameAccount(session)) return;
-    // Updates the member list at once, because the invitation's card shows it.
+    // Updates the member list at once, because the invitation in the chat shows whether its
+    // receiver has joined.
     groupStore.upsertGroupMember(membership);
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);

@@ -64,8 +64,8 @@ export function createKeyGiving(
   }: Pick<GroupMessageDoors, 'broadcastGroupSystem' | 'sendOwedLines'>,
 ) {
   /**
-   * Which distribution of a new key is the latest in each group. In a large group, one takes
-   * minutes, and another removal may begin the next.
+   * The latest distribution of a new key in each group. In a large group, it takes minutes to send
+   * the key to everybody, and another removal may begin the next distribution.
    */
   const inDistribution = new Map<string, symbol>();
   const makingUp = createSharedRuns<void>();
@@ -116,7 +116,7 @@ export function createKeyGiving(
     members: readonly GroupMember[],
   ): Promise<number> {
     const { keyEpoch = 0 } = (await currentGroupKey(session.did, groupId)) ?? {};
-    // Whether a member has joined after the key was drawn. The key of such a member is derived from
+    // Whether a member has joined after the key was drawn. Newcomers get a key that is derived from
     // it.
     const isNewcomer = ({ joinedEpoch }: GroupMember): boolean =>
       GROUP_KEY_STEP && joinedEpoch > chainPosition('normal', keyEpoch);
@@ -151,8 +151,8 @@ export function createKeyGiving(
     const given = await giveTo(session, groupId, members).finally(() => {
       if (inDistribution.get(groupId) === distribution) inDistribution.delete(groupId);
     });
-    // If nobody could be sent the key, the relay is probably out of reach. The rotation stays
-    // noted, and is tried again.
+    // If nobody could be sent the key, the relay is probably out of reach. The note that members
+    // need a new key then stays, and they are sent it later.
     if (given > 0 || others.length === 0) await settleOwedRotation(session.did, groupId);
   }
 
@@ -225,7 +225,7 @@ export function createKeyGiving(
   }
 
   return {
-    /** Whether all members are just being sent a new key. */
+    /** Whether a new key is just being sent to all members. */
     isGivingNewKey: (groupId: string): boolean => inDistribution.has(groupId),
     giveCurrentKey,
     giveNewKey,

@@ -155,9 +155,10 @@ export function createKeyIngest(
             console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);
             return;
           }
-          // A private group's key never comes in a direct message, so the store has lied about the
-          // group. This isn't checked before the store is asked: otherwise the missing question
-          // would tell the store who is a member.
+          // Drops the key if this user belongs to the group under a pseudonym. The group is private
+          // then, and its keys never come in a direct message, so the store has lied. It is asked
+          // all the same before this check, otherwise the missing question would tell it who is a
+          // member.
           if (await step(getGk(self, groupId))) return;
           if (!(await step(belongsTo(group, self)))) return;
           // Whether this user already knows the group. One that they were removed from stays in the

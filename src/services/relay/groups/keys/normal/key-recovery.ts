@@ -210,8 +210,8 @@ export function createKeyRecovery(
     },
 
     /**
-     * Draws a new key after a removal. `epoch` is the number that the store has given to the time
-     * after the removal.
+     * Draws a new key after a removal. `epoch` is the one that the store has begun because of the
+     * removal.
      */
     async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
       const session = account.session();
@@ -254,7 +254,7 @@ export function createKeyRecovery(
       for (let ms = OWNER_ANSWERS_MS; ms < LAST_QUESTION_MS; ms *= 2) {
         await pause(ms);
         if (!isHere(session, groupId) || (await currentGroupKey(session.did, groupId))) return;
-        // A newcomer doesn't know the other members yet.
+        // Loads the list of members, because a newcomer doesn't know yet whom to ask for the key.
         await normalGroups.refreshGroupState(groupId, session.did);
         recoveries.allowNext(session.did, groupId);
         await recoverMissingGroupKey(groupId).catch(

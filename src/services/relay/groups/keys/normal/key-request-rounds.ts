@@ -8,7 +8,7 @@ const FIRST_DELAY_MS = 60_000;
 const LONGEST_DELAY_MS = 3_600_000;
 const OTHERS_AT_ONCE = 5;
 /**
- * How long to wait before members besides the first ones are asked for a key. The delay doubles
+ * How long to wait before more members are asked for a key than the first few. The delay doubles
  * with each round.
  */
 const OTHERS_DELAY_MS = 30_000;
@@ -111,7 +111,7 @@ export function createKeyRequestRounds(
         else await storage.remove(keyOf(requester));
       }),
 
-    /** Forgets which members were asked during an earlier stay in the group. */
+    /** Forgets which members were asked for keys during an earlier stay in the group. */
     rejoined: (requester: string): Promise<void> =>
       inTurn(keyOf(requester), () => storage.remove(keyOf(requester))).catch(
         logFailure('[group-key-requests] clear previous membership failed:'),

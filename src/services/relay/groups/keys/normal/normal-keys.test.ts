@@ -166,8 +166,8 @@ test('whoever has lost the key gets it from any member, also when those asked fi
     await passTime(5000);
     expect(asked).toHaveBeenCalled();
   });
-  // From here on the test leaves the clock alone. Otherwise the answer would come too late for this
-  // check.
+  // From here on, time passes by itself. If the test moved the clock, the answer would come too
+  // late for this check.
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0]));
 });
 

@@ -25,7 +25,10 @@ interface KeyClaimsPorts
   extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'chats' | 'groupStore'> {
   recoveries: KeyRecoveries;
   pullGroup(groupId: string): Promise<boolean>;
-  /** Notes that a member has sent keys in the group. */
+  /**
+   * Notes that a member has sent keys in the group, so that this device doesn't answer the same
+   * request.
+   */
   noteKeyUpdate(groupId: string): void;
   /** Asks the store whether this user was removed from the group. */
   checkRemoval(groupId: string, keyEpoch: number): Promise<unknown>;

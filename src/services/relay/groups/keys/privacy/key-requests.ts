@@ -13,8 +13,8 @@ export type PrivacyKeyRequests = ReturnType<typeof createPrivacyKeyRequests>;
 export function createPrivacyKeyRequests(ports: MemberPorts) {
   const askedAt = new Map<string, number>();
   /**
-   * Requests that this device has sent. A pull brings them back, and they must not count as
-   * somebody else's.
+   * Requests for keys that this device has sent. The next pull also brings them, and they must not
+   * be taken for another member's.
    */
   const sent = new Set<string>();
 

@@ -24,8 +24,8 @@ export interface LateAskers {
    */
   askers: { readonly [signPub: string]: number };
   /**
-   * The keys that other members have sent meanwhile, each as "epoch:box key". The box key names who
-   * can open it.
+   * The keys that members have sent since the first of these requests, each as "epoch:box key". The
+   * box key is the public key of the member who can open it.
    */
   given: string[];
 }
@@ -101,8 +101,9 @@ export function createKeySealing(
     const { did, groupId, identity, signPub, isOwner } = member;
     if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
     const { members } = await step(getPrivacyRoster(groupId, identity));
-    // The notes on which keys can be derived are read before the keys. Another member may give a
-    // key meanwhile, and each key is stored before its note.
+    // Reads the notes on which keys can be derived before it reads the keys. Another member may
+    // send a key meanwhile, and each key is stored before its note. So no note can be without its
+    // key.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(heldGroupKeys(did, groupId));
     const newest = held.at(-1);

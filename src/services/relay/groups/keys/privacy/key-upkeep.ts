@@ -111,8 +111,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     lookAgain,
 
     /**
-     * Notes a member's request for keys, which the owner will answer at the next look. On other
-     * members' phones nothing is noted, because the request comes again.
+     * Notes a member's request for keys. The owner answers it when the group's keys are checked the
+     * next time. On other members' phones nothing is noted, because the request comes again.
      */
     noteLateAsker(groupId: string, signPub: string): void {
       if (ports.groupStore.getMyGroup(groupId)?.role !== 'owner') return;
@@ -121,7 +121,9 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
       lateAskers.set(askersIn(groupId), { askers: latest, given });
     },
 
-    /** Notes a key that somebody has given. Usually it answers a request that waits here. */
+    /**
+     * Notes that somebody has sent a member a key. Usually that answers one of the noted requests.
+     */
     noteGivenKey(groupId: string, { keyEpoch, entries }: KeyUpdate): void {
       const late = lateAskers.get(askersIn(groupId));
       late?.given.push(...entries.map(({ boxPub }) => `${keyEpoch}:${bytesToHex(boxPub)}`));

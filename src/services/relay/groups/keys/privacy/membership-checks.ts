@@ -181,8 +181,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
 }
 
 /**
- * Whether the member was removed. A store that doesn't know the group may be another one, or may
- * have lost its records, so its answer doesn't count.
+ * Whether the member was removed. A store that doesn't know the group may not be the group's store,
+ * or may have lost its records, so its answer doesn't count.
  */
 export const isGone = ({ exists, status, keyEpoch }: Standing): boolean =>
   exists ? status !== 'active' : keyEpoch > 0;

@@ -84,8 +84,8 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
 
   return {
     /**
-     * Begins a new epoch, but only if the store's current one is still the known one. If two
-     * devices try at once, one of them fails.
+     * Begins a new epoch, but only if the store's current one is still the one that this device
+     * knows. If two devices try at once, one of them fails.
      */
     rekey: (groupId: string): Promise<void> =>
       inTurn(groupId, async () => {
