@@ -70,7 +70,7 @@ function ratchets() {
   };
 }
 
-/** Encodes a complete message, because the relay must file it before it passes it on. */
+/** Encodes a complete message, because the relay reads its header before it passes it on. */
 function onTheWire(bundle: SealedEnvelope, seq: number): Uint8Array {
   const [sender, receiver] = [new Uint8Array(16).fill(1), new Uint8Array(16).fill(2)];
   const timestamp = Date.now();

@@ -16,7 +16,7 @@ export const Pressable: typeof Phones.Pressable = ({ hitSlop, children, style, .
   return (
     <PressableBase
       {...props}
-      style={(state) => [IN_ONE_PILE, typeof style === 'function' ? style(state) : style]}
+      style={(state) => [NO_LAYER, typeof style === 'function' ? style(state) : style]}
     >
       {(state) => (
         <>
@@ -42,6 +42,6 @@ function outside(slop: Insets | number): Insets {
  * React Native gives each element a `zIndex`, and so a stacking context of its own. Without one,
  * the invisible child can lie behind the button's neighbours.
  */
-const IN_ONE_PILE = Object({ zIndex: 'auto' });
+const NO_LAYER = Object({ zIndex: 'auto' });
 
 const styles = StyleSheet.create({ margin: { position: 'absolute', zIndex: -1 } });

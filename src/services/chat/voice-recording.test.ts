@@ -63,10 +63,10 @@ test.each([
 });
 
 test.each([
-  ['is not there yet', 500, 0],
-  ['came late', 500, 700],
+  ['is not ready', 500, 0],
+  ['started late', 500, 700],
 ])(
-  'whoever presses send when the recorder %s is told that nothing was recorded',
+  'sending when the recorder %s tells the user that nothing was recorded',
   async (_case, wait, recorded) => {
     const { recording, recorder, ports } = setUp();
     let prepared = (_recorder: typeof recorder) => {};

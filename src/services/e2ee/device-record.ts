@@ -27,6 +27,11 @@ export interface DeviceSession {
   spareSpks?: PrekeyPair[];
   /** Used keys are never removed, so that late first messages can still be decrypted. */
   opks: PrekeyPair[];
+  /**
+   * When this phone signed in and became a device of the identity, in server time. Missing if an
+   * older version of the app did that.
+   */
+  signedInAt?: number;
   /** The names under which earlier devices on this phone may still have stored entries. */
   formerOwners?: string[];
 }

@@ -1,4 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import {
@@ -133,6 +134,7 @@ export async function describeDevice(
       spkSig: toHex(spkSig),
       opks: opks.map((opk) => ({ sk: toHex(opk.secretKey), pub: toHex(opk.publicKey) })),
       grant: { signerPub: grant.signerPub, did: grant.did, sigAcctIK: grant.sigAcctIK },
+      signedInAt: serverTimeNow(),
     },
   };
 }

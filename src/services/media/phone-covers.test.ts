@@ -23,8 +23,8 @@ vi.mock('expo-video', () => ({
 }));
 
 /**
- * Whether the address can be decoded. Only the player decodes it, while the code that takes the
- * picture uses it unchanged.
+ * Whether the film's address can be decoded. Only the player decodes it. The function that takes a
+ * frame from the film uses it unchanged.
  */
 function isEncoded(uri: string): boolean {
   try {

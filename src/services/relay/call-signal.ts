@@ -157,7 +157,7 @@ const wireSignal = recordCodec<WireSignal>({
   inviteWindow: explicit(bytes(CALL_SIGNAL_TAG.INVITE_WINDOW)),
 });
 
-export const isCallMessageType = (type: number): boolean => messageKind(type).taker === 'calls';
+export const isCallMessageType = (type: number): boolean => messageKind(type).handler === 'calls';
 
 /** Whether a message type belongs to calls, group meetings included. */
 export const isAnyCallMessageType = (type: number): type is CallMessageType =>

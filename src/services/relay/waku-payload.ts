@@ -54,7 +54,7 @@ export async function onWakuPayloadAsync(
   await warmPeerAccountIks(deps, [envelope]);
   // Only texts and their like are opened together. Calls must not wait for texts, and texts not for
   // notices, which may need a server.
-  const mayJoin = options.mayJoin && messageKind(messageType).taker === 'chat';
+  const mayJoin = options.mayJoin && messageKind(messageType).handler === 'chat';
   const receive = mayJoin ? receiveTogether : receiveAlone;
   const received = await receive(envelope, options.priority, {
     ...{ deps, ownDid, ownDeviceId, journal, mark },

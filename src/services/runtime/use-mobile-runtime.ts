@@ -58,7 +58,7 @@ const { startAccountRuntime } = createAccountRuntime({
 const bindCalls = (did: Did | null): void =>
   void bindCallAccount(did).catch(logFailure('[call] 通话运行时装配失败(不影响聊天):'));
 
-/** Tries again after a failure, as otherwise no invites to meetings would arrive until a restart. */
+/** Tries again after a failure. Otherwise no invites to meetings would arrive until a restart. */
 async function bindMeetings(did: Did | null): Promise<void> {
   try {
     return await bindConferenceAccount(did);

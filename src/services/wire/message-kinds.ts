@@ -3,7 +3,7 @@ import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE, type MessageType, MSG_TYPE } from '
 /** How a type of message is treated by senders and receivers. Stores keep messages of all types. */
 export interface MessageKind {
   /** The part of the app that processes the message on the receiving device. */
-  taker:
+  handler:
     | 'chat'
     | 'receipts'
     | 'group receipts'
@@ -51,7 +51,7 @@ export interface MessageKind {
 // name what differs.
 
 const CONTENT: MessageKind = {
-  taker: 'chat',
+  handler: 'chat',
   isMissed: true,
   isAcknowledged: true,
   isFailureIgnored: false,
@@ -72,7 +72,7 @@ const CHANGE: MessageKind = {
 };
 
 const RECEIPT: MessageKind = {
-  taker: 'receipts',
+  handler: 'receipts',
   isMissed: false,
   isAcknowledged: false,
   isFailureIgnored: true,
@@ -85,7 +85,7 @@ const RECEIPT: MessageKind = {
 
 /** A message between apps that people never see. */
 const NOTICE: MessageKind = {
-  taker: 'account',
+  handler: 'account',
   isMissed: false,
   isAcknowledged: true,
   isFailureIgnored: false,
@@ -97,7 +97,7 @@ const NOTICE: MessageKind = {
 };
 
 const CALL: MessageKind = {
-  taker: 'calls',
+  handler: 'calls',
   isMissed: false,
   isAcknowledged: false,
   isFailureIgnored: true,
@@ -108,7 +108,7 @@ const CALL: MessageKind = {
   isPushed: false,
 };
 
-const MEETING: MessageKind = { ...CALL, taker: 'meetings' };
+const MEETING: MessageKind = { ...CALL, handler: 'meetings' };
 
 const { INVITE_AUDIO, INVITE_VIDEO, RINGING, ACCEPT, REJECT, BUSY, CANCEL, HANGUP, MISSED } =
   CALL_MSG_TYPE;
@@ -132,14 +132,14 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
   [MSG_TYPE.READ]: RECEIPT,
   [MSG_TYPE.GROUP_READ]: {
     ...RECEIPT,
-    taker: 'group receipts',
+    handler: 'group receipts',
     ownCopy: 'later',
     isOpenToMuted: false,
   },
 
-  [MSG_TYPE.GROUP_KEY_DIST]: { ...NOTICE, taker: 'group keys' },
-  [MSG_TYPE.GROUP_KEY_REQ]: { ...NOTICE, taker: 'group key requests', ownCopy: 'none' },
-  // This type is only sent in private groups, which process it by themselves, so its `taker` has no
+  [MSG_TYPE.GROUP_KEY_DIST]: { ...NOTICE, handler: 'group keys' },
+  [MSG_TYPE.GROUP_KEY_REQ]: { ...NOTICE, handler: 'group key requests', ownCopy: 'none' },
+  // This type is only sent in private groups, which process it by themselves, so its `handler` has no
   // effect.
   [MSG_TYPE.PRIVACY_KEY_UPDATE]: { ...CONTENT, isMissed: false, isPushed: false },
   [MSG_TYPE.ACCOUNT_SYNC]: { ...NOTICE, isAcknowledged: false },
@@ -170,4 +170,4 @@ export function messageKind(type: number = MSG_TYPE.MESSAGE): MessageKind {
 
 /** Whether the type is a receipt, for 1:1 messages or for messages of a group. */
 export const isReceiptType = (type: number | undefined): boolean =>
-  messageKind(type).taker === 'receipts';
+  messageKind(type).handler === 'receipts';

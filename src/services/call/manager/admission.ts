@@ -3,7 +3,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
-import { createPlaces } from '@/lib/places';
+import { createTaskLimit } from '@/lib/task-limit';
 import { pause } from '@/lib/wait';
 import type { CallTerminalRecovery } from '@/services/call/runtime/call-terminal-recovery';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
@@ -80,7 +80,7 @@ const STANDBY_AFTER_MS = 600;
 export function createAdmission(ports: AdmissionPorts) {
   const { selfDid, call, queue, timers, callMedia, records, media, meetings, recovery } = ports;
   const { isInMeeting, knowsMeeting, hasAcceptedAnother } = ports;
-  const checks = createPlaces(CHECKED_AT_ONCE);
+  const checks = createTaskLimit(CHECKED_AT_ONCE);
 
   function refuse(
     { meetingId, caller, mediaType }: Invite,

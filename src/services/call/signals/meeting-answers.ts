@@ -48,14 +48,13 @@ export function createMeetingAnswers() {
   let isNew = false;
   let asking: Promise<void> | undefined;
 
-  /**
-   * The storage key begins with the device, so that the entry is removed if the user signs in anew.
-   */
-  const keyOfOwner = (): string => `conference-answers:v1:${owner.deviceId}:${owner.did}`;
+  const keyOfOwner = (): string => `conference-answers:v1:${owner.did}:${owner.deviceId}`;
 
   function save(): void {
     const target = store;
-    if (!target) return;
+    // A stored list means that the other devices were asked. If the app ends before that, it has to
+    // ask them at its next start.
+    if (!target || isNew) return;
     const key = keyOfOwner();
     const list = [...answers.get().values()];
     inTurn(() => target.set(key, list)).catch(logFailure('[conference-answer] persist failed:'));
@@ -117,15 +116,19 @@ export function createMeetingAnswers() {
       answers.set(new Map());
     },
 
-    /** Loads the stored answers, and saves later ones to the same store. Never rejects. */
-    async restoreMeetingAnswers(answerStore: AnswerStore): Promise<void> {
+    /**
+     * Loads the stored answers, and saves later ones to the same store. `signedInAt` is when this
+     * device signed in, if that is known. Never rejects.
+     */
+    async restoreMeetingAnswers(answerStore: AnswerStore, signedInAt = 0): Promise<void> {
       store = answerStore;
       const restored = owner;
       const key = keyOfOwner();
       try {
         const saved = await inTurn(() => answerStore.get(key));
         if (owner !== restored) return;
-        isNew = saved === null;
+        // All meetings that a device could have missed are over a day after it signed in.
+        isNew = saved === null && serverTimeNow() - signedInAt < SERVER_KEPT_MS;
         if (!Array.isArray(saved)) return;
         for (const answer of saved) rememberMeetingAnswer(answer);
       } catch (error) {

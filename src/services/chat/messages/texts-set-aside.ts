@@ -13,7 +13,9 @@ interface TextsSetAsidePorts extends ReceivedMessagePorts {
 
 type Commands = Pick<MessageCommands, 'textsSetAside' | 'returnTexts'>;
 
-/** Brings texts back that their group's store seemed to have refused. */
+/**
+ * Returns texts to their chats that were taken out because the group's store seemed to refuse them.
+ */
 export function createTextsSetAside(
   state: MessageState,
   { persistable, ...receiving }: TextsSetAsidePorts,

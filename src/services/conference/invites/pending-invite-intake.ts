@@ -1,7 +1,7 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { createPlaces } from '@/lib/places';
+import { createTaskLimit } from '@/lib/task-limit';
 import type { currentCallState } from '@/services/call/device-store/call-store';
 import { CHECKED_AT_ONCE } from '@/services/call/manager/call-manager-limits';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
@@ -74,7 +74,7 @@ interface Arrival {
  */
 export function createPendingInviteIntake(state: PendingInviteState, ports: InviteIntakePorts) {
   const { admissions, conference, sessions, serverTimeNow } = ports;
-  const checks = createPlaces(CHECKED_AT_ONCE);
+  const checks = createTaskLimit(CHECKED_AT_ONCE);
   let isReceiving = false;
   let sequence = 0;
   let latestMeeting = '';

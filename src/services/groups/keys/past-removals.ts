@@ -6,9 +6,9 @@ import { kvGet, kvSet } from '@/state/persist';
 import { chainPosition } from './group-key-chain';
 import { sealingGroupKey } from './owed-rotation';
 
-// Names the members who were removed from a normal group before this device got its newest key.
-// They don't have that key, so the group can go on using it. Otherwise nobody could write until the
-// owner makes a new one.
+// Notes which members were removed from a normal group before this device got its newest key. They
+// don't have that key, so the group can go on using it. Without this note, nobody could write until
+// the owner makes a new key.
 
 type Stay = Pick<GroupMember, 'memberRef' | 'joinedEpoch' | 'status'>;
 

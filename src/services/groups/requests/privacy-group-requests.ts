@@ -179,7 +179,10 @@ export async function getPrivacyGroup(groupId: string): Promise<PrivacyGroupReco
 interface GroupUpdate {
   groupId: string;
   name: string;
-  /** If the picture or one of the sealed texts is missing, the store deletes it. */
+  /**
+   * If an update comes without the picture or without one of the sealed texts, the store deletes
+   * the old one.
+   */
   avatarUrl?: string | undefined;
   descriptionEnc?: string | undefined;
   announcementEnc?: string | undefined;

@@ -89,7 +89,7 @@ export function itemOf(
 
 /** Whether messages of this type only acknowledge others and have no text. */
 export const isGroupReceiptType = (messageType: number | undefined): boolean =>
-  messageKind(messageType).taker === 'receipts';
+  messageKind(messageType).handler === 'receipts';
 
 /**
  * Reads a message from a store. Stores don't keep the references to other messages, nor the mention

@@ -58,25 +58,25 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
       if (isOwnNotice) await ports.groups.applyLeave(ownDid, leave.groupId, leave.signPub);
       return;
     }
-    const { taker } = messageKind(messageType);
-    if (taker === 'account') {
+    const { handler } = messageKind(messageType);
+    if (handler === 'account') {
       if (isOwnNotice && plaintext) await applySyncNotice(ports, received, plaintext);
       return;
     }
 
     noteCallRef(ports, received);
-    if (taker === 'calls' || taker === 'meetings') return mergeCall(ports, received, source);
-    if (taker === 'receipts') {
+    if (handler === 'calls' || handler === 'meetings') return mergeCall(ports, received, source);
+    if (handler === 'receipts') {
       if (!fromSelf) await applyReceipt(ports, received, source);
       return;
     }
     // Messages that couldn't be opened stay in the journal, and are tried again.
     if (!plaintext) return;
 
-    if (taker === 'group keys') await ports.groups.ingestGroupKey(sender, plaintext);
-    else if (taker === 'group key requests') {
+    if (handler === 'group keys') await ports.groups.ingestGroupKey(sender, plaintext);
+    else if (handler === 'group key requests') {
       if (toSelf) await ports.groups.onGroupKeyReq(sender, plaintext);
-    } else if (taker === 'group receipts') {
+    } else if (handler === 'group receipts') {
       if (!fromSelf) ports.groups.applyMemberReceipt(received.senderDid, plaintext);
     } else await mergeContent(ports, received, plaintext);
   }

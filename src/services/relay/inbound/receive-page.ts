@@ -5,8 +5,8 @@ import { type ReceiveOptions, receiveBatch } from './receive-batch';
 import type { RelayEnvelope } from './relay-envelope';
 
 /**
- * How many batches a page may be split into. Each is saved separately. The last one isn't
- * interrupted, so that every page is finished.
+ * How many batches a page of pulled messages may be split into, if urgent tasks interrupt it. Each
+ * is saved separately. The last one can't be interrupted, so that every page is finished.
  */
 const MAX_BATCHES = 4;
 

@@ -43,7 +43,7 @@ export function createCallAccount(ports: CallAccountPorts) {
       await callEvents.activateAccount(normalizeDid(didHex(own.did)));
       ports.signaling.reset();
       meetingAnswers.bindMeetingAnswers(own.did, own.deviceId);
-      await meetingAnswers.restoreMeetingAnswers(ports.kv);
+      await meetingAnswers.restoreMeetingAnswers(ports.kv, own.signedInAt);
       meetingAnswers.bindMeetingAnswerSender(ports.answerConference, ports.askForMeetingAnswers);
     },
 

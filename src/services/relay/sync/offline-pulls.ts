@@ -93,8 +93,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Pulls all groups and peers, except for peers that were asked since `askedBefore`. Returns the
-   * number of messages, or -1 if the sync couldn't run.
+   * Pulls the messages of all groups and peers from their stores. Peers whose store was asked since
+   * `askedBefore` are left out. Returns the number of messages, or -1 if the sync couldn't run.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
     // Forgets when these peers were last asked. This comes first, because the sync may end early,

@@ -22,12 +22,12 @@ import type { PendingInboundItem } from './create-pending-inbound-dao';
  * would see it, and the next receipt says the same.
  */
 export function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSession): boolean {
-  const { taker } = messageKind(message.messageType);
+  const { handler } = messageKind(message.messageType);
   return shouldJournal({
     isOwnEcho: false,
     bypassDelivered: false,
     hasMyWrap: hasWrapForDevice(message.bundle, deviceId),
-    isReceipt: taker === 'group receipts' || (taker === 'receipts' && !message.plaintext),
+    isReceipt: handler === 'group receipts' || (handler === 'receipts' && !message.plaintext),
   });
 }
 

@@ -2,7 +2,7 @@
  * Limits how many tasks with the same key run at once. Each task calls `take` first, which returns
  * null if too many are running, and otherwise the function to call at the task's end.
  */
-export function createPlaces(most: number) {
+export function createTaskLimit(most: number) {
   const taken = new Map<string, number>();
 
   return {
