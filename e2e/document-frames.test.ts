@@ -158,8 +158,8 @@ test('a script in a document reaches no server, and nothing of the app', async (
   const app = await openApp();
   const said = await app.show(documentHtml('text', '', [escapes(app.address)]));
   await expect.poll(() => said, SLOW).toContain('{"type":"trying"}');
-  // The script's last attempt opens another page. The browser shows an empty page instead, and the
-  // frame reports that as "load".
+  // The script's last attempt to get out of its frame is to open another page. The browser shows an
+  // empty page instead, and the frame reports that as "load".
   await expect.poll(() => said.at(-1), SLOW).toBe('load');
   expect(said.join()).not.toContain('key');
   expect(await app.page.title()).toBe('');
@@ -193,7 +193,8 @@ test('markup that a library makes of names runs nothing', async () => {
   const chart = app.page.frameLocator('iframe').locator('canvas').last();
   const { x = 0, y = 0, width = 0, height = 0 } = (await chart.boundingBox()) ?? {};
   await app.page.mouse.move(x + 0.7 * width, y + 0.28 * height, { steps: 5 });
-  // If the chart ran a script from a name, its message would arrive before this call returns.
+  // If the chart ran the script that its name contains, the script's message would arrive before
+  // this call returns.
   await chart.evaluate(() => new Promise(requestAnimationFrame));
   expect(said).toEqual(['{"type":"boot"}', '{"type":"ready"}']);
   await app.close();

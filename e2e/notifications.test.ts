@@ -155,6 +155,9 @@ test('in browsers of phones a worker notifies', async ({ openPhone, startPhone }
     });
   });
   await expect(press).resolves.toBe('the page comes forward');
+  await amy.page.evaluate(() => {
+    window.hasWorkerShown = false;
+  });
   await bob.write(did, 'Hello?');
   await expect.poll(shown, SLOW).toEqual(['你有一条新消息']);
   await amy.turnToPage(true);

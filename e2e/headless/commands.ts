@@ -89,7 +89,8 @@ async function openApp(): Promise<void> {
 }
 
 /**
- * Starts like the app, with the identity that was signed in. Without a screen, it awaits a push.
+ * Starts like the app, with the identity that was signed in. If the app is started in the
+ * background, it only waits for pushes.
  */
 export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
   watchDevice((notice) => tell({ notice }));

@@ -298,7 +298,7 @@ async function receives({ page }: Person, { identity }: Person) {
   await expect
     .poll(async () => {
       const { pictures, sound } = await read();
-      // The counters start again at zero after a new subscription.
+      // The counters of pictures and sound start again at zero after a new subscription.
       least = {
         ...least,
         pictures: Math.min(least.pictures, pictures),

@@ -15,7 +15,7 @@ type Paths = '/v1/messages' | '/v1/reactions/list' | '/v1/relations/stranger';
 type PullIndex = { hlc: string; senderDeviceId: string; senderSeq: string };
 
 /**
- * Files a message under the address of its session or group, and returns it if it is new. Errors
+ * Stores a message under the address of its session or group, and returns it if it is new. Errors
  * that it throws are sent to the sender. Other payloads on the relay are ignored.
  */
 export function fileMessage(
@@ -35,7 +35,7 @@ export function fileMessage(
   return keep(state, now, message) ? message : undefined;
 }
 
-/** Files a message without checking its sender. */
+/** Stores a message without checking its sender. */
 export function fileUnchecked(state: State, now: number, payload: Uint8Array): void {
   const message = recordOf(payload);
   if (message) keep(state, now, message);

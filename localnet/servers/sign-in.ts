@@ -166,7 +166,10 @@ export function createSignIns(state: State, now: () => number) {
 
 interface Request {
   clientId: string;
-  /** The app that the token is meant for, if it isn't the one that asks for it. */
+  /**
+   * The client id of the app that the token is issued for. If empty, it is the one that asks for
+   * the token.
+   */
   audience: string;
   nonce: string;
   responseType: string;

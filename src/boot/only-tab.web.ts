@@ -3,8 +3,8 @@ import { showStartNotice } from './start-notice.web';
 /** The name of a browser lock. The tab that holds it runs the app. */
 const LOCK = 'app';
 /**
- * How long to wait before the notice is shown. During a reload, the old page releases the lock a
- * little later.
+ * How long to wait before the user is told that the app is open in another tab. During a reload,
+ * the old page releases its lock a little later.
  */
 const PATIENCE_MS = 500;
 

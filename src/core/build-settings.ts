@@ -119,7 +119,8 @@ const SERVER = /^(\/|(https?|wss?):)/i;
 const HERE = /^((http|ws):\/\/(127\.0\.0\.1|localhost)(:\d+)?(\/|$)|\/ip4\/127\.0\.0\.1\/)/;
 
 function realThings(settings: BuildSettings): string[] {
-  // These two settings only say where the app itself is, so they are not checked.
+  // `APP_METADATA` and `APPLE_WEB_RETURN_URL` only say where the app itself is, so they are not
+  // checked.
   const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
   const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
     textsIn(value)

@@ -64,7 +64,7 @@ interface RelayCommands {
   /** Switches messaging to the identity that is signed in now. */
   onMessageAccountChanged(transport: object): Promise<void>;
   stopMessaging(): Promise<void>;
-  /** Returns whether the call has become a meeting. */
+  /** Takes in a call that a push brought. Returns whether the call's meeting is known now. */
   ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean>;
   settleReceipts(timeoutMs: number): Promise<void>;
 }
@@ -190,7 +190,7 @@ interface IncomingCommands {
    */
   setTextAside(conversationId: string, id: MessageRowId): void;
   textsSetAside(conversationId: string): Promise<ChatMessage[]>;
-  /** Shows texts again that were set aside. They don't count as new. */
+  /** Shows texts again that `setTextAside` has taken out of the chat. They don't count as new. */
   returnTexts(conversationId: string, ids: readonly MessageRowId[]): Promise<void>;
   markSentDelivered(
     peer: Did,

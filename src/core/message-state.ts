@@ -122,8 +122,9 @@ export class MessageState {
   }
 
   /**
-   * Writes the changed conversations that were collected during merges. Call this before another
-   * identity's conversations take their place, because only those in memory can be written.
+   * Writes the conversations that were changed while batches of received messages were added. Call
+   * this before another identity's conversations take their place, because only those in memory can
+   * be written.
    */
   writeCollected(isDue: ConversationTest = () => true): void {
     this.persistMergedNow(isDue);
@@ -157,9 +158,9 @@ export class MessageState {
   }
 
   /**
-   * Whether received messages are collected, to be written together. A burst of live messages
-   * counts as a merge while the screens don't show its newest ones. Written one by one, they would
-   * hold up what the user writes in the meantime.
+   * Whether received messages are collected, to be written together. This is so between
+   * `beginMergeBatch` and `endMergeBatch`, and in a burst of live messages until the screens show
+   * the newest ones. Written one by one, they would hold up what the user writes in the meantime.
    */
   get isMerging(): boolean {
     return this.batchDepth > 0 || this.held !== undefined;

@@ -11,7 +11,10 @@ export const MILESTONES = {
   list: '聊天列表出来了',
 };
 
-/** Steps of reading stored data that are shown as a moment, counted from the start. */
+/**
+ * Steps of reading stored data for which the report shows when they were reached, counted from the
+ * start.
+ */
 const HYDRATE_OFFSETS = {
   layoutLoaded: '模块加载完',
   renderStart: '开始渲染',

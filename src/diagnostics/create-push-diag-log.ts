@@ -38,7 +38,7 @@ interface PushDiagLogPorts {
 }
 
 /**
- * Repeated entries with the same key. While no call is in progress, the newest one is held back
+ * Repeated log entries with the same key. While there is no phone call, the newest one is held back
  * until the next call, and earlier ones are only counted.
  */
 interface Noise {
@@ -126,7 +126,10 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
       else writeNoise(noise, withSuppressed(entry, noise.suppressed), entry.t);
     },
 
-    /** Returns all entries in order of time. Those that are held back are marked as `held`. */
+    /**
+     * Returns all entries in order of time. Frequent ones that weren't written yet are marked as
+     * `held`.
+     */
     async readDiagLog(): Promise<DiagEntry[]> {
       const written = [...(await pushes.read()), ...(await calls.read())];
       const held = [...noises.values()].flatMap((noise) =>

@@ -12,7 +12,7 @@ interface Options {
 /** Returns the function that calls the peer. */
 export function useConversationCall({ peerDid, onRefused }: Options) {
   const startBlocked = useStartBlocked();
-  // If the screen of a call already covers this one, that screen shows the reason itself.
+  // If the screen of a call already covers this one, that screen says why no new call was started.
   const isInFront = useIsFocused();
 
   const explain = useEffectEvent(onRefused);

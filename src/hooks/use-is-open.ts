@@ -6,8 +6,8 @@ import { useLayoutEffect, useRef } from 'react';
  */
 export function useIsOpen(): () => boolean {
   const isOpen = useRef(false);
-  // A layout effect, because the cleanup of other effects runs a moment after the screen has
-  // closed. A result in between would get lost.
+  // A layout effect, because other effects are cleaned up a moment after the screen has closed.
+  // Work that ends in between would find the screen still open.
   useLayoutEffect(() => {
     isOpen.current = true;
     return () => {

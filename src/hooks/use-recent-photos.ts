@@ -10,7 +10,10 @@ const PAGE = 60;
 const SORT_BY = mediaAlbumPlatform === 'ios' ? 'creationTime' : 'modificationTime';
 
 interface Library {
-  /** The `revision` of the access with which the photos were read. */
+  /**
+   * Tells which access to the phone's photos these were read with. If the access has changed since,
+   * they are out of date.
+   */
   revision: number;
   photos: MediaAsset[];
   cursor?: string;

@@ -1,4 +1,7 @@
-/** The app's languages, in the order in which screens list them. Each is named in itself. */
+/**
+ * The app's languages, in the order in which screens list them. Each name is written in its own
+ * language.
+ */
 export const APP_LOCALES = [
   { code: 'zh-Hans', native: '简体中文' },
   { code: 'zh-Hant', native: '繁體中文' },

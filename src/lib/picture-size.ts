@@ -84,7 +84,7 @@ const sizeOfGif = (view: DataView): Size | null =>
 
 function sizeOfBitmap(view: DataView): Size | null {
   if (view.byteLength < 26 || textAt(view, 0, 2) !== 'BM') return null;
-  // Old bitmaps have a header of 12 bytes with smaller numbers.
+  // Old bitmaps have a header of 12 bytes, with two bytes instead of four for each number.
   return view.getUint32(14, true) === 12
     ? { width: view.getUint16(18, true), height: view.getUint16(20, true) }
     : // The height may be negative, which only means that the rows begin at the top.

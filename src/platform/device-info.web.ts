@@ -14,8 +14,8 @@ export const deviceInfo: typeof Phones.deviceInfo = {
     Linux: /Linux/,
   }),
   osVersion: null,
-  // The order matters: most browsers also contain the names of those further down in their user
-  // agent.
+  // The order matters, because most browsers also send the names of browsers that stand further
+  // down here.
   modelName: recognised({
     Edge: /Edg/,
     Opera: /OPR/,

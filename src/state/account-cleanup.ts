@@ -8,7 +8,7 @@ import { type AccountLifecycleDeps, type AccountSession, isSameIdentity } from '
 import type { SignOutResult } from './account-sign-out';
 import { type IdentityContext, SIGNED_OUT } from './identity-context';
 
-/** How long a removal waits for calls and messaging to stop. */
+/** How long removing an identity waits for its calls and messaging to stop. */
 const SERVICES_MS = 5000;
 
 type Stage = [name: string, work: Promise<unknown>];
@@ -133,7 +133,7 @@ export function createAccountRevocation(
       const finish = (did: Did) =>
         loggedIn && isSameIdentity(signedIn, did)
           ? leftovers.keep(did)
-          : // Waits for the signed-in identity's groups: what belongs to groups of both must stay.
+          : // Waits for the signed-in identity's groups, because data of shared groups must stay.
             cleanUp(did, [], deps.localAccountDataLoad());
       await Promise.all(
         (dids ?? []).map((did) =>

@@ -44,8 +44,9 @@ export function createLeftovers(
     },
 
     /**
-     * Keeps the identity on the stored list while `work` runs. If the app is closed or the work
-     * fails, the identity stays on it, and the next start continues the deletion.
+     * Keeps the identity on the list of unfinished deletions while `work` runs. If the app is
+     * closed or the work fails, the identity stays on it, and the next start continues the
+     * deletion.
      */
     whileNoted: (did: Did, work: (step: DeletionStep) => Promise<void>) =>
       whileCurrent(

@@ -86,7 +86,10 @@ function createIdentitySwitch(
       return !did || (await session.releasePush(did)) ? 'ok' : 'push-unbind-failed';
     },
 
-    /** Gives the current identity its pushes back if the user adds no other one. */
+    /**
+     * Turns the current identity's pushes on again if the user hasn't added another identity after
+     * all.
+     */
     async restorePushAfterAddIdentity(): Promise<void> {
       const did = context.currentIdentity();
       if (did) await bindAgain(did);

@@ -74,7 +74,7 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   deleteAccountDb: ForDid;
   removeAvatarFiles: ForDid;
   removeMediaFiles: ForDid;
-  /** Removes all other entries that are stored under the identity's name, including secrets. */
+  /** Removes the identity's entries outside its database, such as its secrets. */
   removeEntries: ForDid;
   /** Gives this device a new installation id, because its data was copied from another phone. */
   renewInstallation(): Promise<void>;
@@ -169,7 +169,8 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
    */
   async function endAbandonedLock(newcomer: Did): Promise<void> {
     if (await deps.hasAccountDb(newcomer)) return;
-    // If this fails, the lock stays, because storage may still name another identity.
+    // If the list of identities can't be saved, the app lock stays, because storage may still name
+    // another identity.
     await accounts.flush();
     const others = accounts.list().filter(({ did }) => !isSameIdentity(did, newcomer));
     const areGone = await Promise.all(others.map(({ did }) => deps.deviceSession.isMissing(did)));

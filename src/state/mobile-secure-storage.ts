@@ -21,7 +21,10 @@ export interface SecureStoragePorts {
 export type SecureStorage = ReturnType<typeof createMobileSecureStorage>;
 
 export function createMobileSecureStorage({ store, migration, hooks }: SecureStoragePorts) {
-  /** Keys of entries that have moved to the new place, so the old one needn't be searched again. */
+  /**
+   * Keys of entries that are no longer where older versions of the app stored them, so nobody needs
+   * to look there again.
+   */
   const migrated = new Set<string>();
   let accessed = false;
 

@@ -22,8 +22,8 @@ interface SecretStore {
 export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
   let noted: Promise<Set<string>> | undefined;
   /**
-   * Runs changes of one secret in turn. If a secret were stored and removed at the same time, it
-   * could stay without its name and never be found.
+   * Runs changes of one secret in turn. If a secret were stored and removed at the same time, its
+   * name could be missing in the list, and the secret would never be found.
    */
   const inTurn = createKeyedQueue();
   const failed = logFailure('[persist] 密钥名单更新失败:');
@@ -59,7 +59,8 @@ export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
   return {
     setSecret: (key: string, text: string): Promise<void> =>
       inTurn(key, async () => {
-        // The name is stored first, so that no secret exists without one.
+        // The name is stored first, because phones can't list their secrets. Without its name, a
+        // secret could never be found and removed.
         await note(SECRET + key).catch(failed);
         await secrets.set(key, text);
       }),

@@ -21,7 +21,7 @@ export function createSealedTexts(
   texts: StringStore,
   secrets: Pick<SecureStorage, 'get' | 'set' | 'remove'>,
 ): Pick<SecureStorage, 'get' | 'set' | 'remove'> {
-  /** Secrets of which no copy is left in the secure store. */
+  /** Secrets that have moved to `texts`, so that no copy is left in the secure store. */
   const moved = new Set<string>();
   let key: Promise<Uint8Array> | undefined;
 

@@ -18,5 +18,8 @@ const theme = createStoredChoice(
 
 export const { hydrate: hydrateThemeMode, set: setThemeMode } = theme;
 
-/** The mode that the user has chosen. The app's colours don't depend on it. */
+/**
+ * The mode that the user has chosen. Only the settings show it: the app's colours are always the
+ * same.
+ */
 export const useThemeMode = () => useSyncExternalStore(theme.subscribe, theme.get);

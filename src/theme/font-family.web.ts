@@ -14,6 +14,7 @@ export const FontFamily: typeof Phones.FontFamily = {
 };
 
 /**
- * The style sheets declare each font for all weights, so browsers don't make it bolder than it is.
+ * Texts need a `fontWeight` here, for characters that the fonts lack. It doesn't make the fonts
+ * themselves bolder, because the style sheets declare each font for all weights.
  */
 export const NAMES_WEIGHT: typeof Phones.NAMES_WEIGHT = true;

@@ -5,7 +5,7 @@ export const HOME_INDICATOR = 34;
 
 /** The smallest distance between the content and the bottom safe area. */
 export const MIN_VISIBLE_GAP = 12;
-/** The distance of the welcome buttons from the bottom edge of the design. */
+/** The distance of the welcome buttons from the bottom edge, on a screen as high as `DESIGN_H`. */
 export const BOTTOM_GAP = 30;
 /** The controls may reach this far into the bottom safe area. */
 export const BOTTOM_INSET_TRIM = 0;
@@ -50,7 +50,7 @@ export const horizontalScale = (x: number, width: number): number =>
 
 /**
  * `gap` is measured from the bottom edge of the design, so it includes the height of the home
- * indicator.
+ * indicator. `trim` is subtracted from the phone's own bottom inset.
  */
 export const bottomGapWithTrim = (gap: number, bottomInset: number, trim: number): number =>
   Math.max(0, bottomInset - trim) + Math.max(gap - HOME_INDICATOR, MIN_VISIBLE_GAP);

@@ -16,7 +16,9 @@ interface Props {
   uri?: string | null;
   /** The reference to the picture in the person's profile. */
   avatarRef?: string | null;
-  /** Set it for the signed-in identity, because the phone keeps a copy of its own avatar. */
+  /**
+   * The DID of the signed-in identity, if this is its own picture: the phone keeps a copy of that.
+   */
   ownDid?: string;
 }
 

@@ -29,7 +29,10 @@ const APP_STEP_MS = 60_000;
 const READY_MS = 30_000;
 const REPLY_MS = 120_000;
 
-/** Length of a full piece in base64, with some room for the rest of the message. */
+/**
+ * The length of the longest reply: a full piece of the document in base64, and some room for the
+ * other fields.
+ */
 const LONGEST_REPLY = 4 * Math.ceil(OFFICE_BRIDGE_CHUNK_BYTES / 3) + 4096;
 
 /** Excel encrypts some workbooks with this fixed password and opens them without asking. */

@@ -7,7 +7,8 @@ import type { ForwardItem } from '@/state/forward-buffer';
  */
 export interface ForwardParams {
   /**
-   * Id of the group whose invitation is sent. Invitations to private groups use the forward buffer.
+   * Id of the group whose invitation is sent. The invitation to a private group is passed in
+   * memory, not in the address.
    */
   gid?: string;
   ver?: string;
@@ -17,7 +18,7 @@ export interface ForwardParams {
   /** DID of the person whose contact card is sent. */
   cardDid?: string;
   cardName?: string;
-  /** "1" if the forward buffer holds what is to be sent. */
+  /** "1" if `state/forward-buffer` holds what is to be sent. */
   forward?: string;
 }
 

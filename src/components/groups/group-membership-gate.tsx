@@ -34,7 +34,8 @@ export function GroupMembershipGate({ id, children }: Props) {
 }
 
 /**
- * Wraps a screen in the membership gate of the group whose conversation the route parameter names.
+ * Shows a screen only to members of a group. The address parameter `parameter` names the group's
+ * conversation.
  */
 export function requireGroupMembership(
   Screen: ComponentType,

@@ -97,7 +97,7 @@ const Layer = ({ shade, children }: { shade: number; children: ReactNode }) => (
 const shadeOf = (alpha: number) => ({ backgroundColor: `rgba(0,0,0,${alpha})` });
 
 const styles = StyleSheet.create({
-  // If the picture is low, the text moves beside the disc.
+  // On a picture that isn't high enough, the text stands beside the round button and not below it.
   layer: {
     ...StyleSheet.absoluteFill,
     alignContent: 'center',

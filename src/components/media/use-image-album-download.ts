@@ -34,7 +34,7 @@ export function useImageAlbumDownload(refs: readonly FrameMediaRef[], enabled: b
   const album = JSON.stringify(refs.map(plainRef));
   const key = `${generation}:${enabled}:${album}`;
 
-  // Pictures that are on this device are shown at once, before anybody has asked for the others.
+  // Pictures that are on this device are shown at once, before the missing ones are requested.
   const findOnDevice = (): Attempt & Outcome => ({
     ...{ key, attempt: 0, failed: false },
     uris: refs.map((ref) => (enabled ? imageOnDevice(ref) : null)),

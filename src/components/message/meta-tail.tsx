@@ -69,13 +69,13 @@ const RIGHT_TO_LEFT =
 const LEFT_TO_RIGHT_MARK = '\u200E';
 
 /**
- * Returns what must stand between a text and the room for its meta. Right-to-left lines begin at
- * the right edge, where the meta stands, so the meta needs a line of its own.
+ * Returns what must stand between a text and the room for its time and ticks. Right-to-left lines
+ * begin at the right edge, where time and ticks are drawn, so these need a line of their own.
  */
 function beforeGhost(text: string): string {
   if (!RIGHT_TO_LEFT.test(text)) return '';
-  // The first letter decides the direction: in browsers that of the whole text, on phones that of
-  // the last paragraph.
+  // The writing direction follows the first letter: in browsers that of the whole text, on phones
+  // that of the last paragraph.
   const paragraphs = [text, text.slice(text.lastIndexOf('\n') + 1)];
   const [first, last] = paragraphs.map((part) => /\p{L}/u.exec(part)?.[0] ?? '');
   return RIGHT_TO_LEFT.test(`${first}${last}`) ? '\n' : LEFT_TO_RIGHT_MARK;

@@ -15,7 +15,7 @@ interface Props {
   renderHit: (hit: MessageSearchHit) => ReactElement;
 }
 
-/** The matching messages of one conversation, on a card below their number. */
+/** The matching messages of one conversation, below a title that says how many there are. */
 export function HitList({ hits, name, renderHit }: Props) {
   const t = useT();
   return (

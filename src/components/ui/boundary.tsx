@@ -51,7 +51,7 @@ interface CellProps<Item> extends ComponentProps<typeof View> {
   index: number;
 }
 
-/** As the `CellRendererComponent` of a list, gives each row a boundary. */
+/** As the `CellRendererComponent` of a list, keeps an error in one row from removing the others. */
 export function BoundedCell<Item>({ item, cellKey, index, children, ...cell }: CellProps<Item>) {
   return (
     <View {...cell}>

@@ -39,7 +39,7 @@ interface GlassSurfaceProps extends ViewProps {
    */
   unblurredAlpha?: number;
   blurRadius?: number;
-  /** Only for the system's own glass effect, which needs neither target nor radius. */
+  /** Only for the system's own glass effect, which needs neither a `BlurTarget` nor a radius. */
   glassStyle?: 'regular' | 'clear';
 }
 

@@ -21,7 +21,8 @@ export function guardEar(): () => void {
   phone.startProximitySensor();
   if (Platform.OS === 'ios') return () => phone.stopProximitySensor();
 
-  // A device without the sensor never reports anything. Its screen would stay dark for good.
+  // Turns the screen off only when the proximity sensor reports something. On a phone without that
+  // sensor, the screen would otherwise stay dark for good.
   let hasSensor = false;
   const reports = DeviceEventEmitter.addListener('Proximity', () => {
     hasSensor = true;

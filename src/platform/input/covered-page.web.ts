@@ -7,8 +7,8 @@ const MENU_ENTRY = '[role="menuitem"][tabindex="0"]';
 const covers: HTMLElement[] = [];
 
 /**
- * The element that had the focus before the current one. It gets the focus back when a cover
- * closes.
+ * The element that had the focus before the current one. It gets the focus back when the dialog,
+ * menu or page above it closes.
  */
 let left: EventTarget | null = null;
 let isKeyboardInUse = false;
@@ -58,7 +58,10 @@ export const coverPage: typeof Phones.coverPage = (view) => {
 /** Closes the open menu or dialog, as a click beside it does. */
 export const pressCover = (): void => topCover()?.click();
 
-/** The newest cover that is visible. Screens further down the stack may have open menus, too. */
+/**
+ * The newest visible dialog, menu or page that covers another one. Screens further down the stack
+ * may have open menus, too.
+ */
 const topCover = (): HTMLElement | undefined =>
   covers.findLast((cover) => {
     const { x, y, width, height } = cover.getBoundingClientRect();

@@ -12,10 +12,14 @@ import './back-button.web';
  */
 const MARK = { isDoorstep: true };
 
-/** A new tab has no earlier page to go back to, so it needs no doorstep. */
+/**
+ * Without an earlier page in the tab, back gestures lead nowhere, so the app needs no extra entry
+ * (a "doorstep") in the browser's history.
+ */
 const hasWayOut = history.length > 1;
 /**
- * Whether the app has tried to leave. If that failed, the next back gesture is left to the browser.
+ * Whether the app has tried to go back to the site that was open before it. If that failed, the
+ * next back gesture is left to the browser.
  */
 let isLeaving = false;
 
@@ -45,7 +49,8 @@ function leadPast(event: NavigateEvent): void {
   isLeaving = true;
   event.preventDefault();
   let lowest = index;
-  // Each reload of the page adds another doorstep, so there may be several to skip.
+  // Each reload of the page adds another doorstep to the browser's history, so there may be several
+  // to skip.
   while (isDoorstep(lowest - 1)) lowest -= 1;
   const steps = lowest - 1 - indexHere();
   setTimeout(() => history.go(steps));

@@ -9,7 +9,7 @@ const LEAST_COVERED_H = 40;
 const view = window.visualViewport;
 view?.addEventListener('resize', () => {
   const page = document.documentElement;
-  // Without `scale`, a page that the user has zoomed in would count as covered.
+  // Without `scale`, the keyboard would seem to cover a page that the user has zoomed in.
   const height = view.height * view.scale;
   if (page.clientHeight - height < LEAST_COVERED_H) {
     page.style.removeProperty('--page-height');

@@ -145,7 +145,8 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
   onTestFinished(() => clock.mockRestore());
   scroller.click();
   showHigh(5000);
-  // The row's height is checked together with its place, which changes one frame later.
+  // Whether the list has its new height. This is checked together with the row's place, which
+  // changes one frame later.
   const isHigh = () => scroller.scrollHeight > 5000;
   await expect.poll(() => [isHigh(), placeOf(21)]).toEqual([true, 550 - 720]);
 });

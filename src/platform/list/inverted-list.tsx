@@ -36,7 +36,7 @@ const VIEWABILITY = { itemVisiblePercentThreshold: 50 };
 
 /**
  * A list that begins at its lower end, for conversations. If rows are added or removed elsewhere,
- * what people read stays in its place. At the lower end the list stays at the end.
+ * what people read stays in its place. If they are at the lower end, new rows come into view.
  */
 export function InvertedList<Item extends { id: string }>({
   ref,

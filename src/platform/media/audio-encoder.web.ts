@@ -19,7 +19,10 @@ const MOST_MS = 15_000;
 
 type Encoder = typeof import('mediabunny');
 
-/** The loaded package, from which `aac-encoder-base` takes what the AAC encoder imports. */
+/**
+ * The loaded `mediabunny` package. The AAC encoder imports its members from here, by way of
+ * `aac-encoder-base`.
+ */
 export const loaded: { mediabunny?: Encoder } = {};
 
 let encoder: Encoder | undefined;

@@ -30,7 +30,8 @@ export function createAudioPlayer(uri: string): AudioPlayer {
   return {
     play() {
       isWanted = true;
-      // A call may have rung since the last time. After that, a muted phone would play nothing.
+      // A call may have changed the sound mode since the file last played. A muted phone would then
+      // play nothing.
       arrangeSound('listening')
         .catch(logFailure('[audio] 设置播放模式失败:'))
         .then(() => isWanted && startPlayer(player))

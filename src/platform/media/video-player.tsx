@@ -41,7 +41,6 @@ export interface VideoPlayer {
   load(uri: string | null): Promise<void>;
   play(): void;
   pause(): void;
-  /** Plays from the beginning. */
   replay(): void;
   seek(seconds: number): void;
   /** Returns the function that unsubscribes. */

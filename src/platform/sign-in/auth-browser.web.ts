@@ -21,9 +21,9 @@ export const openAuthBrowser: typeof Phones.openAuthBrowser = (url, returnUrl) =
       if (String(data).startsWith(returnUrl)) end({ type: 'success', url: data });
     };
 
-    // If the sign-in page disables the link between the windows, it seems to be closed, but this
-    // window doesn't have the focus. The result may still arrive after the window has closed, so
-    // the check has to succeed twice.
+    // If the sign-in page cuts the link between the windows, its window seems to be closed,
+    // although it has the focus. The result may still arrive after the window has closed, so the
+    // check has to succeed twice.
     let looksClosed = 0;
     const timer = setInterval(() => {
       looksClosed = page.closed && document.hasFocus() ? looksClosed + 1 : 0;

@@ -4,8 +4,8 @@ import type * as Phones from './secure-store';
 const texts = createNodeTexts('secure-store');
 
 /**
- * Node doesn't rewrite all entries, but with `true` the tests also cover the code that stores
- * changing secrets elsewhere.
+ * Node's store doesn't rewrite all entries with each change, as Android's does. But with `true` the
+ * tests also cover the code that stores changing secrets elsewhere.
  */
 export const writesAllEntries: typeof Phones.writesAllEntries = true;
 

@@ -30,8 +30,8 @@ const CHANNEL = `<script>
 </script>`;
 
 /**
- * The frame loads the document with the channel and then the page. Any further load means that the
- * page has navigated away.
+ * The frame first loads a document that connects it with the app, and then the page. Any further
+ * load means that the page has navigated away.
  */
 const OWN_LOADS = 2;
 
@@ -97,7 +97,7 @@ export function openPageFrame(
 }
 
 /**
- * Passes an Escape that the frame has reported on to the app, which gets no key events while the
+ * Passes on an Escape that the frame has reported, because the app gets no key events while the
  * frame has the focus.
  */
 const pressEscape = (): boolean =>

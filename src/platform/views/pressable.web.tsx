@@ -39,8 +39,8 @@ function outside(slop: Insets | number): Insets {
 }
 
 /**
- * React Native gives each element a `zIndex`, and so a stacking context of its own. Without one,
- * the invisible child can lie behind the button's neighbours.
+ * React Native gives each element a `zIndex`, and so a stacking context of its own. This style
+ * removes it, so that the button's invisible child can lie behind the button's neighbours.
  */
 const NO_LAYER = Object({ zIndex: 'auto' });
 

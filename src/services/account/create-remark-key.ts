@@ -24,7 +24,7 @@ export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
     /** Stores a key that another device has sent, in hexadecimal. */
     storeRemarkPdk,
 
-    /** Derives the key from the account key and stores it. */
+    /** Derives the account data key from the account key, and stores it. */
     cacheRemarkPdk: (accountIk: KeyPair, did: Did): Promise<void> =>
       storeRemarkPdk(did, bytesToHex(deriveRemarkPdk(accountIk))),
 

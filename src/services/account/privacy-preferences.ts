@@ -93,8 +93,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
     try {
       const { version } = await putPrivacyPrefs(next, owner);
       ports.notifyAccountPrefs(owner).catch(logFailure('[privacy-prefs] 通知其他设备失败:'));
-      // The store has accepted the whole record, so it is known now, even if loading it has failed
-      // before.
+      // The store has accepted all privacy settings together, so they are known now, even if
+      // loading them has failed before.
       if (isCurrent()) {
         set({ prefs: { ...next, version }, isLoaded: true, changes: withoutChange() });
       }
@@ -117,8 +117,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
      * ones stay valid.
      */
     async refreshPrivacyPrefs(did: Did): Promise<void> {
-      // If a request is already running, it may return the settings from before the other device's
-      // change, so another one follows.
+      // A request that is already running may return the settings from before another device
+      // changed them, so another one follows.
       await loading;
       if (held.get().owner !== did) return;
       isOutdated = true;

@@ -24,8 +24,8 @@ export function createAbsence() {
     },
 
     /**
-     * Call this when a system screen has closed. If the app isn't in front again yet, the longer
-     * time limit stays until it is. Otherwise the user's return would lock the app.
+     * Call this when a system screen has closed. The longer time limit for system screens stays
+     * until the app is in front again. Otherwise the user's return would lock the app.
      */
     finishSystemUI(): void {
       if (inForeground) endSystemUI();

@@ -202,7 +202,8 @@ export function createAppLock(ports: AppLockPorts) {
     const token = await ports.readBiometricToken(prompt);
     if (token === undefined) return false;
     if (token && isSameHash(digest(token), bioHash)) return true;
-    // The token is gone or its hash doesn't match, so it can never unlock the app again.
+    // The token for unlocking by face or fingerprint is gone or its hash doesn't match, so it can
+    // never unlock the app again.
     await ports.disarmBiometric();
     await save({ biometric: false }, '');
     return false;

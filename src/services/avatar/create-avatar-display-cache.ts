@@ -27,7 +27,7 @@ interface AvatarDisplayCachePorts extends Files {
 /** A person or group whose picture is on the screen, possibly in several places. */
 interface Watched {
   target: AvatarTarget;
-  /** The picture that was requested last by any of the places. */
+  /** The picture that was requested last, wherever it is shown. */
   wanted: AvatarRef;
   places: Set<{ ref: AvatarRef }>;
 }

@@ -54,8 +54,8 @@ export function createCallPermissions({
     headsets ??= systemUi
       .withPermissionDialog(async () => (await permissions()).requestHeadsets())
       .catch((error) => {
-        // The request for headsets fails without a screen, for example if a call was answered from
-        // its notification. The next call asks again.
+        // Asking for the headset permission fails without a screen, for example if a call was
+        // answered from its notification. The next call asks again.
         headsets = undefined;
         logFailure('[call-runtime] 取蓝牙耳机权限失败:')(error);
       });

@@ -45,9 +45,9 @@ export interface LiveKitClientPorts {
  * Owns all media of this device. There is one room at most, and every frame in it is encrypted.
  *
  *   prepare ────────────── connect ─────── publishLocal … ─────── disconnect
- *   a room, its events,    encryption,     devices; the gate of   silence, devices off,
- *   and its keys, which    then the        a 1:1 call stands in   room left, keys and
- *   the caller installs    server          `audio`                audio session ended
+ *   a room, its events,    encryption,     devices; a 1:1 call    silence, devices off,
+ *   and its keys, which    then the        stays silent until     room left, keys and
+ *   the caller installs    server          both are ready         audio session ended
  */
 export function createLiveKitClient(ports: LiveKitClientPorts) {
   const { missing, media, measureCallStep, observeLiveKitConnect } = ports;

@@ -89,7 +89,7 @@ export function createMediaCrypto() {
 
     /**
      * Sets the media key of one sender in the room. If `identity` is missing, the key is set for
-     * the owner's DID without a device.
+     * `ownerDid` without a device.
      */
     async inject(
       keyProvider: Pick<SfuKeyProvider, 'setKey'>,

@@ -64,7 +64,7 @@ export function stopTracks(room: SfuRoom, { starting }: MediaState): void {
   for (const track of starting) attempt(() => track.stop());
 }
 
-/** Logs a failure, so that the other tracks are still stopped. */
+/** Runs a step. A failure is only logged, so that the other tracks are still stopped. */
 function attempt(step: () => void): void {
   try {
     step();

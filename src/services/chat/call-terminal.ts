@@ -62,7 +62,7 @@ export const shouldSendTerminal = (
   connectedAtMs > 0n ||
   (Number.isFinite(deadlineMs) && deadlineMs > 0 && nowMs <= deadlineMs);
 
-/** Whether the report's fields are plausible and fit together. */
+/** Whether the fields of a report on how a call ended are plausible and fit together. */
 export const validTerminal = (terminal: CallTerminal): boolean =>
   /^[\w-]{22}$/.test(terminal.meetingId) &&
   [0, INSTANCE_ID_BYTES].includes(terminal.instanceId.length) &&

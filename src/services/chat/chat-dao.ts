@@ -330,8 +330,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(async () => {
         const row = [id, conversationId];
         await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', row);
-        // `set_aside_text` may still have a copy of a text that has returned to the chat. The copy
-        // would bring the deleted text back.
+        // `set_aside_text` has texts that a group's store has refused. If this one was there before
+        // it returned to the chat, the copy would bring the deleted text back.
         await db.runAsync('DELETE FROM set_aside_text WHERE id = ? AND conv_id = ?', row);
         // The journal of received messages may still hold this one, and would restore it. Group
         // messages aren't in that journal.

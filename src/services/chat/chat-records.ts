@@ -197,7 +197,10 @@ export interface TextAttempt {
    * clocks first.
    */
   takeClock?(next: () => Promise<Clock>): Promise<Clock>;
-  /** Saves the position before anybody can receive the text. Encryption waits until it is saved. */
+  /**
+   * Saves the text's place in the chat before anybody can receive the text. Encryption waits until
+   * it is saved.
+   */
   keepOrder?(order: MessageOrder): Promise<void>;
 }
 

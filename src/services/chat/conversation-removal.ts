@@ -41,7 +41,7 @@ export function createConversationRemoval(
   ports: ConversationRemovalPorts,
   sessionIdOf: (conversation: Conversation) => string | null,
 ) {
-  /** The session ids of the conversations that are being removed. */
+  /** The conversations that are being removed, by their ids at the store. */
   const beingRemoved = new Set<string | null>();
   let catchUp: CatchUp | null = null;
 
@@ -54,8 +54,8 @@ export function createConversationRemoval(
   };
 
   /**
-   * Returns the time from which the conversation continues, or undefined if it ends. Removing takes
-   * a while without a connection, and new messages may have been written since.
+   * Returns the time before which messages are removed, or undefined if the whole conversation is.
+   * Removing takes a while without a connection, and messages that were written since must stay.
    */
   function newBeginning(conversation: Conversation, removedAt: number): number | undefined {
     const written = conversation.messages.filter(

@@ -4,8 +4,8 @@ import { latestTime } from './display-time';
 type Ordered = Pick<ChatMessage, 'order' | 'ts'>;
 
 /**
- * Replaces the device in the order of messages that were made on this device and have no number
- * yet.
+ * Stands in place of the device's id in the order of messages that were made on this device and
+ * have no number yet.
  */
 export const MADE_HERE = '~~';
 

@@ -445,7 +445,8 @@ test('a number that was used before costs no text, however long ago that was', a
 
   const before = start();
   await before.loadChatForDid(did);
-  // The member's second device also numbers from 1, and another member has taken the next number.
+  // The member's second device also numbers from 1. And the number after the last one was already
+  // used in another chat.
   add(before, 'a', text(`${key}:1`, 50, { text: 'from my new phone' }));
   add(before, 'a', text(`${key}:41`, 51, { text: 'next' }));
   const newest = ({ state }: typeof before) =>

@@ -48,8 +48,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
   }
 
   /**
-   * Loads all own texts that wait to be sent, because they get their final positions one after
-   * another.
+   * Loads all own texts that wait to be sent, because they get their final places in the chat in
+   * the order in which they were written.
    */
   async function withAllWaiting(db: AccountDb, conversation: Conversation): Promise<Conversation> {
     const [oldest] = conversation.messages;

@@ -45,13 +45,14 @@ export interface OutboxChat {
   /** Whether the phone reports that it has no network. */
   isOffline(): boolean;
   markFailed(conversationId: string, id: MessageRowId, reason: string): void;
-  /** Sends the text again. The sender must call `done` or `fail` afterwards. */
+  /** Sends the text again. The code that sends it must call `done` or `fail` afterwards. */
   resend(conversationId: string, id: MessageRowId, seq?: number): void;
 }
 
 /**
  * Messages with media are sent by other code. If an earlier version of the app has left one in the
- * outbox, its sequence number is written into the message, and the outbox forgets it.
+ * outbox, the message takes over its sequence number for the next attempt, and the outbox forgets
+ * it.
  */
 export interface OutboxMedia {
   message(conversationId: string, id: MessageRowId): ChatMessage | undefined;

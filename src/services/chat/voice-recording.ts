@@ -68,7 +68,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   let isClosing = false;
   let isAway = false;
   const openedAt = ports.now();
-  /** The length of all earlier stretches, without the one that began at `since`. */
+  /** The recorded time, without the stretch that began at `since`. */
   let recordedMs = held ? held.seconds * 1000 : 0;
   let since: number | undefined;
 
@@ -194,9 +194,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     attempt('player.remove 失败', () => old?.release());
   }
 
-  /**
-   * Ends the recording and returns its file. Returns null if another call is already doing that.
-   */
+  /** Ends the recording and returns its file. Returns null if that is already being done. */
   async function close(): Promise<{ uri: string | null } | null> {
     if (isClosing) return null;
     isClosing = true;

@@ -111,8 +111,8 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
         if (!snapshot || channel.getStatus() === 'closed' || isTerminalSnapshot(snapshot)) {
           store.endConference(snapshot && END_TEXTS[snapshot.endReason], 'sidecar-ended');
         } else if (!session.ownMember()) {
-          // After an interruption, the server may have removed this device, and the user needs a
-          // reason.
+          // The server may have removed this device during an interruption. The user is told so,
+          // because they didn't leave the meeting themselves.
           store.endConference(isBack ? INTERRUPTED : undefined, 'sidecar-membership-ended');
         } else {
           store.setConferenceHost(snapshot.ownerDid);

@@ -8,7 +8,8 @@ type Meeting = Pick<ConferenceRuntime, 'leave' | 'inviteDirect'>;
 
 /**
  * Sends invitations to the current meeting, and tells its server when this device leaves. The code
- * that starts or joins a meeting sets it here. The host's own actions are in `conference-host`.
+ * that starts or joins a meeting passes it to `bindConference`. The host's own actions are in
+ * `conference-host`.
  */
 export function createConferenceControl() {
   let meeting: Meeting | null = null;

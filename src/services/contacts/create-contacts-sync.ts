@@ -136,7 +136,10 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       );
     },
 
-    /** Like `refreshWhoMayReach`, but reuses recent results, as many messages may come at once. */
+    /**
+     * Reloads the contacts and privacy settings before a message is refused. Reuses recent results,
+     * because many messages may come at once.
+     */
     refreshBeforeRefusal(did: Did): Promise<void> {
       if (asked.did === did && serverTimeNow() < asked.until) return asked.answer;
       const asking = { did, until: Number.POSITIVE_INFINITY, answer: refreshWhoMayReach(did) };

@@ -36,7 +36,7 @@ export const {
 export const usePeerCardsVersion = (): number =>
   useSyncExternalStore(profiles.subscribe, profiles.getVersion);
 
-/** The card of one person. Undefined until it is known. */
+/** The nickname and username of one person. Undefined until one of them is known. */
 export function usePeerCard(
   did: Did | undefined,
   enabled = true,

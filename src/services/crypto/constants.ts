@@ -14,8 +14,8 @@ export const DEFAULT_OPK_COUNT = 4;
  */
 export const MAX_SKIP = 1000;
 /**
- * Like `MAX_SKIP`, for the user's other devices, which may have sent messages for weeks while this
- * one was off.
+ * How many missing messages the user's other devices may skip at once. They may have sent messages
+ * for weeks while this device was off.
  */
 export const OWN_MAX_SKIP = 10 * MAX_SKIP;
 

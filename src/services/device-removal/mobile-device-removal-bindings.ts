@@ -14,8 +14,8 @@ import {
 } from './create-device-removal-bindings';
 
 /**
- * Connects the check whether this device was removed with the app. The caller's `notices` tell the
- * user what happened.
+ * Lets the app find out whether this device was removed from the identity. The caller's `notices`
+ * tell the user what happened.
  */
 export const createMobileDeviceRemovalBindings = (
   notices: Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccountRevoked'>,

@@ -12,8 +12,8 @@ export function createPublishTracking() {
   return {
     isPublishing: (deviceId: string) => running.has(deviceId),
     /**
-     * A counter that grows whenever a publication begins or ends. If it has changed while the
-     * server's list of devices was loading, that list may be outdated.
+     * A counter that grows whenever this phone begins or finishes publishing a device's keys. If it
+     * has changed while the server's list of devices was loading, that list may be outdated.
      */
     changes: () => changes,
     /** Whether the server refused the last publication because of a wrong time. */

@@ -5,8 +5,8 @@ import { forPeerDevice } from './session-entries';
 const MAX_CHAINS = 8;
 const CUTOFF = '#cut';
 /**
- * The key under which removed chains are remembered: only the latest ones of each device are kept.
- * Its value is when the newest message that was opened from them had been sealed.
+ * Only the latest chains of messages are kept for each device. The entry with this key tells when
+ * the newest opened message of the removed chains was sealed.
  */
 const FORGOTTEN = '#forgotten';
 
@@ -68,7 +68,7 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
   // If `progress` has entries, this device's messages were counted by chains from the first one on.
-  // No older messages can then be mistaken for new ones, so there is no cutoff.
+  // So no sequence number is needed to recognise messages from before that.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);

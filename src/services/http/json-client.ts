@@ -59,7 +59,8 @@ export function observeResponseClock(
   try {
     observeServerDate(url, reply.headers.get('date'), sentAt, Date.now());
   } catch {
-    // The clock can do without a single reply, so an error here must not make the request fail.
+    // The reply's date only helps to correct the app's clock, so an error here must not make the
+    // request fail.
   }
 }
 

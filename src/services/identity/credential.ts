@@ -109,8 +109,8 @@ export type ShareReadPorts = Pick<typeof Threshold, 'recoverSharesOidc' | 'recov
 };
 
 /**
- * Restores the key that decrypts the backup, together with the two-step password. `fits` checks
- * whether a restored key is the right one.
+ * Restores the key that decrypts the backup. If there is a two-step password, that is needed as
+ * well. `fits` checks whether a restored key is the right one.
  */
 export function recoverWrapKey(
   { THRESHOLD_META, recoverSharesOidc, recoverSharesWeb3 }: ShareReadPorts,

@@ -96,8 +96,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
   }
 
   /**
-   * Asks the server once about this device. If another identity signed in meanwhile, returns its
-   * binding, because the answers apply to the old one.
+   * Asks the server once whether this device was removed. If another identity has signed in
+   * meanwhile, returns its binding, so that the caller can ask again for that one.
    */
   async function checkOnce(
     ports: DeviceRemovalPorts,

@@ -16,7 +16,7 @@ const REQUESTS = {
   'read account': '/account-ik',
   register: '/did/register',
 };
-/** How long the waiting phone seems to have slept between two turns. */
+/** How long the waiting phone seems to have slept while the other one ran. */
 const TURN_MS = 5000;
 
 /**
@@ -32,7 +32,10 @@ interface Order {
   turns: Turn[];
   /** Creates what an earlier identity has left on the servers. */
   remains?(address: string): Promise<unknown>;
-  /** The losing phone notices too late, and registers an identity that nobody uses. */
+  /**
+   * The phone that loses the race notices that too late, and registers an identity that nobody
+   * uses.
+   */
   loserRegisters?: true;
 }
 

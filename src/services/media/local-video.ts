@@ -31,7 +31,7 @@ export const withoutDocumentFolder = (uri: string): string =>
   uri.startsWith(fileSystem.documentFolder) ? uri.slice(fileSystem.documentFolder.length) : uri;
 
 /**
- * Copies a video before it is sent, unless it already is an own copy. Returns the copy's path
+ * Copies a video before it is sent, unless the app has already copied it. Returns the copy's path
  * relative to the documents folder.
  */
 export async function retainLocalVideo(owner: Did, id: string, uri: string): Promise<string> {

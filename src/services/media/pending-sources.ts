@@ -64,7 +64,8 @@ export async function retainPendingFile(
   signal: AbortSignal,
 ): Promise<string[]> {
   assertTransferActive(signal);
-  // In addition to the copy, one encrypted chunk is being uploaded while the next one is prepared.
+  // Besides the copy, two encrypted chunks take up space: one is uploaded while the next is
+  // prepared.
   const sealedChunks = 2 * (Math.min(size, MEDIA_CHUNK_BYTES) + SEAL_BYTES);
   const required = size + sealedChunks + TRANSFER_STORAGE_RESERVE_BYTES;
   transferIo.assertTransferSpace(required, 'retain_file_source');

@@ -8,12 +8,12 @@ type VoiceNote = ReturnType<typeof createVoiceNote>;
  * its visible part, so scrolling or new messages would otherwise stop the sound.
  */
 export function createVoiceNotes() {
-  /** The notes that play without their rows, and the functions that stop them. */
+  /** The notes that play while their rows aren't drawn, and the functions that stop them. */
   const playing = new Map<MessageRowId, { note: VoiceNote; leave: () => void }>();
   let isVisible = false;
 
   return {
-    /** The message's note, if it plays although its row wasn't drawn. */
+    /** The message's voice note, if it is playing while its row isn't drawn. */
     find: (id: MessageRowId): VoiceNote | undefined => playing.get(id)?.note,
 
     /** Allows the note to play. Call the returned function when its row or screen is hidden. */

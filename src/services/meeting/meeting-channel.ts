@@ -151,7 +151,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       statuses.tell(next);
     }
 
-    // Connecting to the server.
+    // The following functions connect to the server.
 
     function open(): Promise<Snapshot> {
       if (isClosed) return Promise.reject(closedError());
@@ -423,7 +423,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       }
     }
 
-    // Losing the connection, reconnecting and closing.
+    // The following functions handle a lost connection, reconnect, and close the channel.
 
     function lose(which: number, reason: string): void {
       if (!isCurrent(which)) return;

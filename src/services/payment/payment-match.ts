@@ -1,4 +1,7 @@
-/** A way to pay the fee that the scan service can see. */
+/**
+ * A blockchain, address and token with which the fee can be paid. The scan service notices such
+ * payments.
+ */
 export interface PayOption {
   chain: string;
   address: string;

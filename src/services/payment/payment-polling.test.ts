@@ -29,7 +29,10 @@ const request = {
 
 const cutOff = new ServiceError('ERR_TIMEOUT', '');
 
-/** The clock only advances while the polling sleeps, and by `asleepMs` in the first request. */
+/**
+ * The clock advances while the polling sleeps. After `fallAsleep`, it also advances during the next
+ * request.
+ */
 function setUp(...replies: (ScanTransfer[] | Error)[]) {
   let asleepMs = 0;
   let now = NOW;

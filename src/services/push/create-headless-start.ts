@@ -44,7 +44,7 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     if (!chats.authSnapshot().loggedIn) await chats.hydrateAuth();
     const { loggedIn, did } = chats.authSnapshot();
     if (!loggedIn) return console.warn('[push] headless 本机没有登录的身份，不启动 relay');
-    // Messaging already runs, because the app is open or an earlier push has started it.
+    // If the app is open, or an earlier push has started it, messaging already runs.
     const running = relay.session()?.did;
     if (running && bodyOf(running) === bodyOf(did)) return;
 

@@ -133,8 +133,8 @@ export function createFcmChannel(ports: FcmChannelPorts) {
       subscribe((messaging) => messaging.onMessage(({ data }) => listener(data)), 'onMessage'),
 
     /**
-     * Receives all other pushes. The system keeps the app running while the handler works, up to a
-     * limit.
+     * Receives the pushes that arrive while the app isn't in front. The system keeps the app
+     * running while the handler works, up to a limit.
      */
     async setBackgroundHandler(handler: (data: PushData) => Promise<void>): Promise<void> {
       const messaging = await load();

@@ -22,7 +22,9 @@ function setUp() {
   const ring = createInviteRing(ports);
   return {
     ...{ phone, ports },
-    /** Applies a change of the phone, and returns the sounds since the last call. */
+    /**
+     * Changes the phone's state, and returns the sounds that it has made since this was last used.
+     */
     heard(change: Partial<typeof phone> = {}): string[] {
       Object.assign(phone, change);
       ring.sync();

@@ -59,7 +59,7 @@ export function createAccountIks(ports: AccountIkPorts) {
     },
 
     /**
-     * Forgets the account key of the signed-in user, if it proves false. It may have been looked up
+     * Forgets a false account key. That of the signed-in user can be false if it was looked up
      * while another identity of this phone was signed in.
      */
     forgetAccountIk(peer: DidHex): void {

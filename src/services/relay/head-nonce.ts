@@ -38,7 +38,7 @@ export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: 
 
 /**
  * Whether a message's content was sealed for exactly these readable fields. Only the author and the
- * receiver could have sealed it again for others.
+ * receiver could have sealed it again with other fields.
  */
 export const isHeadProven = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined && equals(nonce, nonceOf(head));

@@ -15,7 +15,8 @@ test('numbers rise in the order of the calls, each device for itself', async () 
   const { nextSeq, stored } = setUp({ 'chat.seq.v1.b': 40 });
   expect(await Promise.all([nextSeq('a'), nextSeq('b'), nextSeq('a')])).toEqual([1, 41, 2]);
   expect(stored).toEqual({ 'chat.seq.v1.a': 2, 'chat.seq.v1.b': 41 });
-  // Another device may have used the numbers up to the given one.
+  // The second argument is a number that another device may have used, so the new one must be
+  // higher.
   expect([await nextSeq('a', 90), await nextSeq('a', 80)]).toEqual([91, 92]);
 });
 

@@ -34,8 +34,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     >();
 
     /**
-     * Changes a value and saves it. If the saved value is known to be higher than `past`, only the
-     * value in memory changes.
+     * Changes the number or clock with this key, and saves it. If the saved one is known to be
+     * higher than `past`, only the one in memory changes.
      */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };

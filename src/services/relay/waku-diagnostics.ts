@@ -20,7 +20,7 @@ export function createWakuDiagnostics(did: Did) {
     connect: () => transport.connect(),
     /**
      * Receives what the test publishes. `delivering` resolves when the relay delivers, or after a
-     * time limit, because earlier payloads would be missed. Throws without a connection.
+     * time limit. What was published earlier would be missed. Throws without a connection.
      */
     subscribe(handler: (payload: Uint8Array) => void): { delivering: Promise<void> } {
       const confirmed = new Promise<void>((resolve) => transport.onRealtimeRecovered(resolve));

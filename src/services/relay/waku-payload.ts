@@ -17,8 +17,8 @@ import { isOwnEcho } from './wire-bundle';
 interface PayloadOptions {
   priority?: 'high' | undefined;
   /**
-   * Whether a chat message may be opened together with others that wait. The call for the first of
-   * them then returns all, and the other calls return none.
+   * Whether a chat message may be opened together with others that wait. `onWakuPayloadAsync` then
+   * returns all of them for the first one, and none for the others.
    */
   mayJoin?: boolean;
   /**

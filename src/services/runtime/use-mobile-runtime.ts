@@ -65,7 +65,7 @@ async function bindMeetings(did: Did | null): Promise<void> {
   } catch (error) {
     logFailure('[conference] not ready for invites, trying again:')(error);
   }
-  // Waits while the user is in a meeting, because the next attempt would end it.
+  // Waits while the user is in a meeting, because `bindConferenceAccount` would end it.
   do await pause(MEETINGS_RETRY_MS);
   while (conferenceState().meetingId);
   if (identityContext.auth().did === did) await bindMeetings(did);

@@ -11,8 +11,8 @@ interface WarmUp {
 }
 
 /**
- * Prepares connections to servers. Calls with the same key share one attempt, and an attempt that
- * has just succeeded isn't repeated.
+ * Prepares connections to servers. Preparations with the same key share one attempt, and an attempt
+ * that has just succeeded isn't repeated.
  */
 export function createWarmUps(now = nowMonotonic) {
   const warmUps = new Map<string, WarmUp>();

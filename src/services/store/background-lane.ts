@@ -19,7 +19,10 @@ interface Lane {
 const lanes = new Map<string, Lane>();
 const HEARD = { unanswered: 0, silentUntil: 0 };
 
-/** Lets all hosts be asked again. Perhaps it was the phone that had no connection. */
+/**
+ * Lets hosts be asked again that haven't answered for a while. Perhaps only the phone had no
+ * connection.
+ */
 export function forgetSilentHosts(): void {
   for (const lane of lanes.values()) Object.assign(lane, HEARD);
 }

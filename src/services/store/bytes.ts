@@ -1,7 +1,7 @@
 import { numberToBytesBE } from '@noble/curves/utils.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 
-// The byte formats of servers and signed requests.
+// Functions that convert bytes to and from the formats in requests.
 
 export {
   bytesToHex,

@@ -55,7 +55,8 @@ export function createPeerPresence(ports: PeerPresencePorts) {
 
   let viewer: DidHex = '';
   /**
-   * Each viewer gets a new cache. Answers that arrive late for a former viewer go into the old one.
+   * Each identity that signs in gets a new cache. Answers that arrive late for the former identity
+   * go into the old one.
    */
   let cache: Cache = new Map();
 

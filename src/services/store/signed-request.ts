@@ -3,7 +3,7 @@ import { clockRejectedDespiteCalibration, isClockRejection } from '@/core/server
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { postProto } from './post-proto';
 
-// The parts of a signed request: its fields, and `wireProof` over the bytes to be signed.
+// Functions for signing a request, and for encoding the bytes that are signed.
 export { sign, wireGrant, wireProof } from '@/services/e2ee/device-signer';
 export { concatU8 as concat, u64BE, utf8 } from './bytes';
 

@@ -78,8 +78,8 @@ let mostOnPage = Number.POSITIVE_INFINITY;
 const CLOCKS_DIFFER_MS = 60_000;
 
 /**
- * Cursors in the future that are true, because the store has a message there. Each is stored with
- * its conversation.
+ * Cursors in the future that needn't be doubted, because the store has a message there. Each is
+ * stored with its conversation.
  */
 const confirmed = new Set<string>();
 

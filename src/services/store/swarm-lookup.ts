@@ -33,7 +33,7 @@ export interface StoreEndpoint {
   http_port: number;
 }
 
-/** The relay's answer, unchanged. */
+/** A relay's answer to the question which stores keep the data of an address. */
 export interface SwarmRoute {
   endpoints?: StoreEndpoint[];
   ttl_seconds?: number;
@@ -108,7 +108,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     const at = ports.serverTimeNow();
     const ttlMs = ttlOf(resp);
     routes.set(key, { resp, expiresAt: at + ttlMs });
-    // If this fails, a later look-up just asks the relays again.
+    // If the route can't be stored, a later look-up just asks the relays again.
     if (isStored(type)) {
       ports
         .kv()
@@ -192,7 +192,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
       await ports.kv().removeMany(await ports.kv().keysWithPrefix(diskKey('')));
     },
 
-    /** Clears the cache in memory. Stored routes stay. */
+    /** Forgets in memory which stores keep what. What is saved on the phone stays. */
     clearSwarmLookupCache(): void {
       routes.clear();
       runs.forgetAll();
@@ -220,7 +220,9 @@ function queryOf(type: SwarmAddressType, address: string, isRoutable: boolean): 
   return { type, addr, isRoutable, key: `${type}|${addr}|${isRoutable ? 1 : 0}` };
 }
 
-/** Routes of backups aren't stored, because they would show which backups belong to this phone. */
+/**
+ * Which stores keep a backup isn't saved, because it would show which backups belong to this phone.
+ */
 const isStored = (type: SwarmAddressType): boolean => type !== 'backup';
 
 const diskKey = (key: string): string => `swarm.route.v1.${key}`;

@@ -20,7 +20,10 @@ export function setLinksAside(text: string) {
 
   return {
     text: marked,
-    /** Replaces the marks with the links. Links whose marks were lost are added at the end. */
+    /**
+     * Puts the links back in place of the marks that stood for them during the translation. Links
+     * whose marks were lost are added at the end.
+     */
     putBack(translation: string): string {
       const lost = new Set(aside);
       const whole = translation.replace(MARK, (mark, number) => {

@@ -67,7 +67,8 @@ export const sentTranslationView = oncePer((message: ChatMessage): TranslationVi
   const text = ownTextOf(message.text);
   if (status === 'translating') return untranslated(text, '翻译中…');
   if (status === 'translateFailed') return untranslated(text, '翻译失败');
-  // An edit changes only the sent text, and some texts needed no translation.
+  // After an edit, the original no longer belongs to the text. If both are equal, the text needed
+  // no translation.
   const isTranslated = originalText && originalText.trim() !== text.trim() && !editedAt;
   return isTranslated ? translated(originalText, text, translatedFrom) : null;
 });

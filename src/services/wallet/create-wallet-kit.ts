@@ -56,7 +56,10 @@ export function createMobileAppKit(ports: WalletKitPorts) {
   const change = (part: Partial<WalletKitSnapshot>) => state.set({ ...state.get(), ...part });
 
   let provider: Promise<WalletProvider> | undefined;
-  /** Increases when the list opens or closes, so that earlier attempts know they are outdated. */
+  /**
+   * Increases when the wallet list opens or closes, so that earlier attempts to connect know they
+   * are outdated.
+   */
   let attempt = 0;
   let chosen: WalletApp | undefined;
 

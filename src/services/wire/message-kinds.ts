@@ -39,7 +39,7 @@ export interface MessageKind {
    * arrives before an earlier one.
    */
   isOwnGapUrgent: boolean;
-  /** Whether muted members of a group may send it. */
+  /** Whether muted members of a group may send messages of this kind. */
   isOpenToMuted: boolean;
   /** Whether the message causes a push if the recipient's app is closed. */
   isPushed: boolean;

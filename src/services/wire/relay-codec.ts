@@ -50,7 +50,7 @@ export interface WireGrant {
   sigAcctIk: Uint8Array;
 }
 
-/** The key of a bundle's body, sealed for one device. */
+/** The key that opens the message in a `Bundle`, sealed for one device. */
 export interface Wrap {
   /** The id of the device that the key is sealed for. */
   tag?: Uint8Array;

@@ -48,7 +48,9 @@ export function unboostPeerDb(peerDid: string): void {
   for (const key of keysOfPeer(peerDid)) unboostDbKey(key);
 }
 
-/** Extends a peer's running boost to a conversation that was created after the boost began. */
+/**
+ * Lets the database tasks of a new conversation run before others, if those of its peer do so now.
+ */
 export function boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void {
   if (isDbKeyBoosted(peerKey)) boostDbKey(conversationKey);
 }

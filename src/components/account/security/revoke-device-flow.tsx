@@ -149,8 +149,8 @@ const styles = StyleSheet.create({
   progressTitle: { ...T.itemTitle, color: C.ink },
   message: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
   warning: { borderBottomColor: C.divider, borderBottomWidth: 1, padding: S.lg },
-  // The request to sign in the wallet is shown above the sheet, because it would cover the sheet's
-  // text.
+  // The request to sign in the wallet is shown above the sheet. Inside the sheet, it would cover
+  // the text.
   aboveSheet: {
     bottom: '100%',
     height: 200,

@@ -85,7 +85,7 @@ export function CallInviteScreen() {
   );
 }
 
-/** Shortens the DID of a person. It is shown if it isn't known when they were last online. */
+/** Shortens a person's DID. The row shows it if the time when they were last online is unknown. */
 function shown(did: Did): string {
   const body = didHex(did);
   return body.length > 20 ? `${body.slice(0, 14)}…${body.slice(-10)}` : body;

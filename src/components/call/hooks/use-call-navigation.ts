@@ -98,8 +98,8 @@ function useInviteNavigation(pathname: string, systemOwnsIncoming: boolean): voi
     last.current = prev;
     if (open) openInvite();
   });
-  // Looks again after every change of a call or meeting: an invitation may only open while there is
-  // no other call.
+  // Checks after every change of a call or meeting whether an invitation may open now. It must not
+  // while there is another call.
   useEffect(() => {
     look();
   }, [pending, pathname, systemOwnsIncoming, phase, meetingId, conferenceId, conn]);

@@ -85,8 +85,8 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
     ...{ isRecording, setRecording },
 
     /**
-     * Has to be called after each sent text, because the recording button then takes the place of
-     * the send button.
+     * Has to be called after each sent text. The recording button then takes the place of the send
+     * button, and a second tap must not start a recording.
      */
     noteSent,
     /** Whether a press may be an accidental second one on the send button. */

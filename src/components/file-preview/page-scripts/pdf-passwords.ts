@@ -9,7 +9,10 @@ const WRONG = 2;
 export function createPasswords() {
   let pending: { request: number; give: Give } | undefined;
   let lastRequest = 0;
-  /** The last password from the app, kept until its UTF-8 form was tried, too. */
+  /**
+   * The last password from the app. If it is wrong, its UTF-8 bytes are tried, too, because some
+   * programs encrypt with them.
+   */
   let given = '';
 
   Object.assign(globalThis, {

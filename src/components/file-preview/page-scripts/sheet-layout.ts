@@ -44,7 +44,10 @@ export function blockOf(table: HTMLTableElement): HTMLElement {
   return block;
 }
 
-/** Finds the columns' widths, because the blocks of rows don't know each other's texts. */
+/**
+ * Finds the columns' widths for the whole sheet, because its rows are drawn as separate tables,
+ * which must have the same columns.
+ */
 export function createColumnWidths(lastRow: number) {
   const pen = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D;
   pen.font = FONT;

@@ -330,7 +330,7 @@ export function createSilentRoom(): SfuRoom {
   }
 
   async function announce(track: SfuLocalTrack, source: string, muted: boolean): Promise<void> {
-    // The real package also waits here while the room is reconnecting.
+    // The package's room, which this one replaces, also waits here while it is reconnecting.
     while (state !== 'connected') await once(emitter, 'connectionStateChanged');
     const cid = crypto.randomUUID();
     const taken = new Promise<TrackInfo>((resolve, reject) => {

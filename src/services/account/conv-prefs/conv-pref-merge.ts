@@ -14,8 +14,8 @@ type Merged =
   | { action: 'skip'; reason: 'local-newer' | 'same-version' };
 
 /**
- * Takes over a record from the store if it is newer. Fields that aren't shared keep their local
- * values. So do those in `unsent`, which the store doesn't have yet.
+ * Takes over a record from the store if it is newer. Fields that the user's devices don't share
+ * keep their local values. So do those in `unsent`, which the store doesn't have yet.
  */
 export function mergeRemote(
   local: ConversationPref | undefined,

@@ -199,8 +199,8 @@ export async function listAllConvPrefs(
     const reply = await list(sinceOwnerSeq, cursor, undefined, owner);
     prefs.push(...reply.prefs);
     if (reply.reachedEnd) {
-      // The store's own number is only used up to the highest one in its records. If it were
-      // higher, later changes would never be loaded.
+      // The store also names the number of its last change. If that were higher than those of the
+      // records, later changes would never be loaded, so it is limited to them.
       const newest = Math.max(sinceOwnerSeq, ...prefs.map(({ ownerSeq }) => ownerSeq));
       return { prefs, maxOwnerSeq: Math.min(reply.maxOwnerSeq, newest) };
     }

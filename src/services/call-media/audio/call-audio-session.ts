@@ -21,7 +21,10 @@ export function createCallAudioSession({
   return {
     isOn: (): boolean => starting !== null,
 
-    /** Starts the phone's audio mode for calls. Calls during a running start share its result. */
+    /**
+     * Starts the phone's audio mode for calls. If it is already starting, returns the result of
+     * that start.
+     */
     start(meetingId: string, isLoud = false): Promise<boolean> {
       if (starting) return starting;
       const start = inTurn(() =>
@@ -46,7 +49,7 @@ export function createCallAudioSession({
           if (await started?.catch(() => false)) await (await loadAudioSession()).stop();
         });
       } catch (error) {
-        // The audio session is still running, so the next call of `stop` has to try again.
+        // The audio session couldn't be stopped, so the next call of `stop` has to try again.
         starting ??= started;
         throw error;
       }

@@ -149,7 +149,10 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
   return {
     bindCallAccount,
 
-    /** Resolves when the user can make calls. If the last attempt failed, it is repeated first. */
+    /**
+     * Resolves when the user can make calls. If setting up the calls has failed, it is tried again
+     * first.
+     */
     whenBound(): Promise<unknown> {
       retry();
       return latest;

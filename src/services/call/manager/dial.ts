@@ -58,7 +58,8 @@ interface Dialed {
  *   media server → meeting → invite window → journal → invite to all devices of the peer
  *                      └──→ own room, muted, which the window waits for
  *
- * If the user hangs up, it stops at the next step.
+ * The invite window is the time in which the peer can answer. If the user hangs up, the call stops
+ * at the next step.
  */
 export function createDial(ports: DialPorts) {
   const { selfDid, call, queue, timers, callMedia, localEnd, media, meetings } = ports;

@@ -181,7 +181,7 @@ test('Android may put the app to sleep after a call', async () => {
   const task = phone.beginTask();
   await callService?.stop();
   await task;
-  // Android began the task so late that the call is already over.
+  // Android began the foreground task so late that the call is already over.
   await phone.beginTask();
 });
 

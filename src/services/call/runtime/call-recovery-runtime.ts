@@ -102,7 +102,10 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     recovery,
     flushRecovery,
 
-    /** Notes the end of a call when its meeting reports it. Returns the function that stops it. */
+    /**
+     * Notes the end of a call when its meeting reports it. Returns the function that ends this
+     * watch.
+     */
     watchSnapshots(): () => void {
       flushTimer = setInterval(flushRecovery, FLUSH_MS);
       return meetings.subscribe((meetingId, snapshot) => {
@@ -113,7 +116,8 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     },
 
     /**
-     * Remembers that another device of this user has mentioned the call, so the call isn't made up.
+     * Remembers that another device of this user has mentioned the call, which proves that the peer
+     * hasn't made it up.
      */
     noteOwnSignal: ({ signal }: CallSignalEvent): void => ownMeetings.add(signal.meetingId),
 

@@ -53,7 +53,7 @@ interface CallRuntimePorts
   onPageEnd: typeof onPageEnd;
 }
 
-/** The parts from which the call store runs the calls of one user. */
+/** What the call store needs to run the calls of one user. */
 export interface CallRuntime {
   managerDeps: Omit<CallManagerPorts, 'startDevices'>;
   deviceDeps: DeviceControllerPorts;
@@ -117,7 +117,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
     return ports.onPageEnd(() => {
       const { phase, meetingId } = getState();
       if (!['calling', 'connecting', 'connected', 'rekeying'].includes(phase)) return;
-      // If the message is lost, the journal finds out at the next start how the call ended.
+      // If this signal is lost, the call journal finds out at the next start how the call ended.
       signal(meetingId, SignalType.SIGNAL_TYPE_HANGUP).catch(() => {});
     });
   }

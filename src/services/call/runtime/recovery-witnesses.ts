@@ -17,8 +17,8 @@ import type { RecoveryJournal } from './recovery-journal';
 import { terminalFromRecord, terminalFromSnapshot } from './recovery-terminals';
 
 /**
- * The caller tells the peer at once how the call ended. The callee does so only if nothing has
- * arrived after this time.
+ * The caller tells the peer at once how the call ended. The callee does so only if the caller's
+ * report hasn't arrived after this time.
  */
 const CALLEE_SENDS_AFTER_MS = 5000;
 
@@ -95,7 +95,8 @@ export function createRecoveryWitnesses(
   /**
    * Whether this device knows better than the server how the call ended. After the answer, the
    * server reports every end as a hang-up, but if this device hasn't heard the peer yet, the call
-   * may have failed. After a restart, this device only knows that if both were in the room.
+   * may have failed. After a restart, this device can judge that only if both people were in the
+   * room.
    */
   const isBetterToldHere = (context: CallRecoveryContext, { answeredBy }: Snapshot): boolean =>
     context.isSilent === true &&

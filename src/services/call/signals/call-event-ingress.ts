@@ -72,7 +72,7 @@ export function createCallEventIngress({
   let activation = Promise.resolve();
   let consumer: CallEventConsumer | undefined;
   let buffer: CallEvent[] = [];
-  /** Events that have left the buffer but haven't been handled yet. */
+  /** Events that were taken out of `buffer` but haven't been handled yet. */
   const leaving = new Set<CallEvent>();
   /** Events that `accept` is still processing. */
   const arriving = new Set<CallEvent>();
@@ -248,7 +248,10 @@ export function createCallEventIngress({
     /** Whether an event from this message is in the buffer or still being processed. */
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
-    /** The listener is called whenever the result of `holds` may have changed. */
+    /**
+     * The listener is called when an event was processed or kept for later, because `holds` may
+     * then return something else.
+     */
     subscribeHandover: handedOver.add,
     /** The listener gets the ids of meetings that must stop ringing. */
     subscribeSuppressed: suppressed.add,
@@ -256,9 +259,10 @@ export function createCallEventIngress({
 }
 
 /**
- * Identifies an event. The generation is included because one message can contain the keys of
- * several. The sender is included because anyone can choose the reference of a message: otherwise a
- * stranger could use up the references of a caller's next invites, which would then never ring.
+ * Identifies an event. One message can bring several generations of media keys, each as an event of
+ * its own, so the generation is included. The sender is included because anyone can choose the
+ * reference of a message: otherwise a stranger could use up the references of a caller's next
+ * invites, which would then never ring.
  */
 const keyOf = ({ ref, signal: { type, peerDid, signal } }: CallEvent): string =>
   [ref, bodyOf(peerDid), type === 'call.group_rekey' ? (signal.generation ?? 0) : ''].join('|');
@@ -270,7 +274,10 @@ const isEnd = ({ type, fromSelf }: InboundCallSignal): boolean =>
 const isInvite = ({ type }: InboundCallSignal): boolean =>
   type === 'call.invite' || type === 'call.group_invite';
 
-/** Whether the invite has its own time window, which makes it newer than any known end. */
+/**
+ * Whether the invite has its own time window. Such an invite rings even if the meeting is known to
+ * have ended before.
+ */
 const opensAnew = ({ type, signal }: InboundCallSignal): boolean =>
   type === 'call.group_invite' && signal.inviteWindow?.inviteId.length === 16;
 

@@ -10,7 +10,7 @@ export interface BannerPress {
   kind: 'accept' | 'reject';
   /** When the user pressed the button, in server time like all times in this file. */
   at: number;
-  /** Set after the press has been carried out. */
+  /** Set once the call has been answered or rejected as the user wanted. */
   redeemed?: true;
 }
 
@@ -25,7 +25,7 @@ export interface IncomingCallHint {
   /** When the call began, according to the push. */
   eventAt: number;
   media: 'audio' | 'video';
-  /** How the push arrived. */
+  /** The service that has delivered the push. So far always "unknown". */
   source: string;
   /** Whether the user has seen the call: "presented" means that a notification was shown for it. */
   lease: 'pending' | 'presented';

@@ -70,7 +70,7 @@ test('answers outlast a restart, for their identity and device alone', async () 
   await before.restoreMeetingAnswers(before.kv);
   before.rememberMeetingAnswer(fresh);
   await before.flushMeetingAnswers();
-  const key = `conference-answers:v1:${OWN}:${DID}`;
+  const key = `conference-answers:v1:${DID}:${OWN}`;
   expect(before.entries.get(key)).toEqual([fresh]);
 
   const after = setUp();
@@ -103,20 +103,34 @@ test('the server of a meeting is known for as long as the meeting may last', asy
 test('a device that has just signed in asks the others once for the servers of their meetings', async () => {
   const { kv, ...answers } = setUp();
   const apiUrl = 'https://sfu.example/sfu/v1';
-  const ask = vi.fn(async () => {
-    answers.rememberMeetingAnswer({ ...answer(FIRST, serverTimeNow()), apiUrl });
-  });
+  const held = { ...answer(FIRST, serverTimeNow()), apiUrl };
+  const ask = vi.fn(async () => answers.rememberMeetingAnswer(held));
   ask.mockRejectedValueOnce(new Error('offline'));
-  await answers.restoreMeetingAnswers(kv);
   answers.bindMeetingAnswerSender(async () => {}, ask);
+  const restart = () => answers.restoreMeetingAnswers(kv, serverTimeNow());
+  await restart();
   await expect(answers.meetingServer('m')).rejects.toThrow('offline');
+  // What comes before the others were asked doesn't count as their answer after a restart.
+  answers.rememberMeetingAnswer({ ...held, meetingId: 'early' });
+  await restart();
   const servers = ['m', 'other'].map(answers.meetingServer);
   expect(await Promise.all(servers)).toEqual([apiUrl, undefined]);
   await answers.flushMeetingAnswers();
 
-  await answers.restoreMeetingAnswers(kv);
+  await restart();
   expect(await answers.meetingServer('third')).toBeUndefined();
   expect(ask).toHaveBeenCalledTimes(2);
+});
+
+test('a device that signed in long ago lets calls ring without asking the others', async () => {
+  const { kv, ...answers } = setUp();
+  const ask = vi.fn(async () => {});
+  answers.bindMeetingAnswerSender(async () => {}, ask);
+  for (const signedInAt of [undefined, serverTimeNow() - 25 * 3_600_000]) {
+    await answers.restoreMeetingAnswers(kv, signedInAt);
+    expect(await answers.meetingServer('m')).toBeUndefined();
+  }
+  expect(ask).not.toHaveBeenCalled();
 });
 
 test('needs a sender to tell the other devices', async () => {

@@ -44,7 +44,10 @@ export function createMeetingAnswers() {
   let store: AnswerStore | undefined;
   let send: SendAnswer | undefined;
   let askOwnDevices: AskOwnDevices | undefined;
-  /** Whether this device has just signed in, and hasn't asked the user's other devices yet. */
+  /**
+   * Whether this device has just signed in, and hasn't asked the user's other devices yet which
+   * calls they have answered.
+   */
   let isNew = false;
   let asking: Promise<void> | undefined;
 
@@ -52,8 +55,8 @@ export function createMeetingAnswers() {
 
   function save(): void {
     const target = store;
-    // A stored list means that the other devices were asked. If the app ends before that, it has to
-    // ask them at its next start.
+    // Nothing is saved until the user's other devices were asked for their answers. If the app ends
+    // before that, the next start finds no saved list and asks them.
     if (!target || isNew) return;
     const key = keyOfOwner();
     const list = [...answers.get().values()];
@@ -127,7 +130,8 @@ export function createMeetingAnswers() {
       try {
         const saved = await inTurn(() => answerStore.get(key));
         if (owner !== restored) return;
-        // All meetings that a device could have missed are over a day after it signed in.
+        // Whether this device signed in so recently that it may not know of a running meeting. No
+        // meeting lasts longer than a day.
         isNew = saved === null && serverTimeNow() - signedInAt < SERVER_KEPT_MS;
         if (!Array.isArray(saved)) return;
         for (const answer of saved) rememberMeetingAnswer(answer);
@@ -161,7 +165,8 @@ export function createMeetingAnswers() {
 
     /**
      * Returns the address of the server of a meeting that the user takes part in, and undefined for
-     * other meetings. Fails if this device has just signed in and can't ask the others.
+     * other meetings. Fails if this device has just signed in and can't ask the user's other
+     * devices.
      */
     async meetingServer(meetingId: string): Promise<string | undefined> {
       const known = () => answers.get().get(meetingId)?.apiUrl;

@@ -24,7 +24,10 @@ export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
     const hints = options.hints();
     const entries: readonly SystemCallEntry[] = native.calls();
 
-    /** Whether the system shows an incoming call. The native side can correct the app's answer. */
+    /**
+     * Whether the system shows an incoming call. The app decides first, and the native module can
+     * overrule it.
+     */
     function isOwned(key: string): boolean {
       if (memory.refused.has(key)) return false;
       const judged = memory.owns || entries.some((entry) => standsFor(entry, key, links));

@@ -14,7 +14,10 @@ interface SystemCallOpsPorts {
 
 type Report = Extract<SystemCallOp, { op: 'reportIncoming' | 'startOutgoing' }>;
 
-/** Tells the system the differences that a comparison has found, and remembers them. */
+/**
+ * Reports, updates and ends calls on the system's call screen, and remembers what the system was
+ * told.
+ */
 export function createSystemCallOps({ native, memory, schedule }: SystemCallOpsPorts) {
   const { confirmed, readied, video, starts, inFlight, refused } = memory;
 

@@ -51,7 +51,10 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
     trimRows(suppressed);
   }
 
-  /** Continues with the second calls that the user has answered on the system's screen. */
+  /**
+   * If the user has answered a second call on the system's screen, the app answers it here when the
+   * first call is over.
+   */
   function followAnswers({ view, sources }: SystemCallLook): void {
     const { acceptingSecond, deferredAccept } = memory;
     const entries = native.calls();

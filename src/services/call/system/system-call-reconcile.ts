@@ -76,12 +76,13 @@ export const desired = (
   });
 
 /**
- * Compares the calls that the system's call screen should show with those that it shows:
+ * Compares the calls that the system's call screen should show with its entries. An entry that
  *
- *     stands for a wanted call ............. updated if something has changed
- *     stands for a call with another entry . ended: the answered entry stays
- *     stands for no wanted call ............ ended with its reason, or kept while that is unknown
- *     wanted, but has no entry ............. reported, unless that is in progress or was refused
+ *     stands for a wanted call ............. is updated if something has changed
+ *     stands for a call with another entry . is ended: the answered entry stays
+ *     stands for no wanted call ............ is ended with its reason, or kept while that is unknown
+ *
+ * A wanted call without an entry is reported, unless that is in progress or was refused.
  */
 export function reconcile(input: ReconcileInput): Reconciliation {
   const { centralized, snapshot, links, memo } = input;
@@ -181,7 +182,10 @@ function match(
   return { matches, doubles, strangers };
 }
 
-/** Joins an answered entry with an answered call if each is the only one without a partner. */
+/**
+ * Joins an answered call of the system's call screen with an answered call of the app, if each is
+ * the only one without a partner.
+ */
 function findAdoption(
   { view, links, memo }: ReconcileInput,
   wanted: readonly DesiredSystemCall[],

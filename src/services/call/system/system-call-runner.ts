@@ -74,7 +74,10 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
       .catch(logFailure('[callkit] pass failed:'));
   }
 
-  /** Compares the calls again when the next invite expires, because no event reports that. */
+  /**
+   * Compares the calls with the system's screen again when the next invite expires, because no
+   * event reports that.
+   */
   function awaitDeadline(): void {
     clearTimeout(deadline);
     const now = serverTimeNow();

@@ -11,7 +11,7 @@ export interface PresentedCall extends Omit<LocalCallEntry, 'stage'> {
 
 export interface PresentedCalls {
   calls: PresentedCall[];
-  /** The primary call, if it is connected. */
+  /** The connected call. Null if there is none. */
   live: PresentedCall | null;
 }
 
@@ -27,7 +27,7 @@ export interface DesiredSystemCall extends Omit<PresentedCall, 'hosting'> {
   /** Whether the user has answered the call. If not, the system's screen rings. */
   answered: boolean;
   name: string;
-  /** The call is ending. An existing entry may stay, but no new one is created. */
+  /** The call is ending. The system's screen may go on showing it, but must not begin to. */
   keepOnly: boolean;
 }
 

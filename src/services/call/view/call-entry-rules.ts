@@ -62,8 +62,8 @@ export function shouldEnterCallOnMount(now: CallNow): boolean {
 }
 
 /**
- * Decides whether the screen of a call opens that was already running at the start of the app. Call
- * this after each change, until it returns "done" or "push".
+ * Decides whether to open the screen of a call that was already running at the start of the app.
+ * Call this after each change, until it returns "done" or "push".
  */
 export function mountNavStep({
   appVisible,

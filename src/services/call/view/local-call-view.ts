@@ -12,7 +12,10 @@ export interface CallViewSources {
     meetingId?: string;
     mediaType?: CallMediaType;
     isCaller?: boolean;
-    /** Where the user tapped "accept", while the answer is being sent. */
+    /**
+     * Set while the answer is being sent. Says where the user has tapped "accept": in the app or on
+     * a notification.
+     */
     accepting?: string;
     /** A second 1:1 call that waits for the user's decision. */
     pendingInvite?: {
@@ -56,7 +59,7 @@ export interface LocalCallEntry {
 /** All calls of this device in one list, so that all parts of the app decide from the same data. */
 export interface LocalCallView {
   calls: LocalCallEntry[];
-  /** The primary call, if it is connected. */
+  /** The connected call. Null if there is none. */
   live: LocalCallEntry | null;
 }
 

@@ -5,7 +5,7 @@ export type RedialThrottle = ReturnType<typeof createRedialThrottle>;
 
 /** Limits calls to the same person: `burst` calls at once, then one for each `refillMs`. */
 export function createRedialThrottle({ refillMs = REDIAL_REFILL_MS, burst = REDIAL_BURST } = {}) {
-  /** For each person: when the full number of calls is available again. */
+  /** For each person: the time from which the user may again make `burst` calls at once. */
   const freeAt = new Map<string, number>();
   const allowanceMs = (burst - 1) * refillMs;
 

@@ -121,8 +121,8 @@ export function accountLifecycleDeps(
     accounts.listAccounts().filter((entry) => bodyOf(entry.did) !== bodyOf(did));
 
   /**
-   * Removes the notes that say up to where the identity's messages were pulled. Those of groups
-   * that another identity on this device is also in stay.
+   * Removes the notes that say up to where the identity's messages were pulled. A group's note
+   * stays if another identity on this device is also a member.
    */
   async function clearCursors(did: Did): Promise<void> {
     const kept: string[] = [];

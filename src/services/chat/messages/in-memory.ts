@@ -5,7 +5,10 @@ import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/ch
 
 // Functions that find and change what the screens show. Every change makes new objects.
 
-/** An index by name, because lists look up every conversation whenever one of them changes. */
+/**
+ * Indexes conversations by their ids, because lists look up every conversation whenever one of them
+ * changes.
+ */
 const byName = oncePer((conversations: readonly Conversation[]) => {
   const names = new Map<string, Conversation>();
   for (const each of conversations) if (each.begunAs) names.set(each.begunAs, each);

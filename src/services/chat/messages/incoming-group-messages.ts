@@ -61,8 +61,8 @@ export function createIncomingGroupMessages(
     const conversation = conversationById(state, conversationId);
     const existing = messageById(conversation, item.id);
     const beside = idWithTextHash(item);
-    // If the message was stored with a hash in its id, it has arrived again and keeps that id. The
-    // message that has the id without the hash needn't be in memory.
+    // A message whose id was already taken is stored with a hash in its id. If it arrives again, it
+    // keeps that id. The message that has the id without the hash needn't be in memory.
     if (messageById(conversation, beside)) return beside;
     return item.senderSignPub
       ? privacyMessageRowId(item.id, item.text, existing)

@@ -38,14 +38,14 @@ export function createMessageChanges(
     const owner = state.ownerDid;
     const message = owner && (await stored.find(owner, conversationId, id));
     const conversation = conversationById(state, conversationId);
-    // The user may have scrolled back to the message in the meantime.
     if (!conversation || !message) return;
+    // The message may be in memory by now, if the user has scrolled back to it.
     if (changeLoaded(conversationId, message.id, change) !== null) return;
     const changed = change(message, conversation);
     if (changed) writeMessage(conversationId, changed);
   }
 
-  /** Changes a message, wherever it is. Returns whether it changed on the screen. */
+  /** Changes a message in memory or in the database. Returns whether it changed on the screen. */
   return function changeMessage(conversationId: string, id: MessageRowId, change: Change): boolean {
     const isChanged = changeLoaded(conversationId, id, change);
     if (isChanged === null && conversationById(state, conversationId)?.hasMore) {

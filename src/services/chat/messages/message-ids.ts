@@ -72,7 +72,8 @@ export const idWithTextHash = (message: Pick<ChatMessage, 'id' | 'text' | 'edits
   `${message.id}~${sha256Hex(sourceTextOf(message))}`;
 
 /**
- * Gives another id to a message if `existing` has its own id already, in any kind of conversation.
+ * The id to use for `message` if `existing` has the same id already. If they are different
+ * messages, the hash of the text is added.
  */
 export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageRowId =>
   /^[0-9a-f]{64}:\d+$/.test(message.id)

@@ -52,7 +52,8 @@ type Commands = Pick<
 export function createMessageReads(state: MessageState, ports: MessageReadPorts) {
   const receipts = createReadReceipts(state, ports);
   /**
-   * Conversations as they were when they were read, while the privacy settings aren't loaded yet.
+   * Conversations whose read receipts wait until the privacy settings are loaded. Each is kept as
+   * it was when the user read it.
    */
   const held = new Map<string, Conversation>();
   /**

@@ -134,7 +134,8 @@ test('texts stand in the order in which they were written, whichever goes out fi
   resendText('c1', one?.id ?? '');
   await vi.waitFor(() => expect(texts()).toContain('one sent'));
   expect(shown()).toEqual(['answer', 'one', 'two', 'three', 'four']);
-  // The texts have this order on all devices.
+  // All devices sort the texts by these clocks, so the first text stays first, although it was sent
+  // last.
   expect(sealed).toEqual([103, 102, 101]);
 
   // A text that is given up stays where it is.

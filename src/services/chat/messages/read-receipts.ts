@@ -64,8 +64,8 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
       );
       const marks = takeNews(id, read);
       if (marks.length === 0 || (await send(groupId, marks))) return;
-      // The receipt wasn't sent, so its numbers are forgotten. The next one then contains them
-      // again.
+      // The receipt wasn't sent, so the message numbers in it are forgotten. The next receipt then
+      // contains them again.
       for (const { deviceHex } of marks) sent.delete(`${id}|${deviceHex}`);
     },
 

@@ -144,7 +144,7 @@ export function createReceiptApplication(
 /**
  * Finds unconfirmed messages that the receipt proves to have arrived. Only the named message
  * counts, because earlier ones may still be on their way. In private groups the author's devices
- * share their numbers, so a mark alone may mean another message.
+ * share their numbers, so a number alone may mean another message.
  */
 function namedUnconfirmed(
   { messages }: Conversation,
@@ -155,7 +155,7 @@ function namedUnconfirmed(
     const { fromMe, sentSeq, order } = message;
     if (!fromMe || sentSeq !== undefined || !order) return [];
     const named = marks
-      // The order of messages in private groups contains only the first half of the signing key.
+      // In private groups, `order.dev` contains only the first half of the author's signing key.
       .filter(({ deviceHex }) => deviceHex.toLowerCase().startsWith(order.dev.toLowerCase()))
       .map(({ deviceHex, seq }) => ({ id: `${deviceHex.toLowerCase()}:${order.seq}`, seq }))
       .find(
@@ -172,8 +172,8 @@ function acknowledgedIn(
   { status, marks, exclusions, references }: AppliedReceipt,
 ): ChatMessage[] {
   const watermarks = highestByDevice(marks);
-  // Old direct messages have no record of the device that sent them, so the highest number of any
-  // device counts for them.
+  // Old direct messages have no record of the device that sent them, so the highest number that the
+  // receipt acknowledges for any device counts for them.
   const anyDevice = conversation.groupId ? -1 : Math.max(...watermarks.values());
   const wanted = references && new Set(references);
   const ambiguous = wanted ? new Set() : ambiguousIdsIn(conversation);

@@ -2,7 +2,7 @@ import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payl
 
 export type { ReceiptMark } from '@/services/chat/codecs/payloads';
 
-/** The most ranges that one receipt can carry for a device. */
+/** The most ranges of refused messages that a receipt can name for one device. */
 export const MAX_EXCLUSION_RANGES = 255;
 
 /**
@@ -20,7 +20,7 @@ export interface ExclusionState {
   ranges: readonly SeqRange[];
   /**
    * Whether the newest message was refused. If the next one is refused too, the missing numbers
-   * between them are also excluded.
+   * between them count as refused.
    */
   open: boolean;
 }
@@ -84,11 +84,14 @@ export interface Receipt {
   exclusions: ReceiptExclusions;
 }
 
-/** What the readable receipts from one device of a peer have acknowledged so far. */
+/**
+ * What the receipts from one device of a peer have acknowledged so far. Only receipts that could be
+ * decrypted count.
+ */
 export interface ReceiptCache {
   /** The highest acknowledged number of each own device. */
   w: ReadonlyMap<string, number>;
-  /** The exclusions of the last receipt. */
+  /** The refused messages, which the last receipt didn't acknowledge. */
   exclusions: ReceiptExclusions;
 }
 
@@ -116,7 +119,9 @@ export function resolveReceiptApply(received: {
   return { apply: marks.length > 0 ? { marks, exclusions } : null, cache };
 }
 
-/** The highest number of each device. The keys are device ids in lower case. */
+/**
+ * The highest acknowledged message number of each device. The keys are device ids in lower case.
+ */
 export function highestByDevice(
   marks: readonly ReceiptMark[],
   known: ReadonlyMap<string, number> = new Map(),

@@ -184,7 +184,8 @@ test('it also waits where there is no conversation yet, and for messages that on
   state.conversations = [];
   phone.current.applyIncomingReaction(PEER, theirs().id, PEER, '👍', 'add');
   phone.current.applyIncomingGroupReaction('g', 'other', PEER, '👍', 'add');
-  // The app ended before the edit was applied, so the next start finds both.
+  // The app ended before the reaction was applied, so the next start finds the message and the
+  // waiting reaction.
   await dao.upsertMessage(db, 'c1', theirs());
   state.conversations = [{ ...conversation, messages: [message('new', 9)], hasMore: true }];
   await restart();

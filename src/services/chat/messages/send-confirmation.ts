@@ -19,7 +19,10 @@ export function confirmedMessageId(
   );
 }
 
-/** Like `confirmedMessageId`, but avoids the id of another text in the same conversation. */
+/**
+ * The id of a sent message in its conversation. If another message has the same id, a hash of the
+ * text is added.
+ */
 export function confirmedConversationRowId(
   confirmation: SendConfirmation,
   conversation: Conversation,

@@ -7,7 +7,10 @@ import { dbWrite, getAccountDb } from '@/state/db/account-db';
 
 /** Reads messages that aren't in memory, which holds only the newest ones. */
 export interface StoredMessages {
-  /** Finds the message that others know by this id. Its own may be longer: see `answersTo`. */
+  /**
+   * Finds the message that others know by this id. On this device its id may be longer: see
+   * `answersTo`.
+   */
   find(owner: Did, conversationId: string, id: MessageRowId): Promise<ChatMessage | null>;
   /** Returns the page before this message. */
   before(

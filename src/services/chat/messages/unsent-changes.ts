@@ -110,8 +110,8 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
     const message =
       messageById(conversation, id) ??
       (state.ownerDid && (await storedMessages.find(state.ownerDid, conversationId, id)));
-    // `renameUnsent` will bring the final id. If the message was deleted, the next start of the app
-    // removes the change.
+    // The change waits until `renameUnsent` brings the message's final id. If the message was
+    // deleted, the next start of the app removes the change.
     if (!conversation || !anchorFromLocalId(id)) throw new CodedError(NOT_YET);
     // If the user has deleted the message on this device, there is nothing to send.
     if (!message) return;

@@ -97,7 +97,8 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
     },
 
     /**
-     * Gives a final position to texts that were given up, so that later messages can follow them.
+     * Gives a final position to texts that the app no longer tries to send, so that later messages
+     * can follow them.
      */
     leaveGivenUp(conversationId: string): void {
       for (const message of waitingIn(conversationId)) {

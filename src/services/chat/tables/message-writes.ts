@@ -191,7 +191,9 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       logWriteFailure(error);
       for (const write of writes) {
         unwritten.add(write.conversationId);
-        // One of several messages may be the reason why all have failed.
+        // If several messages were written together, one of them may be the reason why all have
+        // failed, so each is tried again alone. A single one is only tried again if the disk was
+        // full.
         if (writes.length === 1 && !hadNoSpace(write, error)) continue;
         if (crowdedOut.size === 0) setTimeout(writeCrowdedOut, FULL_MS);
         crowdedOut.add(write);
@@ -202,7 +204,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   }
 
   /**
-   * Repeats the writes one after another, with the newest versions, until the disk is full again.
+   * Repeats the writes for which the disk was too full, one after another and with the newest
+   * versions, until it is full again.
    */
   async function writeCrowdedOut(): Promise<void> {
     for (const write of crowdedOut) {
@@ -215,7 +218,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       } catch (error) {
         logWriteFailure(error);
         if (hadNoSpace(write, error)) {
-          // The failed write goes to the end, because smaller ones may still fit.
+          // The failed write goes to the end, because smaller ones may still fit on the disk.
           crowdedOut.delete(write);
           crowdedOut.add(write);
           return void setTimeout(writeCrowdedOut, FULL_MS);
@@ -254,8 +257,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     const { id, messages } = conversationById(state, name) ?? { messages: [] };
     const isOpen = id === state.activeConversationId;
     const older = messages.length > MOST_LOADED ? messages.slice(0, -LEFT_LOADED) : [];
-    // Texts that wait to be sent must stay in memory, because they get their positions one after
-    // another.
+    // All texts that wait to be sent must stay in memory, because they get their final places in
+    // the chat in the order in which they were written.
     if (!id || isOpen || older.length === 0 || older.some(isWaiting)) return;
     state.replace(id, (conversation) => {
       const { unreadBefore = 0, lastReadTs = 0 } = conversation;
@@ -340,8 +343,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       const db = persistable();
       const { id: conversationId } = conversationById(state, name) ?? { id: name };
       if (db) deleteRow(db, conversationId, id, setAside);
-      // Pending writes of the message would bring it back, and a pending replacement would leave
-      // the former row.
+      // Cancels pending writes of the message, which would store it again. If one was about to
+      // replace a row with a former id, that row is deleted here.
       const batch = merged.get(conversationId);
       if (batch) batch.messages = batch.messages.filter((message) => message.id !== id);
       for (const write of crowdedOut) {

@@ -5,8 +5,8 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import { changingColumnsOf, type MessageRow, messageOfRow } from './message-row';
 
 /**
- * How long texts that were set aside can return. Group stores keep messages for two weeks, and
- * afterwards none can show that it has a text.
+ * How long a text can return to its chat after the group's store seemed to have refused it. Stores
+ * keep messages for two weeks, and can't show afterwards that they have the text.
  */
 const KEPT_MS = 14 * 24 * 3_600_000;
 
@@ -35,7 +35,7 @@ export const setTextAside = (
     conversationId,
   );
 
-/** The conversation's texts that can still return, oldest first. */
+/** The texts that were taken out of the conversation and can still return to it, oldest first. */
 export const listTextsSetAside = (db: AccountDb, conversationId: string): Promise<ChatMessage[]> =>
   dbWrite(async () => {
     await db.runAsync('DELETE FROM set_aside_text WHERE ts < ?', [serverTimeNow() - KEPT_MS]);

@@ -9,7 +9,7 @@ import { INVITE_FRESH_MS, type PendingInviteState } from './pending-invite-state
 export interface MeetingReturnPorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
-  /** Whether the page was reloaded, so that the user didn't mean to leave. */
+  /** Whether the page was only reloaded. The user then didn't mean to leave the meeting. */
   wasReloaded: boolean;
 }
 

@@ -378,7 +378,7 @@ function holdsWindow(
   );
 }
 
-/** Whether both windows belong to the same invitation. Only the list of invitees may differ. */
+/** Whether both describe the same invitation. Only the list of invitees may differ. */
 const isSameWindow = (a: InviteWindow, b: InviteWindow): boolean =>
   equalBytes(a.inviteId, b.inviteId) &&
   a.startedAtMs === b.startedAtMs &&

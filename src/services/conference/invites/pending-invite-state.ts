@@ -61,7 +61,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
   const answeredAt = new WeakMap<PendingConferenceInvite, number>();
   let elsewhere: AnsweredElsewhere | null = null;
   let account: Did | null = null;
-  /** The meeting whose invite was confirmed last. Its server's clock is used for all times. */
+  /**
+   * The meeting whose invite was the last to be confirmed by its server. That server's clock is
+   * used for all times.
+   */
   let observed: GroupMeetingSession | null = null;
   let stopObserving = (): void => {};
 

@@ -82,7 +82,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
   const { crypto, direct, broadcast, signer, now = serverTimeNow } = ports;
   const { originGroupId, rotationEnabled = true } = ports;
   const selfDid = canonicalDid(ports.selfDid);
-  /** The members who may get the secret, without this user. */
+  /** The members who may get the meeting's secret, without this user. */
   const roster = new Map<Did, KeyChannel>();
   let observed = new Set<Did>();
   let generation = 0;
@@ -269,7 +269,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       if (mayChangeRoster(did) && roster.delete(did)) coalescer.add(`leave:${did}`);
     },
 
-    /** Answers a member who can't decrypt the media. Only those on the list get the secret. */
+    /** Answers a member who can't decrypt the media. Only people in `roster` get the secret. */
     onKeyReq(from: Did): void {
       if (!isHost()) return;
       const did = canonicalDid(from);

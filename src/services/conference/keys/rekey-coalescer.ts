@@ -75,7 +75,10 @@ export function createRekeyCoalescer({
     pendingCount: (): number => pending.size,
     isRunning: (): boolean => running !== undefined,
     flush,
-    /** Forgets the changes that still wait. Keys that are just being sent aren't stopped. */
+    /**
+     * Forgets the members' changes for which no new keys were sent yet. Keys that are just being
+     * sent aren't stopped.
+     */
     reset(): void {
       disarm();
       pending.clear();

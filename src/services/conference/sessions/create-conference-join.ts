@@ -36,8 +36,8 @@ interface ConferenceJoinPorts {
 }
 
 /**
- * Joins a group meeting. If that fails, the session stays open for another attempt, except after a
- * runtime was built with it.
+ * Joins a group meeting. If that fails, `session` stays open for another attempt, unless it was
+ * already used to set up the meeting on this device.
  */
 export const createConferenceJoin =
   ({ runtimes }: ConferenceJoinPorts) =>
@@ -64,7 +64,8 @@ export const createConferenceJoin =
     if (!runtime) throw new Error('[conference-join] 无设备会话,无法加入会议');
     try {
       requireCurrent();
-      // The secret is copied because the invite may be needed for another attempt.
+      // The secret is copied, because the meeting overwrites its own one at the end and the invite
+      // may be needed for another attempt.
       await runtime.distributor.seedInitialMms(invite.mms.slice(), invite.generation);
       requireCurrent();
     } catch (error) {

@@ -23,7 +23,7 @@ const INVITE_RETRY_MS = 200;
 const INVITE_RETRIES = 15;
 
 export interface GroupMeetingSessionPorts {
-  /** The runtime isn't disposed here. That is up to the code that has created it. */
+  /** The code that has created the runtime also disposes it, not this session. */
   runtime: Pick<MeetingRuntime, 'channel' | 'connectMedia' | 'dispose'>;
   self: DeviceIdentity;
   codec: MeetingEnvelopeCodec;
@@ -186,8 +186,8 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     async leave(): Promise<void> {
       if (channel.getSnapshot()?.state !== MeetingState.MEETING_STATE_ACTIVE) return;
       leaveFrame ??= { leave: { operation: channel.operation() } };
-      // People often leave because their connection is bad, so this waits until the server can be
-      // reached again.
+      // People often leave because their connection is bad, so the request waits until the server
+      // can be reached again.
       await channel.open();
       await channel.request(leaveFrame);
     },

@@ -13,7 +13,7 @@ interface Markers {
   owner: DidHex;
   /** From when on messages are shown, in server time. The keys are group ids, and `DEVICE`. */
   times: Map<string, number>;
-  /** Whether reading the stored times has failed. The storage may then have more than `times`. */
+  /** Whether the stored times couldn't be read, so that `times` may lack some of them. */
   isPartial: boolean;
 }
 
@@ -60,8 +60,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
   const groupVisibleFrom = (groupId: string): number | undefined => shown?.times.get(groupId);
 
   /**
-   * Returns the stored time of a group or of this device. If there is none, `timeFrom` makes one
-   * from all stored times.
+   * Returns from when on messages are shown, in one group or on this device. If no such time is
+   * stored, `timeFrom` chooses one, given all stored times.
    */
   const mark = (
     did: Did,

@@ -44,7 +44,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
   const groups = createSnapshot(NONE);
   /**
    * When the mutes of whole groups end. They stay in memory when another identity signs in, because
-   * they are the same for all.
+   * they are the same for all identities.
    */
   let muteAll: ReadonlyMap<string, number> = new Map();
   const rosters = createStoredRosters(table);

@@ -17,7 +17,10 @@ export function createStoredRosters({
    * that a failed one doesn't remove the entry of a later one.
    */
   const stored = new WeakMap<Members, object>();
-  /** For each member list that came from a server, the list that this device has made from it. */
+  /**
+   * For each member list that came from a server, the list in memory that was made from it. If the
+   * same list comes again, nothing has to be done.
+   */
   const madeOf = new WeakMap<object, Members>();
 
   return {

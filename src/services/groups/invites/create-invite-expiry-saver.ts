@@ -155,8 +155,8 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
         save.reject(error);
       }
     }
-    // The queue is removed before any other code can run. Otherwise a new save could be added to it
-    // and never be written.
+    // `onEnd` removes the queue. It is called before any other code can run, because a save that is
+    // added to the queue now would never be written.
     onEnd();
   }
 

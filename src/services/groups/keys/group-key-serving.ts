@@ -40,7 +40,7 @@ interface Plan {
 }
 
 interface ServingPorts {
-  /** Null or undefined if another identity has signed in. */
+  /** The identity that gives the keys. Null or undefined if another one has signed in meanwhile. */
   selfDid(): Did | null | undefined;
   heldKeys(groupId: string): Promise<EpochKey[]>;
   putKeys(groupId: string, keys: readonly EpochKey[]): Promise<unknown>;
@@ -141,8 +141,8 @@ async function serve(
   const hasJoinKey = plan.give.some(
     ({ epoch }) => chainPosition(kind, epoch) === member.joinedEpoch,
   );
-  // This device may lack the key from when the requester joined. To derive it, the plan has to know
-  // who else has joined since this device's newest key.
+  // This device may lack the key from when the requester joined. To derive it, `planFor` has to
+  // know who else has joined since this device's newest key.
   if (!hasJoinKey && member.active && !sameAccount && isJoinSource(member.source)) {
     plan = planFor([member, ...ports.members(groupId)]);
   }

@@ -26,8 +26,8 @@ async function read(did: Did, groupId: string): Promise<string[]> {
 
 /**
  * Stores which members were removed before this device got its newest key. Call it right after the
- * store has named the group's epoch, with members that were listed before that, so that no later
- * removal is among them. Never fails.
+ * store has named the group's epoch. `members` must have been listed before that, so that it
+ * contains no later removal. Never fails.
  */
 export async function notePastRemovals(
   did: Did,
@@ -42,8 +42,8 @@ export async function notePastRemovals(
     if (chainPosition('normal', held.keyEpoch) < highestEpoch(groupId)) return;
     const removed = members.filter(({ status }) => status === 'removed').map(nameOf);
     const known = await read(did, groupId);
-    // The new names replace the old ones. A store may have wrongly called active members removed,
-    // and their real removal would later count as an earlier one.
+    // The new list replaces the old one. A store may once have reported active members as removed,
+    // and their real removal would later be taken for that earlier one.
     if (removed.join() !== known.join()) await kvSet(keyOf(did, groupId), removed);
   };
   await note().catch(logFailure('[group-key] removals not noted:'));

@@ -6,7 +6,10 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 const keyOf = (did: Did, groupId: string): string => `privacy-key-step.${did}.${groupId}`;
 
-/** The epoch after which this device may derive the group's keys. Null while it must not. */
+/**
+ * The epoch after which this device may derive each next group key from the one before. Null while
+ * it must not.
+ */
 export async function readPrivacyKeyStep(did: Did, groupId: string): Promise<number | null> {
   const stored = await kvGet(keyOf(did, groupId));
   // Earlier versions of the app stored `true`, which stands for the group's first epoch.

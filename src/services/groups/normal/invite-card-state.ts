@@ -23,8 +23,8 @@ interface Cards {
   owner: DidHex | null;
   used: ReadonlySet<MessageRowId>;
   /**
-   * The state of invitation cards, by their ids, and of applications to join, by `slotOf` their
-   * group.
+   * The state of invitation cards, by their ids, and of applications to join, by the text that
+   * `slotOf` makes from the group's id.
    */
   statuses: InviteCardStatuses;
   /** When the identity applied. The keys are those of the pending entries in `statuses`. */
@@ -185,7 +185,10 @@ const withStatus = (cards: Cards, entry: string, status: InviteCardStatuses[stri
 
 const isStatus = (value: unknown): boolean => value === 'pending' || value === 'revoked';
 
-/** The key of a group's application among the cards. It can't equal a message id. */
+/**
+ * The key of an application to join a group. Applications are stored among the invitation cards,
+ * whose keys are message ids, and this can't equal one.
+ */
 const slotOf = (groupId: string): string => `\u0000application:${groupId.toLowerCase()}`;
 
 const usedKey = (owner: DidHex): string => `chat.invite_card_used.v1.${owner}`;

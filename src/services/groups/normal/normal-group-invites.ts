@@ -35,8 +35,8 @@ export interface NormalGroupInvitesPorts {
   inviteState: {
     setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
     /**
-     * Forgets a pending application if the owner has answered it: `check` then returns a function
-     * that returns true.
+     * Forgets a pending application if the owner has answered it. In that case `check` returns a
+     * function, which is called right before the change and has to return true.
      */
     settlePendingInviteApplication(
       did: Did,
@@ -147,7 +147,8 @@ export function createNormalGroupInvites({
         if (!isCurrent()) return null;
         const membership = given ?? (await getMembership(groupId, selfDid));
         if (membership?.status !== 'active' || !membership.source) return null;
-        // Members who didn't apply were told when they joined, so there is nothing to say now.
+        // Members who joined without applying were told so at once, so there is nothing to tell
+        // them now.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
         // Without the key, the group can't be used yet. This function is called again when the key
         // arrives.

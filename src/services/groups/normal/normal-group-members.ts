@@ -81,8 +81,8 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // The owner may write a message while the keys are being sent. Its key is derived up to the
-      // last new member in the member list, so that list is fetched first.
+      // The owner may write a message while the keys are being sent. All new members can read it
+      // only if this device has them in its list of members, so that list is fetched first.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }

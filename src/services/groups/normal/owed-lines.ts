@@ -25,7 +25,7 @@ async function read(key: string): Promise<OwedLine[]> {
 const isSame = (a: OwedLine, b: OwedLine): boolean =>
   a.text === b.text && a.order?.seq === b.order?.seq;
 
-/** Changes the stored lines that a group still has to get. Never fails. */
+/** Changes a group's stored system lines that still have to be sent. Never fails. */
 const change = (
   did: Did,
   groupId: string,
@@ -39,7 +39,10 @@ const change = (
 export const owedLines = (did: Did, groupId: string): Promise<OwedLine[]> =>
   inTurn(keyOf(did, groupId), () => read(keyOf(did, groupId)));
 
-/** Stores the line. If the same line was stored without its `order`, it is replaced. */
+/**
+ * Stores a system message that must still be sent. It replaces the same message without `order`,
+ * which was stored before the chat showed it.
+ */
 export const noteOwedLine = (did: Did, groupId: string, line: OwedLine): Promise<void> =>
   change(did, groupId, (lines) => [
     ...lines.filter((other) => !isSame(other, { text: line.text }) && !isSame(other, line)),

@@ -85,7 +85,8 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       try {
         return entry ? openEntry(dataKey, entry) : null;
       } catch (error) {
-        // The entry can't be opened on any device of the identity, so it counts as missing.
+        // The group's entry in the identity's list can't be decrypted on any of its devices, so it
+        // counts as missing.
         logFailure('[privacyGroup] 索引中的群身份无法解封:')(error);
         return null;
       }

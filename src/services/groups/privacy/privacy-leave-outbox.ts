@@ -16,8 +16,8 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();
   const flushes = createSharedRuns<void>();
   /**
-   * Identities without pending notices. Without this list, the slow secure store would be read each
-   * time messages are fetched.
+   * Identities that have no such notice left to send. Without this list, the slow secure store
+   * would be read each time messages are fetched.
    */
   const knownEmpty = new Set<DidHex>();
 
@@ -80,7 +80,8 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
       inTurn(async () => (await admissionsOf(did))[groupId] ?? null),
 
     /**
-     * Removes all notices and admissions of an identity, because it is removed from this device.
+     * Removes an identity's notices about left groups and its admissions, because it is removed
+     * from this device.
      */
     clear: (did: Did): Promise<void> =>
       inTurn(async () => {

@@ -25,7 +25,10 @@ export function encodePrivacyLeave(groupId: string, admissionId: string): Uint8A
   return utf8ToBytes(text);
 }
 
-/** The result's `signPub` is the admission id. Null if the bytes are no such notice. */
+/**
+ * Reads the notice that somebody has left a group. `signPub` in the result is the id of the
+ * membership that has ended. Null if the bytes are something else.
+ */
 export function decodePrivacyLeave(bytes: Uint8Array): PrivacyLeaveNotice | null {
   if (bytes.length !== LENGTH) return null;
   const [, groupId, signPub] = FORM.exec(new TextDecoder().decode(bytes)) ?? [];

@@ -107,7 +107,10 @@ export type GroupIndexEntry =
 export interface PendingIndexRecord {
   entry: GroupIndexEntry;
   failures: number;
-  /** How many more times the group is left out when groups are restored. */
+  /**
+   * How many of the next attempts to restore groups leave this one out, because it has failed
+   * before.
+   */
   skip: number;
 }
 

@@ -15,8 +15,8 @@ export function noteStoreEpoch(groupId: string, epoch: number): void {
 }
 
 /**
- * Notes an epoch that the group's owner has signed. A store that hides a removal can't take it
- * back.
+ * Notes an epoch that the group's owner has signed. It stays known even if the store names an older
+ * one, to hide that a member was removed.
  */
 export const noteOwnersEpoch = (groupId: string, epoch: number): void =>
   void ownersEpochs.set(groupId, Math.max(epoch, ownersEpochs.get(groupId) ?? 0));

@@ -181,8 +181,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     ): Promise<void> {
       const task = { did, isCurrent };
       unread.delete(did);
-      // This stores the time of the first sign-in on this device. It has to happen before other
-      // devices join more groups.
+      // Stores the time of the first sign-in on this device. Groups that were joined on other
+      // devices show their messages from then on, so the time must not be stored late.
       await deviceSince(did);
       const normalGroups = restoreGroups(task).catch(
         readLater(task, '[restore] 群恢复失败(稍后重试):'),
@@ -204,8 +204,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       const privacyGroups = await restorePrivacyGroups(task);
 
       if (!(await isCurrent())) return;
-      // Without the complete list of groups, an empty conversation can't be told from one that is
-      // still needed.
+      // Without the complete list of the user's groups, the app can't tell whether the group of an
+      // empty conversation still exists.
       if (normal) {
         const known = new Set([...normal, ...(privacyGroups ?? [])]);
         await sweepGhosts(task, { known, privacy: privacyGroups }).catch(

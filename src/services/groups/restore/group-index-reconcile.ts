@@ -23,8 +23,8 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 /** How many groups are looked up at the same time. */
 export const GROUPS_AT_ONCE = 3;
 /**
- * A group that couldn't be restored is left out of at most this many passes before it is tried
- * again.
+ * If a group couldn't be restored from the identity's list, it is tried again after at most this
+ * many further looks at the list.
  */
 const MOST_SKIPS = 29;
 /**
@@ -140,8 +140,9 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   }
 
   /**
-   * Returns whether the group has been added or given up. Each group is handled by one restore at a
-   * time, because a second one would see the group change and get no clear answer.
+   * Adds or forgets the group, depending on what its store answers. Returns false if this has to be
+   * tried again. Each group is handled by one restore at a time, because a second one would see the
+   * group change and get no clear answer.
    */
   const settle = (task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> =>
     inTurn(`${task.did}:${keyOf(entry)}`, async () => isHere(entry) || decide(task, entry));

@@ -48,7 +48,7 @@ export function buildGroupBundle(
   return signed(signer, head, { groupId: hexToBytes(groupId), keyEpoch, ...sealed });
 }
 
-/** A receipt has no text: everything is in its head. */
+/** A receipt has no text. `head` says which messages it acknowledges. */
 export const buildGroupReceiptBundle = (
   signer: GroupSigner,
   groupId: string,

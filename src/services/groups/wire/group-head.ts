@@ -21,7 +21,10 @@ const RANDOM_LENGTH = 12;
 export const groupNonceOf = (head: GroupHead): Uint8Array =>
   concatBytes(MARK, digestOf(head), primitives.randomBytes(RANDOM_LENGTH));
 
-/** Returns false for nonces without the mark, which come from earlier versions of the app. */
+/**
+ * Returns false for nonces that don't begin with `MARK`, because they come from earlier versions of
+ * the app.
+ */
 export const isGroupHeadAltered = (head: GroupHead, nonce: Uint8Array): boolean =>
   equals(nonce.subarray(0, MARK.length), MARK) &&
   !equals(nonce.subarray(MARK.length, DIGEST_END), digestOf(head));

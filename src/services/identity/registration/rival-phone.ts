@@ -86,8 +86,8 @@ export function watchForRival(
   }
 
   /**
-   * Calculates the other phone's share from those on the other nodes, and stores it on `node`
-   * again.
+   * Calculates the other phone's share, which this phone has overwritten on `node`, from those on
+   * the other nodes. Stores it there again.
    */
   async function giveShareBack(node: ThresholdNode): Promise<void> {
     // The node already has the other phone's share. A value calculated from a damaged share must

@@ -129,8 +129,8 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
   }
 
   /**
-   * Shows the push's call and rings, if the settings allow that. Returns whether the call itself
-   * rings now.
+   * Shows the push's call and rings, if the settings allow that. Returns whether the call's invite
+   * has arrived as well and the call is ringing.
    */
   async function takeIn(envelope: PushEnvelope, target: Did): Promise<boolean> {
     const { ref, ts: eventAt, kind, sender } = envelope;

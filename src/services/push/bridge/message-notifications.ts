@@ -71,13 +71,13 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     await ledger.syncBadge(sessions.totalUnread());
     await ledger.clearSessionNotifications((id, ref) => {
       // A notification stays if its message hasn't arrived yet, because nothing else would tell the
-      // user about it. If the message turns out to be a line of the app, nobody has to read it, so
-      // its notification goes.
+      // user about it. If the message only reports a change, such as a group's new name, nobody has
+      // to read it, so its notification goes.
       const isUnread = sessions.isUnread(messageIdFromRef(ref) ?? '');
       return isUnread === false || (isUnread === true && sessions.isRead(id));
     });
-    // The notifications in `own` stand for a whole conversation each, and their ids are session
-    // ids.
+    // Each notification in `own` stands for a whole conversation, and has the id of that
+    // conversation at the store.
     for (const id of own) {
       if (sessions.isRead(id) && own.delete(id)) await presenter.dismiss(id).catch(() => {});
     }

@@ -90,7 +90,7 @@ test('whatever comes to nothing is taken back', async () => {
   expect(await alone.push()).toBe('unreachable');
   expect(alone.on()).toEqual([]);
 
-  // Another call has begun in the meantime and needs the ringtone and the foreground service.
+  // Another call begins while the push waits. It needs the ringtone and the foreground service.
   let isActive = false;
   const besides = setUp({
     isCallActive: () => isActive,

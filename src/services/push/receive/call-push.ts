@@ -32,7 +32,7 @@ export interface CallPushPorts {
   stopForeground(): Promise<unknown>;
   ringIncoming(ref: MessageRef): Promise<unknown>;
   stopRinging(): Promise<unknown>;
-  /** Fetches the call's invite. The payload may be empty. */
+  /** Gets the call's invite from the push's `payload`, or from the store. */
   syncCall(ref: MessageRef, payload: string): Promise<unknown>;
   isCallActive(): boolean;
   /** Returns the id of the ringing call's meeting, or null if none rings in time. */
@@ -87,8 +87,9 @@ export async function handleCallPush(
     return { ok: true, reason: 'already-active' };
   }
   if (isCallExpired(envelope, now())) {
-    // Right after the start, the app doesn't know yet whether the phone's clock is wrong. It knows
-    // when the invite has arrived, and the call then rings by itself if it hasn't ended.
+    // The call may only seem to have expired, because right after the start the app doesn't know
+    // yet whether the phone's clock is wrong. It knows once the invite was fetched. If the call
+    // hasn't ended, it then rings by itself.
     const isFetched = fetchInvite().catch(logFailure('[push/voip] 同步失败:'));
     await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
     if (await ringsWithin(RINGING_WAIT_MS)) return { ok: true, reason: 'ringing' };
@@ -145,7 +146,8 @@ export async function handleCallPush(
 }
 
 /**
- * Logs the start and end of a call push, with the time of the first banner since the app's start.
+ * Logs when the handling of a call push begins and ends. `seenAt` is when the first banner since
+ * the app's start was shown.
  */
 function noteWindow(state: 'open' | 'closed'): void {
   const seenAt = `${incomingCallHints.firstPresentedAt()}`;

@@ -10,8 +10,8 @@ import { RETRY_BASE_MS } from './protocol-policy';
 const FIRST_MS = 1000;
 
 /**
- * The pause after a pull that the store didn't answer, or not to its end. It doesn't grow, because
- * messages that have arrived don't show before the missing one.
+ * The pause after a pull that the store answered not at all or only in part. It doesn't grow,
+ * because messages that have arrived don't show before the missing one.
  */
 const UNANSWERED_MS = 10_000;
 

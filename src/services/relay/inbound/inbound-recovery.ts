@@ -82,8 +82,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   });
 
   /**
-   * Counts the live messages of a device that couldn't be opened. After several in a row, both
-   * sides begin a new session. Call this after the message was handled.
+   * Counts the live messages from a device which this one couldn't open. After several in a row,
+   * both sides begin a new session. Call this after the message was handled.
    */
   async function noteRealtimeUndecryptable(
     message: RelayEnvelope,
@@ -185,8 +185,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 
   return {
     /**
-     * `message-lifecycle` clears this map when messaging starts or stops, and also the maps that
-     * come from `createSessionReset`.
+     * The failed live messages of each device. `message-lifecycle` clears this map when messaging
+     * starts or stops, and also the maps that come from `createSessionReset`.
      */
     rtFrontierFails,
     ...reset,

@@ -56,8 +56,8 @@ export function withOpenPage<T>(
 }
 
 /**
- * Adds live messages to their chats after the pages that were opened earlier. If they have to wait,
- * or are many, they count as a page themselves, so that later messages wait for them in turn.
+ * Adds live messages to their chats after fetched messages that were decrypted earlier. If the live
+ * ones have to wait or are many, later messages wait for them in turn.
  */
 export function afterOpenPages<T>(
   peers: readonly Did[],

@@ -53,8 +53,8 @@ export function targetAction(
 }
 
 /**
- * Whether to send a new handshake to a device whose messages don't open. In the first round only
- * one of the two sides does, so that they don't replace each other's session.
+ * Whether to send a new handshake to a device whose messages don't open. At the first attempt to
+ * repair the session only one of the two sides does, so that they don't replace each other's.
  */
 export function rehandshakeNow(
   session: SessionState,
@@ -66,8 +66,8 @@ export function rehandshakeNow(
 }
 
 /**
- * Whether a message that can't be opened only waits for keys, of this phone or of a server. Then it
- * may open any time.
+ * Whether a message can't be opened only because keys are missing, on this phone or from a server.
+ * It may still be opened later.
  */
 export const waitsForKeys = (reason: PendingReason | null | undefined): boolean =>
   ['storage', 'no-ik', 'unlisted', 'unproven'].some((waiting) => waiting === reason);

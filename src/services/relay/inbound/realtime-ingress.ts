@@ -86,8 +86,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     }
     diag('waku 到达', { parsed: messages.length, decrypted });
 
-    // The people whose earlier messages must be in their chats first. Call signals don't wait for
-    // that.
+    // The people whose earlier messages must be in their chats before these are added. Call signals
+    // don't wait for that.
     const peers = messages
       .filter(({ messageType }) => !isAnyCallMessageType(messageType))
       .map((message) => counterpartOf(message, bytesToHex(ownDid)));

@@ -682,7 +682,8 @@ test("when the receiver's session comes from an old copy, both begin a new one",
   await ben.hear(...(await writeAll('3')));
   expect(await seen()).toEqual(['before', 'before', '3']);
   expect(ben.unreadable.size).toBe(0);
-  // If several sessions broke one after the other, the oldest are deleted.
+  // Pretends that one of the messages belongs to a session that was deleted, because several have
+  // broken since.
   await ben.db.execAsync('UPDATE pending_inbound SET gen = 1000 WHERE seq % 2');
   await ben.pull(ann.did);
   expect(ben.unreadable.size).toBe(2);

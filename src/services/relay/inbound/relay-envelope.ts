@@ -30,8 +30,8 @@ export interface RelayEnvelope {
   helloParams?: HelloParams;
   bundle: Bundle;
   /**
-   * The messages that a receipt acknowledges. Like `messageHash`, only set for messages from a
-   * store.
+   * If this is a receipt: the messages that it acknowledges. Like `messageHash`, only set for
+   * messages from a store.
    */
   ackMarks?: AckMark[];
   messageHash?: Uint8Array;

@@ -171,7 +171,7 @@ test('what waits for an earlier message waits for its identity alone', async () 
   await start();
   configureMessageDeps({ kv: { get: async () => null } as never });
   const ben = hexToBytes('b'.repeat(32));
-  const wrap = new Uint8Array(48).fill(1); // Says that many earlier messages exist.
+  const wrap = new Uint8Array(48).fill(1); // Its header names many earlier messages.
   const bundle = { senderId: ben, body: ben, wraps: [{ wrap }], sigSigner: ben };
   const early = { ...{ sender: ben, deviceId: ben, bundle }, ...{ seq: 9, messageType: 0 } };
   await gatedProcess([early as never], hexToBytes('a'.repeat(32)), () => null, ben);
@@ -259,7 +259,8 @@ test('who could not be asked is asked again, less and less often', async () => {
   expect(pulls.run).toHaveBeenCalledTimes(3);
   expect(pulls.run).toHaveBeenLastCalledWith(expect.any(Function), ASK_MISSED);
 
-  // While a retry asks only the missed peers, a full sync is requested. It must follow afterwards.
+  // A full sync is requested while a retry asks only for the peers that the last sync didn't reach.
+  // It must follow afterwards.
   let end = () => {};
   pulls.run.mockImplementationOnce(() => new Promise((resolve) => (end = () => resolve(0))));
   await vi.advanceTimersByTimeAsync(120_000);

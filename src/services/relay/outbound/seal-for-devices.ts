@@ -30,7 +30,7 @@ interface OpenRequest {
   /** The prekeys of devices without a session. */
   prekeys: ReadonlyMap<string, PreKeyBundle>;
   messageType: number | undefined;
-  /** Whether a receipt may begin sessions. */
+  /** Whether a receipt may begin an encrypted session with a device. Other messages always may. */
   allowHandshake: boolean;
 }
 

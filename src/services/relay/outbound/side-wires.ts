@@ -17,8 +17,8 @@ import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
  */
 const ANSWER_DELAYS_MS = [0, 500, 1500];
 /**
- * The user's other devices aren't told any more after this time, because the call is over or they
- * have stopped ringing.
+ * After this time, the user's other devices aren't told any more that a call was answered here,
+ * because it is over or they have stopped ringing.
  */
 const ANSWER_TTL_MS = 60_000;
 /**

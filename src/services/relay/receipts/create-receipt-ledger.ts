@@ -47,8 +47,8 @@ export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**
-   * What is known for each account and peer (outer keys), and there for each sending device (inner
-   * keys). All changes go through this map.
+   * The messages that receipts must leave out, by account and peer (outer keys) and by sending
+   * device (inner keys). All changes go through this map.
    */
   const known = new Map<string, Map<string, ExclusionState>>();
   const inTurn = createKeyedQueue();

@@ -12,7 +12,7 @@ interface Page<Message, Cursor> {
 }
 
 /**
- * Where a pull stands that has read on past messages without their key. The saved cursor stays
+ * How far a pull has read after it met messages whose keys are missing. The saved cursor stays
  * before these messages.
  */
 export interface HeldScan<Cursor> {
@@ -41,8 +41,8 @@ interface GroupPagePull<Message, Cursor> {
   revisit(epochs: readonly number[]): Promise<boolean>;
   pull(cursor: Cursor | undefined): Promise<Page<Message, Cursor>>;
   /**
-   * Opens a message and adds it to the group's chat. "key": it brought a group key. The same
-   * message may be passed in again.
+   * Opens a message and adds it to the group's chat. "key": it brought a group key. `held`: it
+   * waits for the key of that epoch, and is passed in again later.
    */
   process(message: Message): Promise<'done' | 'key' | { held: number }>;
   commit(cursor: Cursor): Promise<void>;

@@ -16,9 +16,9 @@ import { createOfflineSync, type OfflineSync } from './offline-sync';
 import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';
 
-/** As `askedBefore`: asks all peers, no matter when they were last asked. */
+/** The value of `askedBefore` to ask all peers, no matter when they were last asked. */
 export const ASK_ALL = Number.POSITIVE_INFINITY;
-/** As `askedBefore`: asks only the peers that couldn't be asked the last time. */
+/** The value of `askedBefore` to ask only the peers that couldn't be asked the last time. */
 export const ASK_MISSED = 0;
 
 /**
@@ -64,8 +64,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    */
   const askedAt = new Map<DidHex, number>();
   /**
-   * Peers whose last pull failed. The next sync asks them later, and those with a long wait last of
-   * all: their store may hang, and the other peers would have to wait.
+   * Peers whose last pull failed. The next sync asks them later, and those whose pull took long (2)
+   * last of all: their store may hang, and the other peers would have to wait.
    */
   const laterTurns = new Map<DidHex, 1 | 2>();
   const peerPorts: PeerPullPorts = {
@@ -97,8 +97,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    * `askedBefore` are left out. Returns the number of messages, or -1 if the sync couldn't run.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
-    // Forgets when these peers were last asked. This comes first, because the sync may end early,
-    // and the peers that it hasn't reached then count as missed.
+    // Forgets when the messages of these peers were last fetched. This comes first, because the
+    // sync may end early, and the peers that it hasn't reached then count as missed.
     for (const [body, at] of askedAt) if (at < askedBefore) askedAt.delete(body);
     const session = account.session();
     if (!session) {
@@ -106,8 +106,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       return -1;
     }
     if (!(await account.waitForBlockList(session)) || !isCurrent()) return -1;
-    // Waits for the chats and contacts before the peers are listed. The store only names people who
-    // are neither.
+    // Waits until the chats and contacts are loaded, because the peers are taken from them. The
+    // store only names strangers.
     await chatsRead(session);
     await contactStore.contactsReady();
     if (!isCurrent()) return -1;
@@ -179,7 +179,10 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     if (account.sameAccount(session)) await timed('phaseGroups', groups.pullGroups);
   }
 
-  /** Pulls the given peers. Strangers are added to them as soon as the store has listed them. */
+  /**
+   * Pulls the messages of the given peers. Strangers are added to `peers` as soon as the store has
+   * listed them.
+   */
   async function pullPeers(
     peers: Set<DidHex>,
     session: DeviceSession,
@@ -235,8 +238,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   ): Promise<boolean> => pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
 
   /**
-   * Fetches the messages that the user's other devices have sent to this one. A copy of a message
-   * to a peer may wait for one of them.
+   * Fetches messages from the user's other devices if one of them is missing. Copies of what the
+   * user wrote there have to wait for it.
    */
   async function pullSelfSyncGap(
     session: DeviceSession,

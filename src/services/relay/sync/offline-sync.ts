@@ -39,7 +39,7 @@ export function createOfflineSync(work: Work) {
     },
 
     /**
-     * Runs the work. Returns -1 if it is already running. With `afterCurrent`, it runs once more
+     * Runs the sync. Returns -1 if it is already running. With `afterCurrent`, it runs once more
      * afterwards, and the messages of both runs are counted.
      */
     async run(afterCurrent = false): Promise<number> {

@@ -70,7 +70,8 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     if (await kv().get(REVIEWED)) return;
     for (const key of await kv().keysWithPrefix(CURSORS)) {
       const stored = await kv().get(key).catch(nothingIfDamaged);
-      // The cursor of an entry. In some, it is inside the data of a scan that has read further.
+      // If a pull has read on past a message that waits for its key, the entry has further fields,
+      // and its cursor is in `next`.
       const cursor = receivedCursor(Object(stored).next ?? stored);
       if (cursor && isFarAhead(cursor)) await kv().remove(key);
     }
@@ -83,9 +84,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // Whether an entry stays, because another identity uses the same address. All other entries are
-    // removed, even if no cursor names their address, because they are created again when they are
-    // needed.
+    // Whether a stored entry about a conversation stays, because another identity uses the same
+    // address. All other entries are removed, even if no cursor names their address, because they
+    // are created again when they are needed.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
       return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));
@@ -100,7 +101,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       await moveFormer(did);
       await reviewOnce();
     })().catch(() => {
-      moved = undefined; // The old cursors weren't taken over, so the next call tries again.
+      moved = undefined; // Older versions' cursors weren't converted. The next call retries.
     });
     return moved;
   }

@@ -18,8 +18,8 @@ const SHOWN_AFTER_MS = 10_000;
 /** How often other members are asked for the key before the owner draws a new one. */
 const FEWEST_ATTEMPTS = 2;
 /**
- * The first repeated search for a key comes this much later than `GROUP_REKEY_FALLBACK_MS`.
- * Otherwise it could be a moment too early for the owner to draw a new key.
+ * The owner may draw a new key only after `GROUP_REKEY_FALLBACK_MS`. The first repeated search for
+ * the old one comes this much later, so that it can't be a moment too early for that.
  */
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
@@ -81,8 +81,8 @@ export function createKeyRecoveries({
       // Doesn't ask for the key while the app is in the background, because the user's return to
       // the app triggers another question.
       if (appState.current === 'background') return;
-      // The repeated search must take place even if another one has just run, because it may be the
-      // last for a long time.
+      // The key must be looked for again now, even if that was just done, because this may be the
+      // last attempt for a long time.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();

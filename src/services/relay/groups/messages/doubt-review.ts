@@ -16,12 +16,14 @@ const QUESTIONS_AT_ONCE = 16;
 
 interface DoubtReviewPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount'>;
-  /** Creates what opens the messages of a group. Null if they can't be opened now. */
+  /** Creates the reader that opens a group's messages. Null if they can't be opened now. */
   openReader(
     session: DeviceSession,
     groupId: string,
   ): Promise<{ reader: Pick<GroupReader, 'newPage' | 'wordOn'>; signPubHex?: string } | null>;
-  /** Reads the group's messages again, beginning before the first one that was left out. */
+  /**
+   * Reads the group's messages again, beginning before the first one that wasn't added to the chat.
+   */
   readAgain(groupId: string): Promise<unknown>;
 }
 

@@ -25,9 +25,9 @@ interface GroupEpoch {
    */
   read(): Promise<unknown>;
   /**
-   * Asks the store for the group's members. The list shows whether somebody was removed, and when
-   * newcomers joined, from which this device derives their keys. Former members who certainly don't
-   * have this device's key are left out.
+   * Asks the store for the group's members. The list shows whether somebody was removed. It also
+   * shows when newcomers joined, which this device must know to derive the group's newer keys.
+   * Former members who certainly don't have this device's key are left out.
    */
   readMembers(): Promise<readonly { status: MemberStatus }[]>;
   /** Whether this device has the key of the epoch, or can derive it from the one before. */
@@ -52,8 +52,8 @@ interface EpochCatchUpPorts {
 
 interface Group {
   /**
-   * The question to the store whose answer all texts share. Undefined if the next text has to ask
-   * again.
+   * The request for the group's newest epoch, which all texts share. Undefined if the next text has
+   * to ask the store again.
    */
   look: Promise<void> | undefined;
   /**
@@ -146,8 +146,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
      * otherwise be sent unchecked later.
      */
     async catchUp(session: DeviceSession, groupId: string, store: GroupEpoch): Promise<void> {
-      // Without `GROUP_KEY_STEP`, newcomers are given the present key. Then no text has to wait for
-      // a new one.
+      // Without `GROUP_KEY_STEP`, newcomers are given the present key, so there is no newer one
+      // that a text would have to wait for.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const group = groupOf(groupId);

@@ -10,13 +10,16 @@ import type { Doubt } from './intake';
 
 /** Group stores keep messages for two weeks, so older ones can't be read again. */
 const KEPT_MS = 14 * 24 * 3_600_000;
-/** How many senders are remembered in a group because their messages were left out. */
+/**
+ * How many senders are remembered in a group whose messages aren't shown because of what the store
+ * says about them.
+ */
 const MOST_DOUBTS = 100;
 
 interface Doubts {
   /**
-   * How far the group had been read when the first message was left out. Undefined if no page had
-   * been read yet.
+   * How far the group had been read when the first message was left out because of its sender.
+   * Undefined if no page had been read yet.
    */
   before?: PullCursor | undefined;
   /** The senders whose messages were left out. `at` is when that last happened. */

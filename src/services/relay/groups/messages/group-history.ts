@@ -34,7 +34,7 @@ const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
 /**
  * How often a group's name and members are fetched. Each return to the app starts a sync, and the
  * store can only send the whole list of members. Nothing urgent waits for this: an open group is
- * refreshed by its screen, and a removal shows by the next key.
+ * refreshed by its screen, and after a removal the new key causes a refresh.
  */
 const REFRESH_MS = 10 * 60_000;
 /**
@@ -84,7 +84,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
   });
 
-  /** Creates what opens the messages of a group. Null while messaging doesn't run. */
+  /** Creates the reader that opens the messages of a group. Null while messaging doesn't run. */
   async function openReader(
     session: DeviceSession,
     groupId: string,

@@ -8,7 +8,7 @@ export interface Doubt {
   word: string;
 }
 
-/** The value of `word` for people who aren't in the store's list of members. */
+/** What `word` says about senders who aren't in the store's list of members. */
 export const NO_MEMBER = 'no member';
 
 /**

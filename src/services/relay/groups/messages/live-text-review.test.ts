@@ -82,7 +82,7 @@ test.each([
   },
   { when: 'the group is over', isOver: true, kept: ['ann:1'], left: 'ann:1 ben:3 ben:4 here:1' },
   // In a private group, a reloaded app can't tell which of the user's texts came from this phone,
-  // so all of them stay.
+  // so none of them is hidden.
   {
     when: 'a private group is over',
     ...{ kind: 'privacy', isOver: true, left: 'ben:3 ben:4 here:1 there:1' },

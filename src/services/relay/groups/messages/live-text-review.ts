@@ -117,8 +117,8 @@ export function createLiveTextReview({
           ts > since && isFromElsewhere(message, conversation, session) && !mayStay(message);
         return isDue && order && !kept.has(id) ? { ...order, id } : [];
       });
-    // More suspicious texts may arrive while the store is asked, so the search is repeated until
-    // there are none.
+    // More texts that the store may have refused can arrive while it is asked, so the search is
+    // repeated until there are none.
     for (let texts = findSuspects(); texts.length > 0; texts = findSuspects()) {
       const refused = await findRefused(session, groupId, texts.slice(-MOST_TEXTS));
       if (!account.sameAccount(session)) return;

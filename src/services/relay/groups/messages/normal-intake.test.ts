@@ -279,7 +279,8 @@ test('a text waits for its key if there can be one', async () => {
   expect(recoverMissingGroupKey.mock.calls).toEqual([[GROUP, 3]]);
   vi.mocked(getGroup).mockRejectedValueOnce(new Error('offline'));
   await expect(reader.process(await write(ben, 'epoch 5'))).rejects.toThrow('offline');
-  // The store may hide that somebody was removed, but not what the owner has signed.
+  // The store may hide that somebody was removed. But the owner has signed this message, so the
+  // epoch that it names is true.
   expect([await reader.process(await write(ann, 'epoch 6')), knownEpoch(GROUP)]).toEqual([
     { held: 6 },
     6,

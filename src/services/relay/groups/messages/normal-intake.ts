@@ -169,8 +169,9 @@ export function createNormalIntake(ports: NormalIntakePorts) {
       let roster: ReturnType<typeof listMembers> | undefined;
 
       /**
-       * Looks up a message's sender among the members and former members. Others are ignored,
-       * because asking for each of them could fail for ever.
+       * Looks up a message's sender among the members and former members. The store isn't asked
+       * about each stranger: such a request could fail every time, and the message would be read
+       * again for ever.
        */
       async function findSender(body: DidHex): Promise<Sender | undefined> {
         const known = memberIn(groupStore.getGroupMembers(groupId), body);

@@ -61,8 +61,8 @@ export function createNormalSenders({
     });
 
   /**
-   * Asks the store who is muted: the whole group, which is returned, and this user. Fails if the
-   * user is no longer a member.
+   * Asks the store whether the whole group is muted, and whether this user is. Returns the group's
+   * record. Fails if the user is no longer a member.
    */
   async function readMutes(groupId: string, did: Did): Promise<GroupRecord | null> {
     const [group, membership] = await Promise.all([

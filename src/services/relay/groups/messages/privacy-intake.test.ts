@@ -87,8 +87,8 @@ async function setUp() {
       ),
     epochs: async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch),
     /**
-     * Writes a message that is sealed with the key of the epoch. Everybody who held the first key
-     * can derive that key.
+     * Writes a message that is sealed with the epoch's key, which everybody who has the first key
+     * can derive.
      */
     async write(identity: typeof own, text: string, keyEpoch = 1) {
       const key = stepChain(KEY, 1, keyEpoch, groupId).at(-1)?.key ?? KEY;

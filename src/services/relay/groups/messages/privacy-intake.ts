@@ -108,8 +108,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     if (own.length === 0) return;
     const open = (key: Uint8Array) => attempt(() => openPrivacyReadReferences(receipt, key));
     const opens = (key: Uint8Array) => open(key) !== null;
-    // The receipt may need a newer key than its text, if somebody has joined in between. Until
-    // somebody writes, this device hasn't derived that key yet.
+    // The receipt may need a newer key than the text that it acknowledges, if somebody has joined
+    // in between. Until somebody writes, this device hasn't derived that key yet.
     const key =
       exact &&
       ((await getGroupKey(session.did, groupId, exact.epoch)) ??
@@ -176,8 +176,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       bytesToHex(identity.sign.publicKey),
       async (_, keyEpoch, opens) => {
         const key = await getGroupKey(session.did, groupId, keyEpoch);
-        // Whether this device's key is to blame, because a member has given a false one. The
-        // message may be fine.
+        // Whether the message doesn't open because a member has given this device a false key. The
+        // message itself may be fine.
         const isFalse = key && (await isKeyInDoubt(session.did, groupId, keyEpoch)) && !opens(key);
         return isFalse ? null : key;
       },
@@ -219,7 +219,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       if (kind === 'key') await keys.claimPrivacyKeyUpdate(message, true);
       if (kind === 'request') answer(message, true);
       if (kind === 'key' || kind === 'foreign') return 'taken';
-      // A newcomer, who isn't in this phone's list yet, asks for keys first.
+      // This phone's list of members may lack a newcomer, so the store has to be asked about
+      // unknown senders.
       const member = memberIn(cachedPrivacyRoster(groupId, identity), sender);
       const isOwn = sender === bytesToHex(identity.sign.publicKey);
       if (!isOwn && member?.status !== 'active') return 'ask';

@@ -56,8 +56,8 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
   const next = createSharedRuns<void>();
 
   /**
-   * Asks the store whether this user may write in the group. A running question doesn't count for
-   * texts that were sent after it, so these share the next one.
+   * Asks the store whether this user may write in the group. If a question is already running, the
+   * store is asked again afterwards, once for all texts that were sent meanwhile.
    */
   const askAfresh = (groupId: string): Promise<void> =>
     next.run(groupId, async () => {

@@ -33,7 +33,8 @@ export async function isToldAlready(
   { text, order }: Line,
   self: Did,
 ): Promise<boolean> {
-  // Whether a system line was written at about the same time. It may have been sent much later.
+  // Whether a system line was written at about the same time as the new one. Either may have been
+  // sent much later.
   const isNear = (line: ChatMessage) => Math.abs(orderOf(line).l - order.l) < TOGETHER_MS;
   const near = linesIn(chats, groupId).filter(isNear);
   if (near.some((line) => line.text === text && line.order?.dev !== order.dev)) return true;

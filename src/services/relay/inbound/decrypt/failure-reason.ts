@@ -43,8 +43,8 @@ function isFromSender({ bundle }: RelayEnvelope, { peerAccountIkPub }: OpeningKe
 }
 
 /**
- * Whether everything in the message fits together, so that only the account key speaks against its
- * sender.
+ * Whether the message itself is sound, so that it could only be rejected because of its sender's
+ * account key.
  */
 function isOfOnePiece({ bundle, sender }: RelayEnvelope): boolean {
   const { grant, body, sigSigner } = bundle;

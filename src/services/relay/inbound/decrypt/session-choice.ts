@@ -131,10 +131,11 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     changes.add('session').add('answer');
     return { plaintext, how: '首包建会话' };
   }
-  // In two cases the peer can't answer this device's handshake, so theirs must be accepted. One of
-  // the user's own devices that only reads sends no answer, until it can't open anything and begins
-  // a new session. And a peer who has already begun a second session may have taken this device's
-  // prekeys from an old copy.
+  // If both devices begin a session at once, only one of the two is used. It has to be the peer's
+  // in two cases, because the peer can't answer this device's handshake. One of the user's own
+  // devices that only reads sends no answer, until it can't open anything and begins a new session.
+  // And a peer who has already begun a second session may have taken this device's prekeys from an
+  // old copy.
   const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {

@@ -38,8 +38,9 @@ export interface Chain extends ChainName {
    */
   cutoff: number | undefined;
   /**
-   * Messages sealed up to this time may have been taken before, even if `order` doesn't know them.
-   * A sequence number can't mark this place, because a text that is sent again keeps its number.
+   * Messages sealed up to this time may have been received before, even if `order` doesn't know
+   * them. A sequence number can't replace the time, because a text that is sent again keeps its
+   * number.
    */
   takenUpTo: number;
   /** The positions of messages that were opened before their turn. */
@@ -53,7 +54,10 @@ export interface Chain extends ChainName {
   gap: { head: number; rounds: number } | undefined;
 }
 
-/** The tag of messages that don't name their chain. Their sequence number is their position. */
+/**
+ * The tag of the chain for messages whose header names none. Their sequence number is their
+ * position in it.
+ */
 export const NO_CHAIN = 'seq';
 
 const TAG_LENGTH = 24;
@@ -64,7 +68,7 @@ const TAG_LENGTH = 24;
  */
 const MAX_CHAINS = 2000;
 
-/** The chains in memory. The one that was used last is at the end. */
+/** The chains of messages that are in memory. The one that was used last is at the end. */
 const chains = new Map<GateKey, Chain>();
 
 export function placeOf(
@@ -122,7 +126,7 @@ async function storedProgress({
   return cutoff === undefined ? { next: 0, takenUpTo } : { cutoff, takenUpTo };
 }
 
-/** The chains from a person's devices in which messages wait for a missing one. */
+/** The chains of messages from a person's devices that have to wait for a missing message. */
 export const chainsWithGap = (peer: DidHex): Chain[] =>
   Array.from(chains.values()).filter((chain) => chain.peer === peer && chain.order.hasGap());
 

@@ -84,11 +84,12 @@ export async function gatedProcess(
     !(ownDeviceHex && messageNotForDevice(envelope.bundle, ownDeviceHex)) &&
     !isFalseCopy(envelope);
   const groups = byChain(envelopes.filter(isForMe), ownDeviceHex);
-  // With several chains the batch must not be interrupted. Another batch could take the rest of one
-  // chain, whose edits and reactions would then come before the texts of the other.
+  // A chain is what one device has sent in a row. While a batch has several chains, no other batch
+  // may run in between. It could finish one chain, whose edits and reactions would then come before
+  // the texts of another chain.
   const mayGiveWay = groups.size === 1;
-  // At the end of the store, missing messages won't come any more. So chains that wait for one go
-  // on, even if this page has none of their messages.
+  // After the store's last page, missing messages won't come any more. So chains of messages that
+  // wait for one go on, even if this page has none of theirs.
   for (const chain of page?.reachedEnd ? chainsWithGap(page.peer) : []) {
     if (!groups.has(chain.key)) groups.set(chain.key, { name: chain, items: [] });
   }

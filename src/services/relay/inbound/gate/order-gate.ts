@@ -17,7 +17,7 @@ export function createOrderGate<Entry>() {
   const buffer = new Map<number, Entry>();
   const released = new Set<number>();
   let head: number | null = null;
-  /** Messages before this position were already given out. Only valid if `isTrusted` is set. */
+  /** Messages before this position were already passed on. Only valid if `isTrusted` is set. */
   let origin = 0;
   let isTrusted = false;
 
@@ -54,7 +54,7 @@ export function createOrderGate<Entry>() {
     next: (): number | null => head,
 
     /**
-     * The position up to which all messages were given out, for saving. Null before the first
+     * The position up to which all messages were passed on, for saving. Null before the first
      * message.
      */
     safeProgress(): number | null {

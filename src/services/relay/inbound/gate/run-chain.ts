@@ -71,8 +71,8 @@ export async function runChain(
 ): Promise<() => Promise<void>> {
   const run: ChainRun = { ...gateRun, chain, highestSeq: -1, latestTime: -1, handled: new Set() };
   const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
-  // How far the chain has come before this run. The progress is only saved if it changes, so that
-  // repeats of old chains don't push the current ones out of storage.
+  // How far this chain of messages was taken in before this run. The progress is only saved if it
+  // changes, so that repeats of old chains don't push the current ones out of storage.
   const before = chain.order.safeProgress();
   takeIn(chain, items);
   await openEarly(run, items);
@@ -109,8 +109,8 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 
 /**
  * Opens messages that may be repeats, and returns the others. A live message comes again with the
- * next pull, when its position may be forgotten. Whether it is a repeat shows only when it is
- * opened, because its key is already gone.
+ * next pull, when its position may be forgotten. Only the attempt to open it shows that it is a
+ * repeat, because its key is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;
@@ -193,8 +193,8 @@ async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promi
 }
 
 /**
- * Gives out the messages whose turn it is. One that can't be opened doesn't hold up the rest, since
- * it stays in the journal.
+ * Opens the messages whose turn it is, and passes them on. One that can't be opened doesn't hold up
+ * the rest, since it stays in the journal.
  */
 async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
   const { chain, backoff, ownDeviceHex } = run;
@@ -298,8 +298,9 @@ async function saveProgress(run: ChainRun, before: number | null): Promise<void>
   const { peer, deviceHex, tag, order } = chain;
   const progress = order.safeProgress();
   const hasOpened = highestSeq >= 0;
-  // Saves how far the chain has come, also if it hasn't moved but something was opened. If nothing
-  // were stored for a device, its messages would count as taken in by an older version of the app.
+  // Saves how far the chain was read, even if that hasn't changed but a message was opened. Without
+  // a saved value, the sending device's messages would count as received by an older version of the
+  // app.
   if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
     const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
     await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);

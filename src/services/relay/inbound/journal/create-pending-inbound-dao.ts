@@ -23,8 +23,8 @@ export interface PendingHead {
   /** Why the message couldn't be opened the last time. */
   reason: PendingReason | null;
   /**
-   * Which session with the sending device was the current one. It is counted up with each new
-   * session, and -1 if unknown.
+   * Which session with the sending device was the current one when the message was written into the
+   * journal. It is counted up with each new session, and -1 if unknown.
    */
   gen: number;
 }
@@ -66,7 +66,7 @@ interface PendingHeadRow {
 const MOST_CLOSED = 500;
 
 /**
- * Messages with these reasons may come from somebody else than their sender. They never replace
+ * Messages with these reasons may not come from the sender that they name. They never replace
  * another message.
  */
 const DOUBTFUL = "'unproven', 'unlisted'";
@@ -235,7 +235,10 @@ export function createPendingInboundDao({
 
     // The following functions handle single messages.
 
-    /** Writes a message. If it is there already, its plaintext and reason stay. */
+    /**
+     * Writes a message. If it is there already, its plaintext stays, and so does the reason why it
+     * couldn't be opened.
+     */
     putPending: (
       db: AccountDb,
       item: Omit<NewPendingInboundItem, 'plaintext' | 'reason' | 'gen'>,

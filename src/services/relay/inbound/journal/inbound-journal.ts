@@ -132,8 +132,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
   }
 
   /**
-   * Like `mergeOne`, but a request for a group key is answered only once, even if it arrives
-   * several times.
+   * Adds a message to its conversation like `mergeOne`. A request for a group key is answered only
+   * once, even if it arrives several times.
    */
   async function mergeGuarded(
     message: RelayEnvelope,
@@ -150,8 +150,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
   }
 
   /**
-   * Call this before messages are added to their conversations. The returned function removes those
-   * that were added from the journal.
+   * Call this before messages are added to their conversations, and the returned function
+   * afterwards. It removes the added messages from the journal.
    */
   function openSettlement(session: DeviceSession) {
     const wasReady = chats.isPersistReady();
@@ -215,8 +215,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     openSettlement,
 
     /**
-     * Adds messages to their conversations that were opened earlier, but couldn't be added then.
-     * Returns them, because their senders may not have a receipt yet.
+     * Adds messages to their conversations if that failed after they were opened. Returns them,
+     * because their senders may not have a receipt yet.
      */
     replayDecrypted: (
       peer: Did,

@@ -19,7 +19,7 @@ const TRIES_UNTIL_SHOWN = 3;
 export interface OwedJournal {
   listByPeer(peer: Did): Promise<PendingHead[]>;
   listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
-  /** Reads the messages with their bytes. */
+  /** Reads the complete messages to which the heads belong, with the received bytes. */
   read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   deleteMany(ids: readonly string[]): Promise<void>;
 }
@@ -37,12 +37,15 @@ export type OwedMessages = ReturnType<typeof createOwedMessages>;
 
 /** Handles messages that have arrived but can't be opened. The user must learn of them. */
 export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
-  /** Adds a line for the message to its conversation. Returns false if the message gets none. */
+  /**
+   * Adds a line to the conversation that stands for the unreadable message. Returns false if the
+   * message gets none.
+   */
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
     if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;
-    // A message from a blocked person gets no line. Otherwise they could bring the conversation
-    // back by sending messages that can't be read.
+    // The chat shows no notice for an unreadable message from a blocked person. Otherwise they
+    // could bring the conversation back by sending such messages.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
     chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
@@ -72,7 +75,7 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       if (over.length === 0) return;
 
       for (const row of await journal.read(over)) placeOwed(row);
-      // Writes the new lines now, even if a running merge holds them back, because the journal
+      // Writes the new lines now instead of at the end of a running batch, because the journal
       // forgets their messages next.
       chats.flushMergeBatch([peer]);
       await journal.deleteMany(over.map(({ id }) => id));
@@ -112,8 +115,8 @@ export const seqsOf = (rows: readonly PendingHead[]): string =>
   rows.map(({ seq }) => seq).join(',');
 
 /**
- * The time that decides where the line stands in the conversation: that of the message if it can be
- * read, otherwise that of its arrival.
+ * Decides where the notice about an unreadable message stands in the chat: at the time of sending,
+ * if that can be read, otherwise at that of arrival.
  */
 function timeOf({ wire, deviceHex, seq, firstSeen }: PendingInboundItem) {
   try {

@@ -35,7 +35,7 @@ interface RetryOutcome {
 interface Standing {
   gens: readonly number[];
   currentGen: number;
-  /** The highest sequence number among the opened messages of this device. */
+  /** The highest sequence number among the opened messages of the sending device. */
   cutoff: number;
 }
 
@@ -44,7 +44,7 @@ interface Failure {
   reason: PendingReason;
 }
 
-/** Tries again to open a device's messages that are in the journal. */
+/** Tries again to open the messages from a sender's device that are in the journal. */
 export async function retryPendingFor(
   deps: DecryptorDeps,
   sender: DidHex,

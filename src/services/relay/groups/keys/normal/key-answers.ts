@@ -91,8 +91,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const { did: self } = session;
     if (!isOwner(groupId) || bodyOf(member) === bodyOf(self)) return;
     if (await hasAnnouncedJoin(self, groupId, member)) return;
-    // Looks up when the member has joined. Members who have lost the key ask too, and so do people
-    // who don't know yet that they were removed.
+    // Looks up how and when the member has joined, because not only newcomers ask for the key.
+    // Members who have lost it do, and so do people who don't know yet that they were removed.
     const membership = await getMembership(groupId, member);
     if (membership?.status !== 'active' || !LINK_SOURCES.includes(membership.source ?? '')) return;
     if (!account.sameAccount(session)) return;

@@ -96,7 +96,7 @@ export function createKeyGiving(
       if (!account.sameAccount(session)) break;
       await send(did, frame, index >= OWN_COPIES).then(
         (sent) => {
-          // `sent` is empty for the user's own DID if they have no other device.
+          // Nothing is sent to the user's own DID if they have no other device.
           if (sent) given += 1;
           // The member has got the key, so it is no longer owed. But if another member was removed
           // meanwhile, everybody is owed the newer key.
@@ -116,7 +116,7 @@ export function createKeyGiving(
     members: readonly GroupMember[],
   ): Promise<number> {
     const { keyEpoch = 0 } = (await currentGroupKey(session.did, groupId)) ?? {};
-    // Whether a member has joined after the key was drawn. Newcomers get a key that is derived from
+    // Whether a member has joined after this key was made. Newcomers get a key that is derived from
     // it.
     const isNewcomer = ({ joinedEpoch }: GroupMember): boolean =>
       GROUP_KEY_STEP && joinedEpoch > chainPosition('normal', keyEpoch);

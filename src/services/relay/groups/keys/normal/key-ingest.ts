@@ -156,9 +156,9 @@ export function createKeyIngest(
             return;
           }
           // Drops the key if this user belongs to the group under a pseudonym. The group is private
-          // then, and its keys never come in a direct message, so the store has lied. It is asked
-          // all the same before this check, otherwise the missing question would tell it who is a
-          // member.
+          // then, and its keys never come in a direct message, so the store has lied. The store is
+          // asked about the group before this check, because a missing request would tell it that
+          // this user is a member.
           if (await step(getGk(self, groupId))) return;
           if (!(await step(belongsTo(group, self)))) return;
           // Whether this user already knows the group. One that they were removed from stays in the

@@ -63,8 +63,8 @@ export function createKeyRecovery(
 ) {
   const { recoveries, requests, giving } = neighbours;
   /**
-   * Searches for keys run one after the other, because they may end with a new key, which is sent
-   * to each member separately.
+   * Repeated searches for keys run one after another. Each may end with sending a new key to every
+   * member of a group, which is too much work to do for several groups at once.
    */
   const inTurn = createQueue();
   /**

@@ -64,7 +64,7 @@ export function createKeyRequestRounds(
     );
 
   return {
-    /** Asks all people whose turn it is. Returns whether there was anybody to ask. */
+    /** Asks all people whose turn it is for the key. Returns whether there was anybody to ask. */
     round: (
       requester: string,
       {

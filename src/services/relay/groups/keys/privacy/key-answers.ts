@@ -54,8 +54,8 @@ export function createPrivacyKeyAnswers({
     if (!(await upkeep.distribute(groupId, { signPub }))) return;
     givenAt.set(key, serverTimeNow());
     forgetOldest(givenAt);
-    // The member may lack the key of a removal that another device of this owner began. If that
-    // device was interrupted, this one has to make the key.
+    // After a removal, another device of this owner may have been interrupted before it made the
+    // new key. This device then has to make it, because the member may lack that key.
     if (isOwner) await upkeep.keepPrivacyKeys(groupId);
   }
 

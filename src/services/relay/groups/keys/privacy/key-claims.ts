@@ -134,8 +134,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     await step(put(did, groupId, keyEpoch, key));
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
     const isNewest = joins.length > 0 && keyEpoch >= Math.max(1, ...joins);
-    // Whether this is the first key that the user may have, from the time of their joining. If
-    // others have joined since, their keys can be derived from it.
+    // Whether this is the first key that the user may have: the one from when they joined. The keys
+    // that the group got later, because others joined, can be derived from it.
     const isFirst =
       keyEpoch === own?.joinedEpoch && (await step(readPrivacyKeyStep(did, groupId))) === null;
     if (GROUP_KEY_STEP && (isNewest || isFirst)) {
@@ -159,8 +159,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       groupStore.setGroupRecovering(groupId, false);
       const sending = chats.flushOutboxForGroup(groupId);
       sending.catch(logFailure('[privacy] sending what waited for a key failed:'));
-      // Only live keys need a pull. If the key came with a pull, that pull reads the earlier
-      // messages again by itself.
+      // A key that came over the relay may open earlier messages, so they are pulled. If the key
+      // came with a pull, that pull reads them again by itself.
       if (isLive) ports.pullGroup(groupId).catch(logFailure('[privacy] pull failed:'));
       return undefined;
     },

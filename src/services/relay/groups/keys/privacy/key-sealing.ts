@@ -24,8 +24,8 @@ export interface LateAskers {
    */
   askers: { readonly [signPub: string]: number };
   /**
-   * The keys that members have sent since the first of these requests, each as "epoch:box key". The
-   * box key is the public key of the member who can open it.
+   * The keys that members have sent since the first of the `askers` has asked, each as "epoch:box
+   * key". The box key is the public key of the member who can open it.
    */
   given: string[];
 }
@@ -164,14 +164,15 @@ function isMeant(
     const askedAt = to.askers[signPub] ?? -1;
     return to.given.lastIndexOf(`${joinedEpoch}:${boxPub}`) < askedAt;
   }
-  // Without `GROUP_KEY_STEP`, older members may lack the key too.
+  // Without `GROUP_KEY_STEP`, members can't derive a new key from the last one, so older members
+  // may lack it too.
   return to === 'everybody' || !GROUP_KEY_STEP || isNew(member);
 }
 
 /**
- * A single member who asks gets all keys that they may have. Several late askers get the newest
- * key, and the first one that they may have, from which the others can be derived. All others get
- * only the newest.
+ * A single member who asks for keys gets all that they may have. Members whose requests are
+ * answered late get the newest key, and the first one that they may have, from which they can
+ * derive the others. Everybody else gets only the newest.
  */
 function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKey[] {
   if (typeof to === 'object' && 'signPub' in to) return give;

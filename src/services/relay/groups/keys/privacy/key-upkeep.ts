@@ -61,7 +61,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     const late = lateAskers.get(key);
     if (!late) return;
     await distribute(groupId, late);
-    // Removes the answered members, but keeps the list if another one has asked meanwhile.
+    // Forgets the answered requests, but keeps the list if another member has asked for keys
+    // meanwhile.
     if (lateAskers.get(key) === late) lateAskers.delete(key);
   }
 
