@@ -35,10 +35,10 @@ await page.evaluate((sql) => appStores().database.getAccountDb()?.execAsync(sql)
 page.setDefaultTimeout(300_000);
 const screen = createPhone('me', page);
 const browser = await page.context().newCDPSession(page);
-// The browser reports the time from each key press to the frame that shows it, unless that is less
-// than 16 ms. A message that the page sends to itself after the frame would take longer, because it
-// has to wait for the texts that arrive. The console is turned off, because logging is slow only
-// while a debugger reads it.
+// The browser itself reports the time from each key press to the frame that shows it, unless that
+// is less than 16 ms. A script in the page would measure longer times, because it has to wait for
+// the texts that arrive. The console is turned off, because logging is slow only while a debugger
+// reads it.
 await page.addInitScript(`
   for (const level of ['debug', 'info', 'log', 'warn']) console[level] = () => {};
   globalThis.keyTimes = [];

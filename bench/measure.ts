@@ -1,9 +1,9 @@
 interface Comparison {
   /** One round of the measured work. */
   work: () => unknown;
-  /** One round of the minimum that any implementation must do. The ratio refers to its time. */
+  /** The minimum of work that any implementation must do, once. `work` is compared with it. */
   yardstick: () => unknown;
-  /** The run fails if the ratio is higher than this. */
+  /** The run fails if `work` takes more than this many times as long as `yardstick`. */
   atMost?: number;
   rounds?: number;
   /** Runs before each round of `work` and of `yardstick`, and isn't measured. */
@@ -53,7 +53,10 @@ export async function compare(
   report(name, { workTimes, yardstickTimes, atMost });
 }
 
-/** Reports the ratio of other measurements, such as times that were taken in a browser. */
+/**
+ * Reports how many times as long the work took as its yardstick. For times that `compare` can't
+ * take itself, such as those of a browser.
+ */
 export function report(
   name: string,
   {

@@ -155,7 +155,7 @@ function jsonOf(body: Buffer): unknown {
   }
 }
 
-/** The query of a GET, together with the path segments that the contract names. */
+/** The query of a GET request, together with the parameters in its path. */
 const queryOf = ({ url, path }: Call, form: RegExp) => ({
   ...Object.fromEntries(url.searchParams),
   ...form.exec(path)?.groups,

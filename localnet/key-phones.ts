@@ -38,7 +38,10 @@ export function startKeyPhones() {
     });
   }
 
-  /** Lets fake time pass, except while a phone waits for the store: the store would seem slow. */
+  /**
+   * Lets fake time pass, but not while a phone waits for the store, because its request would time
+   * out.
+   */
   async function passTime(ms: number): Promise<void> {
     while (underWay > 0) await new Promise((resolve) => setImmediate(resolve));
     await vi.advanceTimersByTimeAsync(ms);

@@ -134,7 +134,10 @@ function phoneOf(
 export const asMember = ({ config }: LocalNetwork, { sign }: Pick<GroupIdentity, 'sign'>) =>
   asker(config, { sigOwnerAnon: sign, anonSig: sign });
 
-/** Returns a function that sends requests to the store, signed as the contract requires. */
+/**
+ * Returns a function that sends requests to the store, with the signatures that each endpoint in
+ * `contract` asks for.
+ */
 function asker(config: BuildSettings, keys: Readonly<Record<string, KeyPair>>, signer = {}) {
   const unsigned = Object.fromEntries(Object.keys(keys).map((at) => [at, NO_SIGNATURE]));
 

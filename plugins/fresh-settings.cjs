@@ -1,5 +1,5 @@
-// If no source file has changed, Gradle reuses the script of the last build, which contains that
-// build's settings. With this plugin, Gradle builds the script again if the settings have changed.
+// If no source file has changed, Gradle packs the JavaScript of the last build into the app, with
+// that build's settings. With this plugin, Gradle also makes it again if the settings have changed.
 const { withAppBuildGradle } = require('expo/config-plugins');
 
 module.exports = (config) =>

@@ -50,8 +50,8 @@ const insidePage: Plugin = {
 };
 
 mkdirSync(OUTPUT, { recursive: true });
-// Files that are still built aren't deleted but overwritten, because bundlers and compilers may be
-// watching them.
+// Deletes only files that this script no longer makes. The others are overwritten, because bundlers
+// and compilers may be watching them.
 for (const file of readdirSync(OUTPUT))
   if (!(file.replace(/\..*/, '') in SCRIPTS)) rmSync(join(OUTPUT, file));
 await Promise.all(

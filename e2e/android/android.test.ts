@@ -12,7 +12,7 @@ import { type AndroidPhone, startAndroid } from './android-phone.ts';
 import { buildBundle } from './build-bundle.ts';
 import { DOCUMENT, FILM, PICTURE, RECORDING } from './host.ts';
 
-/** Warnings of the engine and the packages about code that doesn't work on phones. */
+/** Recognises warnings in the phone's log about code that doesn't work on phones. */
 const FAULT =
   /uncaught|TypeError|is not a function|is not defined|not a constructor|Invalid key|not a valid|native (module|binary)/;
 

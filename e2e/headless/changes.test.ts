@@ -84,7 +84,7 @@ test('what is written, changed and read on one phone shows on the other one by i
   const { phone: tablet } = await secondPhone(startPhone, gil, 'gil');
   await hana.phone.write(gil.did, 'hello');
   for (const phone of [gil.phone, tablet]) await phone.received(hana.did, 'hello');
-  // Hana's phone is off, so the tablet can learn of the text only from Gil's other phone.
+  // Hana's phone is off, so Gil's tablet can learn of the text only from his phone.
   await hana.phone.stop();
   await gil.phone.write(hana.did, 'on my way');
   await tablet.received(hana.did, 'on my way');

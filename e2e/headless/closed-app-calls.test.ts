@@ -128,8 +128,7 @@ test('a closed app stays silent for strangers when only contacts may call', asyn
   expect(await tom.phone.setPrivacy({ whoCanCall: 'contacts' })).toBe(true);
   await eve.phone.startMeeting(await eve.phone.makeGroup('Strangers'));
   await tom.phone.stop();
-  // The servers don't apply the privacy setting to meeting invitations, so the phone itself must
-  // refuse this one.
+  // The servers accept this invitation despite Tom's privacy setting, so his phone must refuse it.
   expect(await eve.phone.inviteToMeeting(tom.did, 'direct')).toBe(true);
   await tom.phone.startHidden();
   const shown = new Set<string>();

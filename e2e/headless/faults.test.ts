@@ -29,7 +29,7 @@ test('a phone that ends at any write loses nothing and sends nothing twice', asy
   const live = async ({ phone, did }: Person, first: number) => {
     for (let write = first; write <= lastWrite; write += others.length) {
       await phone.stopAtWrite(write);
-      // The phone may end before it can answer the command.
+      // The phone's process may be killed before it can answer the command.
       phone.write(ann.did, `from the phone that ends at ${write}`).catch(() => {});
       await ann.phone.write(did, `to the phone that ends at ${write}`);
       await Promise.race([phone.ended, new Promise((resolve) => setTimeout(resolve, 1500))]);
@@ -147,7 +147,8 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
     await Promise.all([ann.phone.write(ben.did, text), ben.phone.write(ann.did, text)]);
     await new Promise((resolve) => setTimeout(resolve, 500));
     const read = [...(await textsOf(ann, ben)), ...(await textsOf(ben, ann))];
-    // A text can take longer than the pause to arrive, so the earlier texts are checked again too.
+    // Both people write the same text, so it must appear twice on each phone. It can take longer
+    // than the pause to arrive, so the earlier texts are checked again too.
     return tries.some((text) => read.filter((each) => each === text).length === 4);
   };
   await expect.poll(understandEachOther, SLOW).toBe(true);

@@ -28,7 +28,7 @@ const page = {
     await liveKitClient.connect(url, ticket, meetingId);
   },
 
-  /** Does what happens after "accept". Resolves when both people can be heard. */
+  /** Does what the app does when a call is answered. Resolves when both people can be heard. */
   async talk(meetingId: string, peer: string) {
     const { signal } = new AbortController();
     await liveKitClient.prepareCallAudio(meetingId, signal);

@@ -144,8 +144,8 @@ export function createCommands(meeting: Meeting, now: () => number) {
         require(meeting.memberOf(from), 'NOT_ELIGIBLE');
         return {};
       default:
-        // Other signals are refused. To hang up or cancel, a device sends a `leave` request
-        // instead.
+        // Signals without a case above are refused. To hang up or cancel, a device sends a `leave`
+        // request instead.
         throw new MeetingRefusal(ResultCode.RESULT_CODE_BAD_REQUEST);
     }
   }

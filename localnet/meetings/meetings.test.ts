@@ -82,7 +82,8 @@ const ends = (device: TestDevice, reason: keyof typeof EndReason) =>
 test('a call rings, is answered on one device, and counts as connected once both are in the room', async () => {
   const { caller, room, phone, tablet } = await call();
   await tablet.signal('SIGNAL_TYPE_RINGING', ann);
-  // A ringing phone may wait in the room. It gets its rights when it answers.
+  // A ringing phone may already wait in the room. It can't send or receive anything there before it
+  // answers.
   const { ticket } = await phone.newTicket();
   const waiting = await enterRoom(ticket);
 

@@ -125,7 +125,10 @@ export async function openChannel({ config }: LocalNetwork, meetingId: string, j
 
 export type TestDevice = Awaited<ReturnType<typeof joinMeeting>>;
 
-/** Joins a meeting and returns what a device may ask there. Fails with the code of a refusal. */
+/**
+ * Joins a meeting and returns the functions with which a device talks to its server. Fails with the
+ * code of a refusal.
+ */
 export async function joinMeeting(network: LocalNetwork, phone: Phone, join: Join) {
   const channel = await openChannel(network, join.meetingId, join);
   const first = await channel.see(({ joinAck, error }) => joinAck ?? error);

@@ -18,7 +18,8 @@ export const pushServer = (state: State): Handlers<typeof endpoints> => ({
 
   '/v1/push/token/put': ({ ownerDid, entry }) => {
     const held = state.pushTokens.get(ownerDid, entry.deviceId);
-    // The same entry again is accepted: the phone repeats it when the answer was lost.
+    // Accepts an entry that the server already has, because the phone repeats its registration if
+    // the answer was lost.
     refuseOlder(held, entry);
     if (entry.encToken) openToken(state, entry.encToken);
     if (entry.encToken) state.pushTokens.set([ownerDid, entry.deviceId], entry);

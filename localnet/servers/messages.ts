@@ -16,7 +16,7 @@ type PullIndex = { hlc: string; senderDeviceId: string; senderSeq: string };
 
 /**
  * Stores a message under the address of its session or group, and returns it if it is new. Errors
- * that it throws are sent to the sender. Other payloads on the relay are ignored.
+ * that it throws are sent to the sender. Payloads that aren't messages are ignored.
  */
 export function fileMessage(
   state: State,
@@ -86,8 +86,9 @@ export const messagesServer = (state: State): Pick<Handlers<typeof messages>, Pa
 });
 
 /**
- * Returns the stamp that decides where the app reads the message. It is the message's own clock,
- * but a late message must come after the cursors that were already given out.
+ * Returns the stamp by which the store orders its messages. It is the message's own clock, but a
+ * late message gets a higher one, because apps only ask for messages after the last stamp that they
+ * know.
  */
 function nextStamp({ newestStamps }: State, address: string, { hlc }: Message): string {
   const l = Number(hlc?.physicalTime ?? 0);

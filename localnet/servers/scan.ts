@@ -1,4 +1,7 @@
-/** Finds payments of the registration fee. Every address that is asked about has just paid. */
+/**
+ * Plays the service that finds payments of the registration fee. It claims that every address has
+ * just paid.
+ */
 
 import { randomBytes } from 'node:crypto';
 import type { scan as endpoints } from '../contract/sign-in.ts';

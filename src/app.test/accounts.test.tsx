@@ -33,7 +33,7 @@ test('on a slow network a change of identity covers the page until it is through
   await screen.getByRole('radio', { checked: false }).click();
   await expect.element(screen.getByText('正在切换到')).toBeVisible();
   release('done');
-  // The identity has no keys on this device.
+  // The identity has to sign in again, because it has no keys on this device.
   await expect.element(screen.getByText('需要重新登录')).toBeVisible();
   await expect.element(screen.getByText('正在切换到')).not.toBeInTheDocument();
 });

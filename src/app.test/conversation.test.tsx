@@ -398,7 +398,8 @@ test('the messages stand in their place as soon as they are seen', async () => {
   onTestFinished(() => cancelAnimationFrame(frame));
 
   await setUp();
-  // Several frames are needed, because the browser reports sizes only after it has drawn them.
+  // The gap below the newest message is measured in several frames, because the browser reports
+  // sizes only after it has drawn them.
   await expect.poll(() => gaps.length).toBeGreaterThan(5);
   expect(new Set(gaps).size, gaps.join(' ')).toBe(1);
 });

@@ -115,8 +115,8 @@ test('a card that is forwarded at once is not lost from the history', async () =
     await screen.getByText('联系人', { exact: true }).click();
     await screen.getByText('Ben').click();
   };
-  // The card is forwarded as soon as the screen offers it, perhaps while the chats are still
-  // loading.
+  // The contact's card is forwarded as soon as the screen offers it, perhaps while the chats are
+  // still loading.
   const isOffered = screen.getByText('转发给').query() !== null;
   if (isOffered) await forward();
   release();

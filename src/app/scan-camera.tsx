@@ -13,8 +13,8 @@ export default function ScanCameraScreen() {
   const isOpen = useIsOpen();
 
   /**
-   * The dialog stays open if the user leaves the page with the browser's Back button, so the page
-   * may be closed already.
+   * Called by the dialog about a wrong code. It stays open if the user leaves the page with the
+   * browser's Back button, so the page may be closed already.
    */
   function leave() {
     if (isOpen()) goBack();

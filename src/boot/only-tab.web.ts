@@ -24,7 +24,7 @@ export function becomeOnlyTab(): Promise<void> {
         clearTimeout(timer);
         notice?.remove();
         resolve();
-        // The lock is held until the tab closes.
+        // This promise never settles, so the tab holds the lock until it closes.
         return new Promise(() => {});
       })
       .catch(reject);

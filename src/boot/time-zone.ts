@@ -25,12 +25,15 @@ async function followTimeZone(): Promise<void> {
     import('@/services/call/view/local-call-view'),
     import('@/services/call/view/call-view-rules'),
   ]);
-  // During a call the app can't restart. It tries again the next time the user returns.
+  // A restart would end the call. The app checks the time zone again the next time the user
+  // returns.
   if (isCallActive(deriveLocalCallView(readViewSources(), serverTimeNow()))) return;
   await reloadAppAsync('time zone');
 }
 
-/** When the app was last left. A push may have started it long before its first screen appears. */
+/**
+ * When the app went into the background, or was started there by a push. 0 while it is in front.
+ */
 let leftAt = appState.current === 'active' ? 0 : serverTimeNow();
 
 appState.subscribe((state) => {

@@ -124,7 +124,8 @@ function realThings(settings: BuildSettings): string[] {
   const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
   const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
     textsIn(value)
-      // Code that reads an address ignores blanks, so they must not hide one from this check.
+      // Blanks are removed, because code that uses an address ignores them: an address with a blank
+      // in it could pass this check.
       .map((text) => text.replace(/\s/g, ''))
       .filter((text) => SERVER.test(text) && !HERE.test(text))
       .map((text) => [name, text]),

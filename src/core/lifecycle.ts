@@ -58,7 +58,8 @@ export class Lifecycle {
 
   /** Releases all resources, the newest first. Every call returns the same promise. */
   stop(): Promise<void> {
-    // The release begins later, so that a resource which calls `stop` gets this same promise.
+    // The resources are released a moment later, so that one of them which calls `stop` gets this
+    // same promise.
     this.stopping ??= Promise.resolve().then(() => this.releaseAll());
     return this.stopping;
   }

@@ -250,7 +250,8 @@ interface CoverOptions {
   signal?: AbortSignal;
 }
 
-// The last three commands return decrypted copies of media files on this device.
+// The commands in the next three interfaces work with decrypted copies of media files on this
+// device.
 
 export interface FileCommands {
   resolveFileUri(

@@ -4,7 +4,7 @@ import { formatArgs } from './log-text';
 export const DIAG_MAX = 300;
 export const CALL_DIAG_MAX = 600;
 
-/** If there was no call entry for this long, no call is in progress. */
+/** If the log got no entry about a call for this long, no call is in progress. */
 const QUIET_MS = 120_000;
 /** While no call is in progress, a repeated entry is written at most this often. */
 const NOISE_INTERVAL_MS = 600_000;
@@ -81,7 +81,10 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
     noise.writtenAt = at;
   }
 
-  /** Writes the entries that were held back before this call began, as they may explain it. */
+  /**
+   * Writes the entries that were held back before a phone call began, as they may explain its
+   * problems.
+   */
   function writeHeld(at: number): void {
     for (const noise of noises.values()) {
       if (!noise.held) continue;

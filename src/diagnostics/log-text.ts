@@ -14,7 +14,8 @@ const SECRET_TEXTS: [pattern: RegExp, replacement: string][] = [
   [/\bBearer\s+[\w.~+/=-]+/g, 'Bearer ***'],
   [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]+/g, 'eyJ***'],
   [/(^|[?&;\s])(access_token|token|password|secret|signature|sig|key)=[^&\s"';]+/gi, '$1$2=***'],
-  // The closing quote is optional, because the text may have been cut off within the value.
+  // The secret's closing quote is optional, because the text may have been cut off within the
+  // secret.
   [
     /((?:token|secret|password|passwd|private_key|privatekey|privkey|mnemonic|signature)"\s*:\s*)"(?:\\[\s\S]|[^"\\])*"?/gi,
     '$1"***"',

@@ -36,7 +36,7 @@ export function createBreather({ now = () => performance.now(), pause = nextTurn
 }
 
 /**
- * The breather of all background work. Its tasks share one period, so many at once hold the thread
- * no longer than a single one.
+ * To be awaited between the small steps of background work. All such tasks share one period, so
+ * many at once hold the thread no longer than a single one.
  */
 export const breathe = createBreather();

@@ -67,7 +67,7 @@ function cleanWebP(file: Uint8Array, view: DataView): void {
     const kind = textAt(file, start, 4);
     const length = view.getUint32(start + 4, true);
     const part = file.subarray(start + 8, start + 8 + length);
-    // Some programs put the "Exif" header of a JPEG before the data.
+    // Some programs write the Exif data of a WebP file as in a JPEG, where it begins with "Exif".
     if (kind === 'EXIF')
       forgetPlaceInNotes(textAt(part, 0, 4) === 'Exif' ? part.subarray(6) : part);
     if (kind === 'XMP ') forgetPlaceInMarkup(part);

@@ -1,6 +1,6 @@
 const GPS = 0x8825;
 
-/** The bytes per value for each type number. */
+/** The number of bytes that a value has in Exif data, by the number of its type. */
 const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
 
 /** The highest id that an entry of the location data can have. */

@@ -27,8 +27,8 @@ router.push = (href, options) => {
   push(href, options);
 };
 
-// `noteOpenPages` doesn't get the keys of pages inside another one, such as those of a meeting. So
-// going back also allows opening the same page again.
+// After going back, the user may open the same page again at once. `noteOpenPages` allows that,
+// too, but it isn't told of pages inside another one, such as those of a meeting.
 router.back = () => {
   last = undefined;
   back();

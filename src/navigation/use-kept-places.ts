@@ -25,8 +25,8 @@ export function useKeptPlaces(isWanted: boolean): boolean {
     } else if (werePagesDrawn.current) {
       kept.current = navigation.isReady() ? navigation.getRootState() : undefined;
     } else {
-      // Before the pages are drawn for the first time, the root state lacks the page that the
-      // address names. This state has it.
+      // Until the pages are drawn for the first time, `getRootState` lacks the page that the
+      // address names, but `getState` has it.
       kept.current = navigation.current?.getState() as Places | undefined;
     }
     setReady(isWanted);

@@ -14,8 +14,8 @@ export async function configureLockPrivacy(isOn: boolean): Promise<void> {
   if (Platform.OS === 'ios') {
     await (isOn ? enableAppSwitcherProtectionAsync(1) : disableAppSwitcherProtectionAsync());
   } else {
-    // The package sets Android's flag only once, although the app may have got a new window since.
-    // Allowing screenshots first makes the package set the flag again.
+    // The package sets Android's flag against screenshots only once, although the app may have got
+    // a new window since. Allowing screenshots first makes the package set the flag again.
     await Promise.all([allowScreenCaptureAsync(), isOn && preventScreenCaptureAsync()]);
   }
 }

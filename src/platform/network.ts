@@ -21,8 +21,8 @@ export const watchNetwork = (listener: (report: NetworkReport) => void): (() => 
     listener({
       type,
       isConnected,
-      // iPhones don't report whether the internet can be reached. The package would test it by a
-      // request, and with that test turned off always say `false`.
+      // iPhones don't report whether the internet can be reached. The library would find out by a
+      // request. That is turned off, and then it always says `false`.
       isInternetReachable: Platform.OS === 'ios' ? null : isInternetReachable,
       ipAddress: textOf(details, 'ipAddress'),
       subnet: textOf(details, 'subnet'),

@@ -20,7 +20,10 @@ interface TranslatorModule {
 
 /** All models translate to and from English, so English needs no model of its own. */
 const PIVOT = 'en';
-/** The package can't list the models on the phone, so the app notes which ones it has fetched. */
+/**
+ * The translation package can't list the models on the phone, so the app notes which ones it has
+ * fetched.
+ */
 const MODELS_KEY = 'translation.models';
 /**
  * The time limit for a translation. It usually takes seconds, but a model that was deleted from the

@@ -133,7 +133,7 @@ export function createAccountRevocation(
       const finish = (did: Did) =>
         loggedIn && isSameIdentity(signedIn, did)
           ? leftovers.keep(did)
-          : // Waits for the signed-in identity's groups, because data of shared groups must stay.
+          : // The data of groups that the signed-in identity belongs to must stay.
             cleanUp(did, [], deps.localAccountDataLoad());
       await Promise.all(
         (dids ?? []).map((did) =>

@@ -142,12 +142,13 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
     const begun = serverTimeNow();
     const warn = logFailure('[auth] 恢复登录状态失败:');
     const signedIn = await readSignedIn().catch((error) => {
-      // The user sees the welcome page as after a sign-out, and is told why.
+      // Tells the user that stored data couldn't be read, because they see the welcome page as
+      // after a sign-out.
       tellUnreadable();
       return warn(error);
     });
     if (signedIn) await restore(signedIn).catch(warn);
-    // The account list is also read if signing in has failed. Otherwise the next login would
+    // Reads the list of accounts, even if signing in has failed. Otherwise the next login would
     // overwrite it.
     await telemetry
       .timed('accounts', () =>

@@ -169,8 +169,8 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
    */
   async function endAbandonedLock(newcomer: Did): Promise<void> {
     if (await deps.hasAccountDb(newcomer)) return;
-    // If the list of identities can't be saved, the app lock stays, because storage may still name
-    // another identity.
+    // If the list of identities can't be saved, this fails and the app lock stays, because the
+    // stored list may still contain an identity whose chats the lock protects.
     await accounts.flush();
     const others = accounts.list().filter(({ did }) => !isSameIdentity(did, newcomer));
     const areGone = await Promise.all(others.map(({ did }) => deps.deviceSession.isMissing(did)));

@@ -1,6 +1,6 @@
 /** A message that is being forwarded, while the user chooses the recipients on another screen. */
 export interface ForwardItem {
-  /** The stored body for media and cards, otherwise the text as its author typed it. */
+  /** The text as its author typed it. For media and cards, the stored text that describes them. */
   text: string;
   /** The id of the forwarded message. Missing for a card that hasn't been sent yet. */
   fwdOf?: string;

@@ -32,7 +32,7 @@ test('a picture picked here shows at once, and until that of the group’s recor
   setGroupAvatarRef(GROUP, 'builtin:mood-03');
   await shows('builtin:mood-03');
 
-  // The user picks two pictures in a row. Uploading the first one fails, then uploading the second.
+  // The user picks two pictures in a row, and neither of them can be uploaded.
   setGroupAvatar(GROUP, 'builtin:mood-04');
   setGroupAvatar(GROUP, 'builtin:mood-05');
   dropPick(GROUP, 'builtin:mood-04');

@@ -6,7 +6,9 @@ vi.spyOn(console, 'warn').mockReturnValue();
 
 const NAME = 'dr.session.v1.0f';
 
-/** `secrets` is a secure store that writes all its entries with each change. */
+/**
+ * The returned `secrets` stand in for a secure store that writes all its entries with each change.
+ */
 function setUp() {
   const texts = new Map<string, string>();
   const kept = new Map<string, string>();

@@ -1,4 +1,6 @@
-/** The gap between the row and the card, and between the card and the edges of the screen. */
+/**
+ * The gap between the pressed row and its menu, and between the menu and the edges of the screen.
+ */
 const GAP = 12;
 
 interface Space {

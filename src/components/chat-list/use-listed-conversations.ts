@@ -3,8 +3,8 @@ import { useSyncExternalStore } from 'react';
 import { getShownConversations, subscribeConversations } from '@/state/chats';
 
 /**
- * How often a covered list is updated. It can't wait until it is uncovered, because swiping back on
- * a phone already shows it.
+ * How often the chat list is updated while another page covers it. It can't wait until that page
+ * has closed, because swiping back on a phone already shows the list.
  */
 const COVERED_MS = 2000;
 

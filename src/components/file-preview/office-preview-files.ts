@@ -76,8 +76,8 @@ export function createOfficePreviewFiles({
       kind: OfficeKind,
     ): Promise<{ bytes: number; container: OfficeContainer }> =>
       whileActive(async () => {
-        // Deletes unlocked copies that are left if the app was killed. It happens now, and not only
-        // when a copy is written again, because they show what the password protects.
+        // Deletes unlocked copies of documents that are left if the app was killed. This must not
+        // wait until the next copy is written, because the copies show what a password protects.
         folders.sweep();
         const found = files.info(uri);
         if (!found || found.isDirectory || found.size < 8) throw officeError('ERR_OFFICE_FORMAT');

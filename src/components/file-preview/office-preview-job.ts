@@ -286,7 +286,8 @@ export function createOfficePreviewJob(
 
   return {
     /**
-     * Starts the job and reports the result to the port. `name` is shown when a password is needed.
+     * Starts the job and reports the result to the preview. `name` is shown when a password is
+     * needed.
      */
     async start(name: string): Promise<void> {
       if (state !== 'new') return;

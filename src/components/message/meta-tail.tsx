@@ -20,7 +20,9 @@ export interface GhostPiece {
   size: number;
 }
 
-/** Invisible text as wide as the meta line `text` at font size `size`, plus `reserve` points. */
+/**
+ * Invisible text as wide as the time and ticks (`text`) at font size `size`, plus `reserve` points.
+ */
 export function metaTailGhost(text: string, reserve: number, size = META_SIZE): GhostPiece[] {
   const ghost = [
     { text: EM_SPACE, size: TAIL_GAP / EM_SPACE_EM },

@@ -13,7 +13,7 @@ import { Toast } from './toast';
 interface Props {
   isOpen: boolean;
   onClose: () => void;
-  /** The code that the page shows. */
+  /** The QR code to share. */
   code: RefObject<QrCodeHandle | null>;
   fileName: string;
   savedText: string;

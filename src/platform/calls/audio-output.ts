@@ -23,8 +23,8 @@ export async function applyAudioOutput(
 }
 
 /**
- * Notes which output plays in a call that began with the loudspeaker. If headphones are connected,
- * they take the sound instead, and count as the earpiece.
+ * Notes for the speaker button which output plays in a call that began with the loudspeaker. If
+ * headphones are connected, they take the sound instead, and count as the earpiece.
  */
 export async function noteUsualOutput(session: SfuAudioSession): Promise<void> {
   const hasHeadset = await session.hasHeadset().catch(logFailure('[livekit] 查找耳机失败:'));

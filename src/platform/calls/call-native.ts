@@ -62,8 +62,8 @@ const SERVICE_TYPES: Record<CallNotification['uses'], AndroidForegroundServiceTy
 const task = { isWanted: false, end: () => {} };
 
 /**
- * Whether the service has really started. The package crashes the app if it has to stop a service
- * that the system refused to start.
+ * Whether the foreground service has really started. Its package crashes the app if it has to stop
+ * a service that the system refused to start.
  */
 let isRunning = false;
 
@@ -130,8 +130,8 @@ const androidRingtone: Ringtone = {
   async stop() {
     Vibration.cancel();
     phone.stopRingtone();
-    // Of the package's calls only this one returns a promise. They run in order, so when it
-    // resolves, the phone's sound is back as it was before the ringing.
+    // Of the functions in this package only this one returns a promise. They run in order, so when
+    // it resolves, the phone's sound is back as it was before the ringing.
     await phone.abandonAudioFocus();
   },
 };
@@ -170,9 +170,9 @@ const ringtonePlayer = createLoop(ringtoneSound);
 const ringbackPlayer = createLoop(ringbackSound);
 
 /**
- * On an iPhone, the tone plays through the earpiece only if the app may also record, and other
- * apps' music has to be paused explicitly. On Android, the call takes over the phone's sound while
- * the other phone still rings. This would pause the tone if it didn't allow mixing.
+ * On an iPhone, the ringback tone plays through the earpiece only if the app may also record, and
+ * other apps' music has to be paused explicitly. On Android, the call takes over the phone's sound
+ * while the other phone still rings. This would pause the tone if it didn't allow mixing.
  */
 const toOutput = (speaker: boolean): Partial<AudioMode> => ({
   playsInSilentMode: true,

@@ -4,8 +4,9 @@ import { DeviceEventEmitter, Dimensions, Platform } from 'react-native';
 import phone from 'react-native-incall-manager';
 
 /**
- * Used to leave out large screens. Tablets and unfolded phones often can't turn the display off and
- * would stay dim for good. The package checks this only once, before the phone may be unfolded.
+ * The size of the screen. Tablets and unfolded phones don't use the sensor, because many can't turn
+ * the display off and would stay dim for good. The package's own check runs only once, perhaps
+ * while the phone is still folded.
  */
 const { width, height } = Dimensions.get('screen');
 const isPhoneSized = Math.min(width, height) < 600;

@@ -24,8 +24,8 @@ type Factory = Pick<
 export type FrameEncryption = ReturnType<typeof createFrameEncryption>;
 
 /**
- * Encrypts what a phone sends and decrypts what it receives, in native code. The package's own
- * manager isn't used: it begins only after a track is published, and keeps a sender's old key.
+ * Encrypts what a phone sends and decrypts what it receives, in native code. The media library's
+ * own manager isn't used: it begins only after a track is published, and keeps a sender's old key.
  */
 export function createFrameEncryption(
   factory: Factory,

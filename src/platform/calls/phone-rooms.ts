@@ -23,9 +23,10 @@ import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types
 export { createLocalAudioTrack, createLocalVideoTrack };
 
 registerGlobals({ autoConfigureAudioSession: false });
-// By default the package prefers the loudspeaker. A voice call has to begin with the earpiece.
+// By default the package for calls prefers the loudspeaker. A voice call has to begin with the
+// earpiece.
 setupIOSAudioManagement(false);
-// By default the package logs a warning for each call that simply ends while it connects.
+// By default the package for calls logs a warning for each call that simply ends while it connects.
 setLogLevel('error');
 
 export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
@@ -44,8 +45,8 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
   // phones everybody would get the full size, without a limit. The package reads this property for
   // nothing else.
   Object.defineProperty(room, 'hasE2EESetup', { value: false });
-  // The cast is safe: `SfuRoom` also accepts tracks that the package hasn't created, but there are
-  // none on phones.
+  // The cast is safe: `SfuRoom` also accepts tracks that the package for calls hasn't created, but
+  // there are none on phones.
   return room as Room & SfuRoom;
 }
 
@@ -101,8 +102,8 @@ async function preferSpeaker(isLoud: boolean): Promise<void> {
 }
 
 /**
- * Sets an iPhone's sound as the package does while the microphone is on. Another sound or video in
- * the app may have changed these settings during the call.
+ * Sets an iPhone's sound as the package for calls does while the microphone is on. Another sound or
+ * video in the app may have changed these settings during the call.
  */
 async function reclaimSound(): Promise<void> {
   if (Platform.OS !== 'ios') return;
@@ -142,7 +143,7 @@ export const audioSession: SfuAudioSession = {
     isUsersChoice = isLoud;
     leaveSoundToCall(reclaimSound);
     await AudioSession.startAudioSession().catch((error) => {
-      // An iPhone refuses a session during an ordinary phone call. `stop` isn't called for a
+      // An iPhone refuses an audio session during an ordinary phone call. `stop` isn't called for a
       // session that never started, so the sound is released here.
       leaveSoundToCall(null);
       throw error;

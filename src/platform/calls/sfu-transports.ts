@@ -33,7 +33,7 @@ function transportOf(
       ice: transport.getICEConnectionState(),
       signaling: transport.getSignallingState(),
     }),
-    // The package has no public access to the peer connection.
+    // The media library has no public access to the peer connection.
     peerConnection: Reflect.get(transport, '_pc') ?? null,
     getStats: async () => (await transport.getStats()) ?? new Map(),
   };

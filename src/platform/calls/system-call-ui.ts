@@ -1,7 +1,8 @@
 /** A call as the phone's own call screen shows it. */
 export interface SystemCallEntry {
   /**
-   * The key under which the app reported the call, or the reference in the push that reported it.
+   * The key under which the app reported the call to the system, or the reference in the push that
+   * made the phone ring.
    */
   ref: string;
   /** The id of the meeting that belongs to the call. */
@@ -19,9 +20,9 @@ export interface SystemCallAction {
   action: 'accept' | 'end' | 'gone' | 'mute';
   /** The `ref` of the call. */
   id: string;
-  /** Present if the system waits for an answer. */
+  /** Present if the system waits until the app has carried out the action. */
   requestId?: string;
-  /** For "end": whether the call had been answered on that screen. */
+  /** For "end": whether the call had been answered on the phone's call screen. */
   answered?: boolean;
   /** For "mute": whether the microphone is to be muted. */
   muted?: boolean;

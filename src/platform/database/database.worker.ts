@@ -25,8 +25,8 @@ async function loadEngine() {
   const program = await WebAssembly.compileStreaming(fetch(wasmUrl)).catch(async () =>
     WebAssembly.compile(await download(wasmUrl)),
   );
-  // The WebAssembly file is fetched here: a failure within the package also throws an error that
-  // nobody can catch.
+  // Uses the WebAssembly file that this worker has fetched itself. If the database package fetched
+  // it and failed, it would also throw an error that nobody can catch.
   const module = await createModule({
     instantiateWasm: (imports: WebAssembly.Imports, use: UseInstance) =>
       use(new WebAssembly.Instance(program, imports), program),

@@ -53,8 +53,8 @@ function onNavigate(event: NavigateEvent): void {
   if (!isAlert && !topWindow() && !newestHere()) return;
 
   event.preventDefault();
-  // The listeners run after this event. If one of them navigated back now, the browser would count
-  // the steps from the page that was being opened.
+  // The app's listeners run only after this navigation event. If one of them navigated back now,
+  // the browser would count the steps from the page that was being opened.
   if (!isAlert) setTimeout(() => callNewest() || closeWindow());
 }
 

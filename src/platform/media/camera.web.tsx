@@ -5,7 +5,7 @@ import { chooseFiles } from '@/platform/storage/browser-files';
 import { readQrCode } from './browser-qr';
 import type * as Phones from './camera';
 
-/** The time between two searches for a code. */
+/** The time between two searches for a QR code in the camera's picture. */
 const LOOK_MS = 150;
 
 export const CameraView: typeof Phones.CameraView = ({ facing, onCode, onStart, style }) => {

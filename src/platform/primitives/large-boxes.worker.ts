@@ -37,7 +37,7 @@ async function carryOut({ bytes, options, sha256 }: Task): Promise<Answer> {
   return { bytes: opened, sha256 };
 }
 
-/** The browser's own SHA-256 is several times as fast as the library's. */
+/** The browser's own SHA-256 is several times as fast as that of libsodium. */
 const hashOf = async (bytes: Uint8Array): Promise<string> =>
   sodium.to_hex(
     new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)),

@@ -74,8 +74,8 @@ export async function showNotification(notification: LocalNotification): Promise
   await notifications.displayNotification({
     ...{ id, title: plain(title), body: plain(body) },
     ios: {
-      // Without `sound` the notification is silent. The package rejects the whole notification if
-      // `sound` is there, but `undefined`.
+      // Without `sound` the notification is silent. The package for notifications rejects one in
+      // which `sound` is there, but `undefined`.
       ...((channel.sound || hasToRing) && { sound: 'default' }),
       ...(callButtons && {
         categoryId: categoryOf(callButtons),
@@ -132,7 +132,7 @@ export function onNotificationPress(listener: (press: NotificationPress) => Prom
   notifications.onForegroundEvent((event) => void hear(event));
 }
 
-/** The press that has started the app. Only the first call gets it. */
+/** The press on a notification that has started the app. Only the first call gets it. */
 export async function takeLaunchPress(): Promise<NotificationPress | null> {
   const launch = await notifications.getInitialNotification();
   return launch && toPress(launch.notification, launch.pressAction);

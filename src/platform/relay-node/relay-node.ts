@@ -79,7 +79,10 @@ export interface NodeConfig {
 
 export interface RelayEvents {
   message: { pubsubTopic: string; wakuMessage: { contentTopic: string; payload: string } };
-  /** Sent after each check, and at once if the connection with the subscriptions is lost. */
+  /**
+   * Sent after each regular check of the subscriptions at a relay, and at once if the connection to
+   * that relay is lost.
+   */
   filter_health: { healthy: boolean; error: string };
 }
 
@@ -88,8 +91,8 @@ type Draft = { payload: string; contentTopic: string; ephemeral: boolean };
 type Filter = { pubsubTopic: string; contentTopics: string[] };
 
 /**
- * Each message may use a stream of its own. The library's default limits are too low for many
- * messages at once.
+ * Each message may use a stream of its own. The default limits of the peer-to-peer library are too
+ * low for many messages at once.
  */
 const MANY_STREAMS = 1024;
 

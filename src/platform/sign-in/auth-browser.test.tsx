@@ -40,7 +40,7 @@ test('a window that is closed ends the sign-in', async () => {
   const page = openWindow();
   const answer = openAuthBrowser('https://sign-in.example', RETURN_URL);
   page.frameElement?.remove();
-  // After a user has closed the sign-in window, this one has the focus.
+  // When the user closes the sign-in window, the app's window gets the focus.
   vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   expect(await answer).toEqual({ type: 'dismiss' });
 });

@@ -166,7 +166,8 @@ export const fileSystem: FileSystem = {
         return { status: 200, body: '' };
       } catch (error) {
         fileSystem.remove(uri);
-        // The package throws for answers such as 404, and names the status only in its message.
+        // A download throws for answers such as 404, and names the status only in the error's
+        // message.
         const status = /HTTP (\d{3})/.exec(String(error))?.[1];
         if (status) return { status: Number(status), body: '' };
         return failWriting(0, error);

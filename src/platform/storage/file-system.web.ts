@@ -224,7 +224,7 @@ function replace(uri: string, content: Blob): void {
   keepBehind([pathOf(uri)]);
 }
 
-/** Puts a file into the tree, but not into the browser's storage. The caller has to do that. */
+/** Adds a file in memory, but not to the browser's storage. The caller has to do that. */
 function put(uri: string, content: Blob): Entry {
   const path = pathOf(uri);
   requireFolder(parentOf(path), uri);

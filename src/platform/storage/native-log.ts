@@ -42,7 +42,7 @@ export interface NativeLog {
 
 /** The length of a log file. Each write replaces the whole newest file, so it has to stay small. */
 const FILE_MAX = 32 * 1024;
-/** The number of files that each channel keeps, 2 MB in all. */
+/** The number of files that are kept for each channel of the log, 2 MB in all. */
 const FILES_MAX = 64;
 
 const logFolder = () => `${fileSystem.documentFolder}app-log/`;

@@ -35,7 +35,7 @@ export const PdfView = ({
 );
 
 /**
- * The package decodes the address, and on iPhones it is decoded a second time: a file named
+ * The PDF package decodes the address, and on iPhones it is decoded a second time: a file named
  * "50%.pdf" would crash the app. So "%" is encoded once more. On Android the package needs the
  * "file://", because it takes a path with a colon for another kind of address.
  */

@@ -205,7 +205,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
           confirmed.delete(topic);
           return filter.unsubscribe(topic, relays.current);
         }).catch(
-          // If the connection has ended, the relay has dropped all subscriptions anyway.
+          // A failure is only logged while the connection lasts. When it has ended, the relay has
+          // dropped all subscriptions anyway.
           (error) =>
             signal.aborted || logFailure('[waku-native] filter unsubscribe failed:')(error),
         );
@@ -221,7 +222,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       }
     },
 
-    /** Handles an event of the node. Damaged events are dropped. */
+    /** Handles an event that the connection to the relay reports. Damaged events are dropped. */
     hear(json: string): void {
       try {
         const { type, event = {} } = JSON.parse(json) as { type?: string; event?: object };

@@ -16,8 +16,9 @@ export async function openWalletConnect(options: WalletProviderOptions): Promise
     customStoragePrefix: name,
     storage: {
       ...createWalletKitStorage(keyValue),
-      // Hides the stored keys from the package. It would use them to clean up after its last
-      // session, and also delete the data of other providers, which then couldn't sign any more.
+      // Hides the stored keys from the wallet package. When its last session ends, it would delete
+      // not only its own entries but also those of other wallet connections, which then couldn't
+      // sign any more.
       getKeys: async () => [],
     },
     telemetryEnabled: false,

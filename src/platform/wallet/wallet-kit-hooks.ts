@@ -30,6 +30,9 @@ export const useAccount = (): WalletKitSnapshot['account'] => useKitSnapshot().a
 export const useProvider = (): WalletKitSnapshot['provider'] => useKitSnapshot().provider;
 export const useWalletInfo = (): WalletKitSnapshot['wallet'] => useKitSnapshot().wallet;
 
-/** Everything that the hooks above return, for screens that pass it on as one value. */
+/**
+ * The wallet connection's state with the functions that open and close it, for screens that pass
+ * both on as one value.
+ */
 export type WalletKitState = Pick<WalletKitSnapshot, 'isOpen' | 'account' | 'provider' | 'wallet'> &
   Pick<WalletKit, 'open' | 'disconnect'>;

@@ -69,7 +69,8 @@ export async function createWalletProvider(
     const { createTestWallet } = await import('./test-wallet');
     return createTestWallet(showAlert);
   }
-  // The package expects these globals on phones, in place of a browser's objects.
+  // On phones, the library that connects to wallets expects these globals in place of a browser's
+  // objects.
   Object.assign(globalThis, { Linking, Platform, NetInfo, Application: { applicationId } });
   const { openWalletConnect } = await import('./wallet-connect');
   return openWalletConnect(options);

@@ -41,7 +41,10 @@ export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
       return openRemark(await keyOf(owner), b64ToHex(sealed), contextOf(owner, sessionAddr));
     },
 
-    /** Changes only the note in the record. Resolves to the record's new version. */
+    /**
+     * Changes the user's note about a group in the conversation's settings, and leaves the other
+     * settings. Resolves to their new version.
+     */
     async write(
       owner: Did,
       sessionId: string,

@@ -21,7 +21,7 @@ export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
   }
 
   return {
-    /** Stores a key that another device has sent, in hexadecimal. */
+    /** Stores the account data key that another device has sent, in hexadecimal. */
     storeRemarkPdk,
 
     /** Derives the account data key from the account key, and stores it. */

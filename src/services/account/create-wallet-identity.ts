@@ -36,8 +36,8 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
   }
 
   /**
-   * Loads the blockchain's name from the settings that the identity's devices share. They take
-   * precedence over the copy on this device.
+   * Loads the name of the blockchain on which the wallet identity was created, from the settings
+   * that its devices share. They take precedence over the copy on this device.
    */
   async function syncWalletCreationChain(
     did: Did,
@@ -113,9 +113,9 @@ const chainOf = (record: unknown): WalletCreationChain | undefined =>
   walletCreationChain((record as { creationChain?: unknown } | null | undefined)?.creationChain);
 
 /**
- * Reads the blockchain's name from the settings that the identity's devices share. Undefined if
- * they contain none. Throws if the format is unknown, because a newer version of the app may have
- * written it.
+ * Reads the name of the blockchain on which the wallet identity was created, from the settings that
+ * its devices share. Undefined if they contain none. Throws if the format is unknown, because a
+ * newer version of the app may have written it.
  */
 function sharedChain(blob: SettingsBlob | null): WalletCreationChain | undefined {
   if (!blob) throw new Error('Wallet identity settings cannot be decrypted');

@@ -93,8 +93,8 @@ export const limitCooldown = (config: LockConfig, now: number): LockConfig => ({
 export const isLeavingForeground = (state: AppState): boolean => state === 'background';
 
 /**
- * `departedAt` is 0 if the app has just started. If it lies in the future, the clock was set back,
- * and the app locks to be safe.
+ * `departedAt` is when the user left the app, or 0 if it has just started. If it lies in the
+ * future, the clock was set back, and the app locks to be safe.
  */
 export function shouldLock(
   { enabled, timing }: LockConfig,

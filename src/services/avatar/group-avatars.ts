@@ -17,7 +17,7 @@ interface GroupAvatarsPorts {
 type Pictures = ReadonlyMap<string, AvatarRef | null>;
 
 interface GroupPictures {
-  /** The pictures from the groups' records. */
+  /** The pictures in the groups' records at the store. */
   refs: Pictures;
   /** Pictures that the user has picked on this device: a photo's file, or a built-in picture. */
   picked: Pictures;

@@ -1,6 +1,9 @@
 export type CameraFacing = 'front' | 'back';
 
-/** A running camera has to be restarted to change its side. Enabling it again isn't enough. */
+/**
+ * A running camera has to be restarted to switch between front and back. Enabling it again isn't
+ * enough.
+ */
 export const needsFacingRestart = (
   hadCamera: boolean,
   requested: CameraFacing | undefined,

@@ -39,7 +39,7 @@ export type MediaCrypto = ReturnType<typeof createMediaCrypto>;
 
 /** The media keys of one call or meeting. Overwrites the secrets it gets, so pass copies. */
 export function createMediaCrypto() {
-  /** The secrets of the last generations by number, the oldest first. */
+  /** The newest secrets of the meeting, the oldest first. Each new secret gets a higher number. */
   const secrets = new Map<number, Uint8Array>();
 
   function remember(generation: number, mms: Uint8Array): void {
@@ -127,7 +127,9 @@ export function createMediaCrypto() {
 
     activeGenerations: (): number[] => [...secrets.keys()],
 
-    /** Overwrites the secret, but keeps the generation's number, which still counts as used. */
+    /**
+     * Overwrites a secret of the meeting, but keeps its number, so that no other secret can get it.
+     */
     retireGeneration(generation: number): void {
       const mms = secrets.get(generation);
       if (!mms) return;

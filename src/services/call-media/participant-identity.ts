@@ -10,7 +10,7 @@ export const ONE_TO_ONE_CLIENT_VERSION = '0.6.1';
 export const deviceParticipantIdentity = (did: Did, deviceId: Uint8Array): string =>
   `${did}${SEPARATOR}${bytesToHex(deviceId)}`;
 
-/** The DID as it stands in the identity, which may not be the canonical form. */
+/** The DID in a participant's name, which may not be in the canonical form. */
 export const didOfIdentity = (identity: string): Did => identity.split(SEPARATOR, 1)[0] ?? '';
 
 export const isDeviceIdentity = (identity: string): boolean => identity.includes(SEPARATOR);

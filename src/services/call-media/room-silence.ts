@@ -64,7 +64,7 @@ export function stopTracks(room: SfuRoom, { starting }: MediaState): void {
   for (const track of starting) attempt(() => track.stop());
 }
 
-/** Runs a step. A failure is only logged, so that the other tracks are still stopped. */
+/** Stops one track. A failure is only logged, so that the other tracks are still stopped. */
 function attempt(step: () => void): void {
   try {
     step();

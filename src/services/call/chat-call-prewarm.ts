@@ -29,7 +29,7 @@ export function createChatCallPrewarm({ loadConnection, loadNetwork }: PrewarmPo
     if (!signal.aborted) connection.prewarmSfu();
   }
 
-  /** Returns a function that stops keeping the server connected. */
+  /** Keeps the media server connected until the returned function is called. */
   function startChatCallPrewarm(): () => void {
     const start = new AbortController();
     let latest = new AbortController();

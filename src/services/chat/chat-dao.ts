@@ -333,8 +333,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         // `set_aside_text` has texts that a group's store has refused. If this one was there before
         // it returned to the chat, the copy would bring the deleted text back.
         await db.runAsync('DELETE FROM set_aside_text WHERE id = ? AND conv_id = ?', row);
-        // The journal of received messages may still hold this one, and would restore it. Group
-        // messages aren't in that journal.
+        // The journal of received messages may still have the deleted message, and would restore
+        // it. Group messages aren't in that journal.
         await db.runAsync(
           `DELETE FROM pending_inbound WHERE id = ? AND plaintext IS NOT NULL
            AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ? AND group_id IS NOT NULL)`,

@@ -134,7 +134,7 @@ export interface Conversation {
   /** The peer's DID; empty for groups. */
   did: Did;
   groupId?: string;
-  /** The peer's remark, or the group's name. */
+  /** What the user calls the peer, or the group's name. */
   name?: string;
   unread: number;
   /** The number of unread messages older than those in memory. Not stored. */
@@ -189,7 +189,7 @@ type Clock = Pick<MessageOrder, 'l' | 'c'>;
 export interface TextAttempt {
   /** The sequence number that an earlier attempt reserved. */
   reuseSeq?: number;
-  /** The position that an earlier attempt saved. */
+  /** The text's position in the chat, if an earlier attempt to send it has saved one. */
   order?: MessageOrder;
   /**
    * Chooses the clock with which the text is sent, while it is being encrypted. `next` returns the

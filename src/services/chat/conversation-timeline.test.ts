@@ -148,7 +148,7 @@ test.each([
       return { row, texts: chat?.messages.map(({ text }) => text) };
     };
     const id = timeline.addConversation(BEN);
-    // This message was written while the phone's clock was ahead.
+    // This message was written while the phone's clock was ahead. It must be deleted too.
     add(id, { ts: serverTimeNow() + 3_600_000, fromMe: true });
     add(id, { ts: 1, text: 'secret' });
     state.persistConversation(id);

@@ -74,8 +74,8 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     },
 
     /**
-     * Sets the peer's remark. It is written again even if it is unchanged, in case an earlier write
-     * has failed.
+     * Sets the name that the user gives the peer. It is written again even if it is unchanged, in
+     * case an earlier write has failed.
      */
     updateRemark(id: string, remark: string): void {
       const conversation = conversationById(state, id);

@@ -331,8 +331,7 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
   insertMessages
     .mockImplementationOnce(dao.insertMessages)
     .mockRejectedValueOnce(new Error('full'));
-  // During a call, the caller's messages are written at once, while those of others wait for the
-  // end of the batch.
+  // Writes these people's messages now instead of at the end of the batch.
   state.flushMergeBatch(peers.map((id): Did => `did:zq:${id}`));
   for (const id of peers) take(id, 300, 600);
   expect(await dao.hasMessage(db, 'going on 0')).toBe(true);
@@ -445,8 +444,7 @@ test('a number that was used before costs no text, however long ago that was', a
 
   const before = start();
   await before.loadChatForDid(did);
-  // The member's second device also numbers from 1. And the number after the last one was already
-  // used in another chat.
+  // Both numbers were used before: 1 by the member's first device, and 41 in another chat.
   add(before, 'a', text(`${key}:1`, 50, { text: 'from my new phone' }));
   add(before, 'a', text(`${key}:41`, 51, { text: 'next' }));
   const newest = ({ state }: typeof before) =>

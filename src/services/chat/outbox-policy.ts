@@ -48,8 +48,8 @@ export const isPermanentFailure = (reason: string): boolean =>
   isRefusedByGroup(reason) || /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);
 
 /**
- * Whether the outbox may send a text now. If another attempt has begun at `startedAt` and isn't
- * over, the text would be sent twice.
+ * Whether the outbox may send a text now. `startedAt` is when a running attempt to send it began. A
+ * second attempt would send the text twice.
  */
 export const mayRetryWhileInFlight = ({ startedAt }: { startedAt?: number }): boolean =>
   startedAt === undefined;

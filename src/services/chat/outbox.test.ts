@@ -130,7 +130,7 @@ test('a text that was written in a plane waits for its end, and then has all its
   const { sent, send, pass, chat, outbox, markFailed } = await setUp({ failure: 'ERR_NETWORK' });
   chat.isOffline = true;
   send('m');
-  // Some phones wrongly report that they have no network.
+  // Some phones wrongly report that they have no network, so the text is tried all the same.
   await pass(10_000);
   expect(sent.map(([seconds]) => seconds)).toEqual([0, 1, 2, 4, 8]);
   await pass(600 * MINUTE);

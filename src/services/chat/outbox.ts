@@ -84,7 +84,10 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
    * is called.
    */
   const inFlight = new Map<MessageRowId, number>();
-  /** When the next counted attempt is due, for texts that are tried earlier than planned. */
+  /**
+   * When the next planned attempt is due. If a text is tried before that, a failure doesn't count
+   * towards giving it up.
+   */
   const scheduled = new Map<MessageRowId, number>();
   const wakeups = new OutboxWakeups(tick);
   let generation = 0;

@@ -166,8 +166,8 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     const { isComplete } = state.get();
     const isPlayable = ports.canPreviewWhilePaused && !isComplete;
     const uri = isPlayable ? recorder?.uri : await complete();
-    // While the file was finished, the note may have been sent, or the button pressed a second
-    // time.
+    // While the recorder was finishing the file, the user may have sent the note or pressed the
+    // play button again.
     if (isClosing || player) return;
     if (!uri) {
       const { canPreviewWhilePaused } = ports;

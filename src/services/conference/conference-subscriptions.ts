@@ -67,8 +67,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
       const muted = members.filter(({ isSelf, locallyMuted }) => !isSelf && locallyMuted);
       const wanted = new Set(muted.map(({ did }) => did));
       for (const did of unheard) if (!wanted.has(did)) hear(did, true);
-      // Silences these members again at each update, because the sound of a member who re-enters
-      // the room is on.
+      // Silences the muted members again at each update, because the sound of a member who
+      // re-enters the room is on.
       for (const did of wanted) hear(did, false);
 
       const isSame = wanted.size === unheard.size && [...wanted].every((did) => unheard.has(did));

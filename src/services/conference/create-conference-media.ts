@@ -55,7 +55,7 @@ export interface ConferenceMediaPorts {
 }
 
 /**
- * Connects the sound and video of the meeting in the store:
+ * Connects the sound and video of the meeting that screens show:
  *
  *   unbound ── connectConference ──► bound: the room's events go into the store, and its members
  *      ▲                               │    decide what is received
@@ -133,7 +133,10 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     );
   }
 
-  /** Calls `onBack` a few seconds after a member has reconnected. */
+  /**
+   * Calls `onBack` a few seconds after a member has reconnected. Their camera should be on again by
+   * then.
+   */
   function watchLinks(onBack: () => void): () => void {
     const interrupted = () =>
       store.conferenceState().members.flatMap(({ did, reconnecting }) => (reconnecting ? did : []));
@@ -255,8 +258,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
 
   return {
     /**
-     * Connects sound and video of the meeting in the store. Call `buildConferenceRuntime` before.
-     * Never fails.
+     * Connects sound and video of the meeting that screens show. Call `buildConferenceRuntime`
+     * before. Never fails.
      */
     connectConference(
       meetingId: string,

@@ -1,7 +1,7 @@
 export const MEETING_CAPACITY = 20;
 
 /**
- * How many videos get a chosen quality while the members are shown as a list. All others get a
- * medium one.
+ * While the members are shown as a list, this many videos get a quality that depends on their
+ * place. All others get a medium one.
  */
 export const VIDEO_TILE_MAX = 3;

@@ -7,8 +7,8 @@ import { openContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
 
 /**
- * How long the lists of contacts and blocked people count as up to date when a sender is refused.
- * Strangers can send any number of messages, and must not cause a request for each.
+ * Before a message is refused, the contacts and privacy settings are loaded again, but not if that
+ * was done less than this long ago: strangers can send any number of messages.
  */
 const REFUSALS_MS = 60_000;
 /**

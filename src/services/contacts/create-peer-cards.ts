@@ -43,7 +43,7 @@ export function createPeerCards(ports: PeerCardPorts) {
         const answered = await ports.batchGetProfiles(store, slice);
         for (const [body, profile] of answered) profiles.set(body, profile);
       } catch (error) {
-        // After any other error, these people are shown without a profile for now.
+        // After any error but this one, these people are shown without a profile for now.
         if (hasCode(error, 'ERR_BATCH_PROFILE_UNAVAILABLE')) unanswered.push(...slice);
       }
     }

@@ -24,11 +24,11 @@ interface PeerProfilePorts {
 export function createPeerProfiles(ports: PeerProfilePorts) {
   const version = createSnapshot(0);
   const cards = new Map<DidHex, PeerCard>();
-  /** When each card was last requested, successfully or not. */
+  /** When each person's card was last requested, successfully or not. */
   const askedAt = new Map<DidHex, number>();
   const underWay = new Set<DidHex>();
   const missing = new Set<Did>();
-  /** The signed-in identity. Each identity saves the cards in its own database. */
+  /** The signed-in identity. Each identity saves other people's cards in its own database. */
   let owner: Did | undefined;
   /** Grows when another identity signs in, so that answers for the former one are dropped. */
   let generation = 0;
@@ -142,7 +142,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     notePeerCardMiss,
     warmPeerCards,
 
-    /** Loads the cards that the identity has saved. Newer ones in memory are kept. */
+    /** Loads the people's cards that the identity has saved. Newer ones in memory are kept. */
     async recall(
       did: Did,
       load: () => Promise<readonly (readonly [Did, PeerCard])[]>,
@@ -176,8 +176,8 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     nameForOthers,
 
     /**
-     * Like `nameForOthers`, but for texts that can't change after sending: unknown people are
-     * looked up first.
+     * The name under which others may see a person, for texts that can't change after sending.
+     * Unknown people are looked up first.
      */
     async lookUpNameForOthers(did: Did): Promise<string> {
       if (isUnknown(did)) {

@@ -114,7 +114,7 @@ test('profiles and long lists', async () => {
   await expect(putProfile({ did: BEN })).rejects.toThrow('设备会话与目标身份不一致');
   await expect(putProfile({ did }, 0)).rejects.toThrow('版本号无效');
 
-  // More entries than one page of either list contains.
+  // More people than one page of the contacts or of the block list contains.
   const many = Array.from({ length: 250 }, (_, n) => `did:zq:${`${1000 + n}`.repeat(8)}`);
   const { putRelationEdge, listRelations, batchRemoveRelationEdges } = requests;
   await Promise.all(

@@ -74,7 +74,7 @@ export function hashBytesToFieldWithLen(bytes: Uint8Array, maxLen: number): bigi
     throw new CryptoError('INVALID_INPUT', `字节长度 ${bytes.length} 超过定宽 ${maxLen}。`);
   }
 
-  // Read in little-endian order, so that zeros at the end don't change the number.
+  // The bytes are read in little-endian order, so that zeros at their end don't change the number.
   const chunks = Array.from({ length: Math.ceil(maxLen / CHUNK_LENGTH) }, (_, index) =>
     bytesToFieldLE(bytes.subarray(index * CHUNK_LENGTH, (index + 1) * CHUNK_LENGTH)),
   );

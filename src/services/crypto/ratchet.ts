@@ -145,7 +145,8 @@ export function skipMessageKeys(session: RatchetSession, until: number, maxSkip:
     session.ckr = ckr;
     session.nr += 1;
   }
-  // Limits the total, because otherwise a peer could make this device store any number of keys.
+  // Limits the stored keys of skipped messages. Otherwise a peer could make this device store any
+  // number of them.
   limitSkipped(session, 2 * maxSkip);
 }
 

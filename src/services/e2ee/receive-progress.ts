@@ -42,7 +42,7 @@ async function readChains(place: string): Promise<ChainProgress> {
 
 async function readSequence(place: string): Promise<number | undefined> {
   const stored = await chatKv().get(sequenceKey(place));
-  // Earlier versions of the app stored the number from a message without checking it.
+  // Earlier versions of the app stored the sequence number from a message without checking it.
   return receivedInteger(stored);
 }
 
@@ -67,8 +67,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // If `progress` has entries, this device's messages were counted by chains from the first one on.
-  // So no sequence number is needed to recognise messages from before that.
+  // If `progress` has entries but no cutoff, all messages of this device were counted by chains.
+  // The sequence number is only needed for messages that were received before that.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);
@@ -101,7 +101,10 @@ export const migrationCutoff = forPeerDevice((place) => settleCutoff(place).catc
 
 export const loadPeerSeq = forPeerDevice((place) => readSequence(place).catch(nothing));
 
-/** Unlike `loadPeerSeq`, rejects if the number can't be read. */
+/**
+ * Returns the highest sequence number that was opened from a device. Unlike `loadPeerSeq`, rejects
+ * if it can't be read.
+ */
 export const readPeerSeq = forPeerDevice(readSequence);
 
 export const savePeerSeq = forPeerDevice(

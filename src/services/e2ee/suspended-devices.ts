@@ -72,7 +72,10 @@ export function createSuspendedDevices(
         await slots.write(did, { suspended: slot, installTag: await ports.installTagB64(did) });
       }),
 
-    /** Returns null if there is no suspended device, or if the server no longer lists it. */
+    /**
+     * Returns the device whose keys were kept when this identity signed out. Null if there is none,
+     * or if the server no longer lists it.
+     */
     async recoverSuspendedDevice(did: Did): Promise<DeviceSession | null> {
       const slot = await slots.read(did);
       if (!isSuspended(slot)) return null;
@@ -85,7 +88,10 @@ export function createSuspendedDevices(
       return suspended;
     },
 
-    /** Activates a recovered device. Undoes this if `canReactivate` returns false. */
+    /**
+     * Activates a device that `recoverSuspendedDevice` has returned. Undoes this if `canReactivate`
+     * returns false.
+     */
     async reactivate(session: DeviceSession, canReactivate?: () => boolean): Promise<void> {
       const ensureWanted = () => {
         if (canReactivate && !canReactivate()) throw changed();

@@ -103,7 +103,7 @@ async function exchange(
   }
 }
 
-/** Creates an error with the app's own text. The engine's error is kept as its cause. */
+/** Creates an error with the app's own text. The original error is kept as its cause. */
 export function networkError(cause: unknown, status?: number): ServiceError {
   const error = new ServiceError('ERR_NETWORK', coreTranslate()('网络请求失败'), status);
   return Object.assign(error, { cause });

@@ -33,8 +33,8 @@ interface Order {
   /** Creates what an earlier identity has left on the servers. */
   remains?(address: string): Promise<unknown>;
   /**
-   * The phone that loses the race notices that too late, and registers an identity that nobody
-   * uses.
+   * One phone only notices at the end that the other has registered the identity first, so it
+   * registers another one that nobody uses.
    */
   loserRegisters?: true;
 }

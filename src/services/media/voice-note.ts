@@ -29,7 +29,10 @@ export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
   let player: AudioPlayer | undefined;
   let unsubscribe: (() => void) | undefined;
   let isActive = false;
-  /** The number of the latest start. Earlier ones are ignored when their file arrives. */
+  /**
+   * Grows when the user starts the voice note or leaves the screen, so that an earlier start whose
+   * file arrives late plays nothing.
+   */
   let request = 0;
 
   const show = (change: Partial<ReturnType<typeof state.get>>) =>

@@ -243,7 +243,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       };
     }
 
-    // Handling what the server sends.
+    // The following functions handle what the server sends.
 
     function take(data: unknown): void {
       try {
@@ -367,7 +367,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       return true;
     }
 
-    // Sending requests.
+    // The following functions send requests to the server.
 
     async function request(command: Partial<ClientFrame>): Promise<ServerFrame> {
       if (status !== 'ready' || !snapshot) {

@@ -286,7 +286,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     /**
      * Leaves the meeting and releases everything that belongs to it. Only the channel stays open
-     * until `farewell` has settled.
+     * until `farewell`, the last request to the meeting's server, has settled.
      */
     function dispose(farewell?: Promise<unknown>): Promise<void> {
       disposal ??= tearDown(farewell);

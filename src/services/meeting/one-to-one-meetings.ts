@@ -308,7 +308,10 @@ async function sayGoodbye({ runtime: { channel }, refusal }: Session): Promise<v
   );
 }
 
-/** Fetches a fresh snapshot once the server can be reached, to see what became of a request. */
+/**
+ * Fetches a fresh snapshot once the server can be reached, to see whether it has carried out a
+ * request that got no answer.
+ */
 async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> {
   await channel.afterSync();
   return channel.getStatus() === 'ready' ? channel.sync() : channel.open();

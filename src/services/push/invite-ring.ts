@@ -11,7 +11,7 @@ interface InviteRingPorts {
     /** The invite to a group meeting that may ring now. */
     invite: PendingConferenceInvite | null;
     foreground: boolean;
-    /** Whether a 1:1 call rings and takes over the ring. */
+    /** Whether a 1:1 call rings, so that the invite must not. */
     preempted: boolean;
   };
   ring(meetingId: string): Promise<unknown>;

@@ -94,8 +94,8 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         for (const { ref } of own) {
           await presenter.dismiss(ref).catch(logFailure('[push] 撤回通知失败:'));
         }
-        // The records no longer name the conversation, because their notifications are gone. So
-        // they are skipped the next time.
+        // Removes the conversation from the records of these notifications, which are gone. So the
+        // next call skips them.
         await write(
           records.map((record) =>
             own.includes(record) ? { ref: record.ref, at: record.at } : record,

@@ -37,8 +37,8 @@ function hearUser(answerCall: typeof pushBridge.handleCallNotificationAction): v
 }
 
 /**
- * Reports changes of the settings and of the registration, because both decide whether the phone's
- * own call screen may be used.
+ * Reports changes of the notification settings and of the registration for pushes, because both
+ * decide whether the phone's own call screen may be used.
  */
 function subscribeCallChoices(listener: () => void): () => void {
   const ends = [subscribeNotifyPrefs(listener), tokenRegistry.subscribeRegistration(listener)];

@@ -34,8 +34,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     >();
 
     /**
-     * Changes the number or clock with this key, and saves it. If the saved one is known to be
-     * higher than `past`, only the one in memory changes.
+     * Changes the number or clock with this key, and saves it. If the saved one is already higher
+     * than `past`, saving is skipped, and only the one in memory changes.
      */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };
@@ -75,8 +75,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
 
   return {
     /**
-     * The number of the next message. `counter` is this device's id in hex, or a
-     * `pseudonymCounter`.
+     * The number of the next message. `counter` is this device's id in hex or, for a private group,
+     * a `pseudonymCounter`.
      */
     nextSeq: (counter: string, above = 0): Promise<number> =>
       advanceSeq(counter, (seq) => Math.max(seq, above) + 1),

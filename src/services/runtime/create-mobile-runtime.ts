@@ -181,7 +181,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     const did = signedInDid();
     if (did) refreshContacts(did);
     hasMoved = !ports.isRealtimeNeeded();
-    // In the background, `comeBack` reconnects when the user returns. Otherwise the app reconnects
+    // In the background, reconnecting can wait until the user returns. Otherwise the app reconnects
     // now, because the relay's next regular check may be 20 s away.
     if (hasMoved) return;
     ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));

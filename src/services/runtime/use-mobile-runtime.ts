@@ -58,7 +58,10 @@ const { startAccountRuntime } = createAccountRuntime({
 const bindCalls = (did: Did | null): void =>
   void bindCallAccount(did).catch(logFailure('[call] 通话运行时装配失败(不影响聊天):'));
 
-/** Tries again after a failure. Otherwise no invites to meetings would arrive until a restart. */
+/**
+ * Prepares meetings for the signed-in user, again and again until it succeeds. Otherwise no invites
+ * to meetings would arrive until a restart.
+ */
 async function bindMeetings(did: Did | null): Promise<void> {
   try {
     return await bindConferenceAccount(did);

@@ -202,7 +202,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
         followRoom();
       },
       enter: enterRoom,
-      /** Leaves the room, but keeps the state for another attempt. */
+      /** Leaves the room, but keeps the connection's state for another attempt. */
       close: closeRoom,
       leave: leaveRoom,
     },

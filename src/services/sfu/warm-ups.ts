@@ -23,7 +23,10 @@ export function createWarmUps(now = nowMonotonic) {
   }
 
   return {
-    /** Runs `attempt`, which has to stop when its controller aborts. Never fails. */
+    /**
+     * Runs `attempt`, which prepares a connection and has to stop when its controller aborts. Never
+     * fails.
+     */
     run(
       key: string,
       attempt: (stop: AbortController) => Promise<unknown>,

@@ -58,7 +58,8 @@ export async function inBackgroundLane<T>(baseUrl: string, task: () => Promise<T
 
 function noteTimeout(lane: Lane): void {
   lane.unanswered += 1;
-  // This many timeouts can come from connections that broke when the phone changed its network.
+  // When the phone changes its network, all open connections break. That alone can cause this many
+  // timeouts, so they don't mean yet that the server is down.
   if (lane.unanswered <= BACKGROUND_SLOTS_PER_HOST) return;
   lane.silentUntil = nowMonotonic() + SILENT_MS;
 }

@@ -4,7 +4,7 @@ const PREFIX = 'MESSAGE_TYPE_';
 
 export const UNKNOWN_MSG_TYPE = -1;
 
-/** The types by their names in the schema, with and without the prefix "MESSAGE_TYPE_". */
+/** The message types by their names in the schema, with and without the prefix "MESSAGE_TYPE_". */
 export const MSG_TYPE_NAMES: ReadonlyMap<string, number> = new Map(
   Object.entries({ ...MessageType, [`${PREFIX}GROUP_MESSAGE`]: MessageType.MESSAGE_TYPE_TEXT })
     .filter((entry): entry is [string, number] => entry[0].startsWith(PREFIX))

@@ -158,7 +158,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
       return due.length;
     },
 
-    /** The version changes when the state of many people may have changed at once. */
+    /** Watches a number that changes when the state of many people may have changed at once. */
     subscribeVersion: version.subscribe,
     getVersion: version.get,
 

@@ -108,7 +108,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     const at = ports.serverTimeNow();
     const ttlMs = ttlOf(resp);
     routes.set(key, { resp, expiresAt: at + ttlMs });
-    // If the route can't be stored, a later look-up just asks the relays again.
+    // Saves which stores have the data. If that fails, a later look-up just asks the relays again.
     if (isStored(type)) {
       ports
         .kv()
@@ -172,7 +172,10 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
       return lookUp(query);
     },
 
-    /** Removes a route that turned out to be wrong. A running look-up isn't cancelled. */
+    /**
+     * Forgets which store has the data of this address, because that turned out to be wrong. A
+     * running look-up isn't cancelled.
+     */
     async invalidateSwarmCache(
       type: SwarmAddressType,
       address: string,
@@ -186,7 +189,10 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
         .catch(() => {});
     },
 
-    /** Deletes all stored routes, because they show with whom this phone had contact. */
+    /**
+     * Forgets which stores have which data, also on the phone's disk, because this shows with whom
+     * the phone had contact.
+     */
     async forgetRoutes(): Promise<void> {
       routes.clear();
       await ports.kv().removeMany(await ports.kv().keysWithPrefix(diskKey('')));

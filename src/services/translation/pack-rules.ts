@@ -68,7 +68,10 @@ export const modelsToDownload = (
 ): ModelCode[] =>
   [...new Set([target, source].map(mlkitModelCode))].filter((model) => !present.includes(model));
 
-/** Finds finished downloads by their models, as the system may report the end much later. */
+/**
+ * Marks downloads as finished if their models are on the device, because the system may report the
+ * end much later.
+ */
 export function completeObservedPacks(
   downloads: PackDownloads,
   present: readonly ModelCode[],

@@ -22,7 +22,7 @@ interface RemoteTranslatorPorts {
   requireSession: typeof requireSession;
 }
 
-/** Sends one request, without retrying. Fails like `requireSession` or with a `ServiceError`. */
+/** Sends one request, without retrying. Fails if nobody is signed in, or with a `ServiceError`. */
 export const createRemoteTranslator = (ports: RemoteTranslatorPorts) =>
   async function remoteTranslate(
     kind: RemoteService,

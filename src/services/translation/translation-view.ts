@@ -60,7 +60,7 @@ export function bubbleTranslationView(
   return translated(onlyTranslation ? null : original, translation, srcLang);
 }
 
-/** What the bubble of an own message shows that was translated before it was sent. */
+/** What the bubble shows for an own message that was translated before it was sent. */
 export const sentTranslationView = oncePer((message: ChatMessage): TranslationView | null => {
   const { fromMe, status, originalText, editedAt, translatedFrom = '' } = message;
   if (!fromMe) return null;

@@ -151,7 +151,7 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
   [REJECT]: CALL,
   [BUSY]: CALL,
   [CANCEL]: CALL,
-  // These two types are shown in the conversation, also on the user's other devices.
+  // "Hang up" and "missed" are shown in the conversation, also on the user's other devices.
   [HANGUP]: { ...CALL, ownCopy: 'at once' },
   [MISSED]: { ...CALL, ownCopy: 'at once' },
   [GROUP_INVITE_AUDIO]: { ...MEETING, ownCopy: 'none', isPushed: true, invitesTo: 'audio' },

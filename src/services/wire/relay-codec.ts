@@ -134,7 +134,7 @@ export interface Message {
   meetingGroupId?: Uint8Array;
 }
 
-/** Records that are sent inside messages use this codec too. */
+/** Also used in the sealed content of messages, which can name another message. */
 export const messageIdRecord = recordCodec<MessageId>({
   senderDeviceId: bytes(1),
   senderSeq: uint(2),

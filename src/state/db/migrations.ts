@@ -405,7 +405,7 @@ function indexChanges(column: IndexedColumn) {
 /**
  * Updates the search index only when a text changes. Most updates change a receipt or a reaction,
  * and indexing the same text again would take most of their time. The index itself stays the same,
- * so this needs no new version.
+ * so the database needs no new version for this.
  */
 export async function indexChangedTextsOnly(db: AccountDb): Promise<void> {
   const guard = 'WHEN old.search_text IS NOT new.search_text';

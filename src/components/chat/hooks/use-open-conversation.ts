@@ -20,8 +20,9 @@ export function useOpenConversation(conversation: Conversation, awaitTyping: () 
     useCallback(() => {
       clearNotifications(id);
       let timer: ReturnType<typeof setTimeout> | undefined;
-      // Removes the conversation's notifications when the user comes back to the app. If the app is
-      // locked, the lock removes this screen before the timer fires, so the notifications stay.
+      // Removes the conversation's notifications when the user comes back to the app. This happens
+      // a moment later, because the app lock may remove this screen first. Then the notifications
+      // stay.
       const stop = attention.onReturn(() => {
         timer = setTimeout(clearNotifications, 0, id);
       });

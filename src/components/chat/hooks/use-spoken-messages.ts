@@ -27,8 +27,8 @@ export function useSpokenMessages(
   const t = useT();
   const isInFront = useIsFocused();
   /**
-   * The messages when the effect below last ran, and their chat. A new chat gets another id when
-   * its stored messages are loaded, and those must not be read out.
+   * The messages that were there before the last change, and their chat. A new chat gets another id
+   * when its stored messages are loaded, and those must not be read out.
    */
   const known = useRef<{ chat: string; messages: readonly ChatMessage[] }>(undefined);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

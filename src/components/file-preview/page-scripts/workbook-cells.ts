@@ -39,7 +39,8 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
         withTexts ??= read(bytes, { ...READING, cellText: true });
         const text = withTexts.Sheets[name]?.['!data']?.[at]?.[column]?.w;
         if (/\/.*\//.test(text ?? '')) cell.z = DAY;
-        // The built-in currency depends on the country, too, so the dollar sign is removed.
+        // This is an amount in the currency of the reader's country, which isn't known here. So the
+        // library's dollar sign is removed.
         else cell.w = text?.replace('$', '');
       });
     });

@@ -166,7 +166,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
         const files = { session, task, worker: zip, item, entries, archiveName: name };
         const extracted = await extractPreviewEntry(files);
         if (!task.isActive()) return;
-        // Ends this task, so that the file's viewer can start its own.
+        // Ends the task of unpacking the file, because the file's viewer starts a task of its own.
         task.finish('rendering');
         setEntry({ ...opened, uri: extracted });
       },

@@ -16,7 +16,7 @@ import {
 } from './expiry-scale';
 
 const THUMB = 22;
-/** Keeps labels that reach beyond the line away from the card's edge. */
+/** Keeps labels that reach beyond the slider's line away from the card's edge. */
 const INSET = LABEL_OVERHANG + S.sm;
 
 interface Props {

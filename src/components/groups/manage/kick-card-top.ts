@@ -11,8 +11,8 @@ interface Place {
 }
 
 /**
- * The card's distance from the top. It stands below its row, or above it if there is no room below,
- * and never leaves the page.
+ * The distance from the top of the page to the card for removing a member. The card stands below
+ * the member's row, or above it if there is no room below, and never leaves the page.
  */
 export function kickCardTop({ row, pageHeight, insets }: Place): number {
   if (!row) return (pageHeight - KICK_CARD_H) / 2;

@@ -122,8 +122,8 @@ export function createSilentRoom(): SfuRoom {
     me.trackPublications.clear();
     for (const { track, source, isMuted } of publications) {
       if (!track) continue;
-      // The real package also restarts microphones and cameras after a reconnection, except muted
-      // ones.
+      // Like the package for real rooms, this restarts microphones and cameras after a
+      // reconnection, except muted ones.
       track.mediaStreamTrack.enabled = !isMuted;
       await announce(track, source, isMuted).catch(() => track.stop());
     }
@@ -330,7 +330,7 @@ export function createSilentRoom(): SfuRoom {
   }
 
   async function announce(track: SfuLocalTrack, source: string, muted: boolean): Promise<void> {
-    // The package's room, which this one replaces, also waits here while it is reconnecting.
+    // Like a room of the package for real rooms, this waits while it is reconnecting.
     while (state !== 'connected') await once(emitter, 'connectionStateChanged');
     const cid = crypto.randomUUID();
     const taken = new Promise<TrackInfo>((resolve, reject) => {

@@ -32,8 +32,8 @@ export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
     },
 
     /**
-     * Reports no more ended calls, because the account is being signed out. An invite that is still
-     * being checked is dropped as well.
+     * Adds no more calls to the chat history, because the account is being signed out. An invite
+     * that is still being checked is dropped as well.
      */
     close(): void {
       isClosed = true;

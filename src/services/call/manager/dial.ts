@@ -169,7 +169,7 @@ export function createDial(ports: DialPorts) {
         if (!isTooEarly || !call.isWanted(meetingId) || retry > INVITE_RETRIES) throw error;
         const about = `${meetingId.slice(0, 8)} ${retry}`;
         console.log('[call] invite window refused before room entry, retrying', about);
-        // After this device has entered the room, the server may need a moment to notice it.
+        // The server refuses the invite until it has noticed that this device has entered the room.
         await (retry === 1 ? entered : pause(INVITE_RETRY_MS));
         if (!call.isWanted(meetingId)) throw error;
       }

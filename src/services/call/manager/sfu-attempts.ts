@@ -13,7 +13,7 @@ interface SfuStep<T> {
   /** The name of the step in the log. */
   name: string;
   meetingId: string;
-  /** If this returns false, the step isn't tried again. */
+  /** Whether the call still needs this step. Otherwise the step isn't tried again. */
   isWanted(): boolean;
   /** Ends the pause between two attempts, so that nobody has to wait for it after hanging up. */
   signal?: AbortSignal;

@@ -115,8 +115,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   });
 
   /**
-   * Returns false if the peer must still be told. If the peer has no devices, the pauses between
-   * attempts grow, until `LONGEST_CALL_MS` is over.
+   * Returns false if the peer must still be told how the call ended. If the peer has no devices,
+   * the pauses between attempts grow, until `LONGEST_CALL_MS` is over.
    */
   async function tellPeer(entry: CallRecoveryEntry, terminal: CallTerminal): Promise<boolean> {
     const { context, pendingSend, sendAfter } = entry;

@@ -34,7 +34,10 @@ interface RecoveryWitnessesPorts {
 }
 
 interface TerminalArrival {
-  /** The reference of the message with the report. Notifications use the same one. */
+  /**
+   * The reference of the message in which the peer reports how the call ended. Notifications use
+   * the same one.
+   */
   notificationRef?: string | undefined;
   /** Whether another device of this user has mentioned the call. If not, it may be made up. */
   isKnownToOwnDevice?: boolean;

@@ -249,8 +249,8 @@ export function createCallEventIngress({
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
     /**
-     * The listener is called when an event was processed or kept for later, because `holds` may
-     * then return something else.
+     * The listener is called when an event was processed or put into the buffer, because `holds`
+     * may then give another result for its message.
      */
     subscribeHandover: handedOver.add,
     /** The listener gets the ids of meetings that must stop ringing. */
@@ -275,8 +275,8 @@ const isInvite = ({ type }: InboundCallSignal): boolean =>
   type === 'call.invite' || type === 'call.group_invite';
 
 /**
- * Whether the invite has its own time window. Such an invite rings even if the meeting is known to
- * have ended before.
+ * Whether this is an invite to a group meeting that has its own id and deadline. Such an invite
+ * rings even if the meeting is known to have ended before.
  */
 const opensAnew = ({ type, signal }: InboundCallSignal): boolean =>
   type === 'call.group_invite' && signal.inviteWindow?.inviteId.length === 16;

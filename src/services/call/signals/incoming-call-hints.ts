@@ -46,8 +46,8 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
   let firstPresentedAt = 0;
   const hints = new Map<string, IncomingCallHint>();
   /**
-   * Buttons that were pressed before the push of their call was processed, by the reference of the
-   * message.
+   * Buttons that were pressed before the push of their call was processed. The keys are the
+   * references of the calls in their pushes.
    */
   const early = new Map<string, BannerPress>();
   const listeners = createListeners('[call] hint listener failed:');
@@ -90,8 +90,9 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
 
   return {
     /**
-     * Forgets the calls that pushes have announced to the former user. Button presses from before
-     * the first sign-in stay, because one may have started the app.
+     * Forgets the calls that pushes have announced to the former user. If a button of a call's
+     * notification was pressed before the first sign-in, this is kept, because the press may have
+     * started the app.
      */
     activateAccount(did: Did | null): void {
       if (did === account) return;

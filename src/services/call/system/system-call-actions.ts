@@ -9,7 +9,7 @@ interface ActionContext {
 }
 
 interface PlanContext extends ActionContext {
-  /** If true, the system's screen shows only the primary call. */
+  /** If true, the system's screen shows only one call, without those that wait behind it. */
   centralized: boolean;
   /** Whether this call has ended and can't come back. */
   terminated?(key: string): boolean;
@@ -80,7 +80,10 @@ function planAccept(id: string, target: PresentedCall | undefined, context: Plan
   return dir === 'in' ? [{ do: 'markAutoJoin' }] : [];
 }
 
-/** The host can't leave a meeting for a call, so the second call is declined. */
+/**
+ * Answers a second call. If this user hosts a meeting, the call is declined instead, because the
+ * host can't leave the meeting for it.
+ */
 function planSecond(id: string, key: string, { view, suppressed }: PlanContext): Plan {
   const { live } = view;
   if (live?.kind === 'conf' && live.hosting) {

@@ -29,9 +29,12 @@ export function createSystemCallMemory() {
     endedRinging: new Set<string>(),
     /** For each call reported to the system: a promise of whether the system accepts it. */
     starts: new Map<string, Promise<boolean>>(),
-    /** The key of the second call that is being answered. */
+    /** The key of a call that is being answered while another call is running. */
     acceptingSecond: null as string | null,
-    /** The key of a second call that is answered as soon as it becomes the primary one. */
+    /**
+     * The key of a second call that the user has accepted. It is answered as soon as the first call
+     * is over.
+     */
     deferredAccept: null as string | null,
   };
 }

@@ -12,7 +12,7 @@ import {
 } from './system-call-types';
 
 interface DesiredOptions {
-  /** If true, the system's screen shows only the primary call. */
+  /** If true, the system's screen shows only one call, without those that wait behind it. */
   centralized: boolean;
   /** Whether the system shows incoming calls now. `ownsCall` answers this for a single call. */
   owns: boolean;
@@ -161,7 +161,10 @@ export function endReason(
   }
 }
 
-/** Finds the system's entry for each wanted call. Of two entries, the answered one is used. */
+/**
+ * Finds the system's entry for each call that its screen should show. Of two entries, the answered
+ * one is used.
+ */
 function match(
   wanted: readonly DesiredSystemCall[],
   snapshot: readonly SystemCallEntry[],
@@ -212,8 +215,8 @@ function findAdoption(
 }
 
 /**
- * How to end an entry of the system's call screen that stands for no wanted call. Returns null if
- * the entry must stay for now.
+ * How to end an entry of the system's call screen that belongs to no current call of the app.
+ * Returns null if the entry must stay for now.
  */
 function endOf(entry: SystemCallEntry, input: ReconcileInput): EndOp | null {
   const { centralized, view, links, memo, lastResult, owns, hold } = input;

@@ -120,8 +120,8 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
   }
 
   /**
-   * Does in the app what the user's button press asks for. The system's screen keeps waiting until
-   * it is told that a call has ended.
+   * Carries out in the app what the user has chosen on the system's call screen. After "end", that
+   * screen waits until it is told that the call has ended.
    */
   async function finish(
     { action, requestId }: SystemCallAction,

@@ -91,8 +91,7 @@ export function wireSystemCallUi(push: PushNeighbour, native = resolveSystemCall
     bannerAction: push.bannerAction,
 
     accept: (key) => callActions.accept(key, 'banner'),
-    // Answering a second 1:1 call is never needed, because such a call gets a busy signal and
-    // doesn't wait.
+    // A second 1:1 call can't be answered, because its caller gets a busy signal at once.
     acceptSecond() {},
     rejectSecond() {},
     reject: callActions.reject,

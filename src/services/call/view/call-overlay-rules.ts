@@ -6,7 +6,7 @@ export const callConnectingMayCover = (pathname: string): boolean => !isNamedCal
 
 interface ColdStart {
   onCallRoute: boolean;
-  /** The last result of `coldStartLatch`, or null before the first one. */
+  /** The last answer to whether a call has started the app. Null if that wasn't certain yet. */
   prev: boolean | null;
   sinceMountMs: number;
   graceMs: number;

@@ -92,7 +92,8 @@ test('after a change of access, what may be seen stays and what was chosen arriv
     return null;
   });
   ports.takeChosen.mockReturnValueOnce([asset('c'), asset('d')]);
-  // The access changes again before the first change is handled, so the first call returns false.
+  // The access to photos changes again before the first change is handled, so the first call
+  // returns false.
   expect(await Promise.all([change(), change()])).toEqual([false, true]);
   await vi.waitFor(() => expect(picked()).toBe('a c d'));
 

@@ -49,7 +49,9 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
 
   const fileOf = ({ id }: MediaAsset) => ports.fileOf(id);
 
-  /** Returns a test that turns false when the access to the library changes. */
+  /**
+   * Returns a function that tells whether the app's access to the photo library is still the same.
+   */
   function beginStep(): () => boolean {
     const [isAllowed, queue] = [isReadable, inOrder];
     return () => isAllowed() && inOrder === queue;
@@ -124,7 +126,7 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
 
     /**
      * Continues after `suspend` with the items that the app may still read, and adds newly chosen
-     * ones. Returns false if the access has changed again in the meantime.
+     * ones. Returns false if the access to photos has changed again in the meantime.
      */
     async open(isGranted: boolean, isAllowed: () => boolean): Promise<boolean> {
       arrivals.push(...ports.takeChosen());

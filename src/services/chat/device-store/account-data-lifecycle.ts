@@ -15,7 +15,10 @@ export interface AccountDataPorts {
       groups: Promise<unknown>,
     ): Promise<unknown>;
   };
-  /** Loading an empty identity clears the data, as with `profile`. */
+  /**
+   * `load("")` clears the data in memory, because nobody is signed in. The same holds for
+   * `profile`.
+   */
   groupAvatars: { load(hex: DidHex): unknown; clearForDid(hex: DidHex): unknown };
   avatarDisplay: { clear(): void };
   contacts: { load(did: Did): unknown; clear(): void; clearForDid(did: Did): unknown };

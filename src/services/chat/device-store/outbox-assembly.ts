@@ -13,7 +13,7 @@ import { createStoredResend } from './stored-resend';
 interface OutboxSurroundings extends Pick<OutboxChat, 'conversationIdForGroup'> {
   storage: Pick<MessageStorage, 'persistable' | 'loadOlderMessages'>;
   fileSends: Pick<ReturnType<typeof createMediaSendTasks>, 'stopAllFileSends'>;
-  /** A function, because the outgoing part is created after the outbox and uses it. */
+  /** A function, because the code that sends messages uses the outbox and is created after it. */
   outgoing(): Pick<
     ReturnType<typeof createMediaOutgoing>,
     'markSendFailed' | 'isMediaInFlight' | 'resend'

@@ -132,7 +132,8 @@ test('a message from before the loaded ones waits in the database', () => {
   const { ports, texts, appendIncomingMessage } = setUp(loaded);
   appendIncomingMessage(PEER, incoming(5));
   expect(texts()).toEqual(['oldest here']);
-  // The database may already hold the message, with edits and reactions.
+  // The last argument of `writeMessage` keeps edits and reactions if the database already has the
+  // message.
   const written = expect.objectContaining({ text: 'text 5' });
   expect(ports.writeMessage).toHaveBeenCalledExactlyOnceWith('c1', written, true);
 });
@@ -170,7 +171,8 @@ test('groups hear everybody, the identity itself too', () => {
   appendIncomingGroupMessage('g', { ...incoming(4), meeting });
   appendIncomingGroupMessage('g', { ...incoming(5), meeting, fromMe: true });
   appendIncomingGroupMessage('g', { ...incoming(1), senderDid: PEER });
-  // Neither the record of a meeting nor a message that arrives again brings a hidden group back.
+  // There is no further call, because neither the record of a meeting nor a message that arrives
+  // again brings a hidden group back.
   expect(ports.reviveConversation).toHaveBeenCalledTimes(2);
   const rows: Partial<ChatMessage>[] = [
     { fromMe: false, senderDid: PEER },

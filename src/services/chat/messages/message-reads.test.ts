@@ -44,7 +44,8 @@ const localOrder = (ts: number) => ({ l: ts, c: 0, dev: '~~', seq: ts });
 
 test('opening a conversation reads it, and tells the peer what is new', () => {
   const missed = message('call', 9, { call, order: localOrder(9) });
-  // This message was written while the phone's clock was ahead.
+  // This message was written while the phone's clock was ahead. Its time must not mark later
+  // messages as read.
   const own = message('own', 99, { fromMe: true, order: localOrder(99) });
   const messages = [message('1', 1), message('2', 2), missed, own];
   const conversation = chat({ unread: 3, messages });
@@ -90,7 +91,8 @@ test('the own devices learn what is read as it arrives, once for a burst', () =>
   for (const _ of [1, 2]) noteReadOnArrival(conversation);
   vi.runAllTimers();
   expect(ports.advanceReadWatermark).toHaveBeenCalledExactlyOnceWith(expect.anything(), 2);
-  // The app may have ended before it told the other devices.
+  // Opening the chat tells the user's other devices again that it is read, because the app may have
+  // ended before it told them.
   markRead('c1');
   expect(ports.advanceReadWatermark).toHaveBeenCalledTimes(2);
   vi.useRealTimers();
@@ -110,7 +112,7 @@ test.each(['direct', 'group'] as const)(
       if (conversation) noteReadOnArrival(conversation);
     };
     for (const seq of [1, 2, 3]) read(seq);
-    // The user has left the conversation.
+    // This message arrives after the user has closed the chat, so it isn't read.
     arrive(4);
     vi.runAllTimers();
     const [send, to] = group ? [sendGroupRead, 'g'] : [sendRead, PEER];

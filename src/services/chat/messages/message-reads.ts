@@ -145,8 +145,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     setActiveConversation(id) {
       const left = state.activeConversationId;
       state.activeConversationId = id;
-      // If another conversation is opened on top of this one, this one is still drawn below it, so
-      // it keeps its messages.
+      // Only a conversation that was closed gives up its older messages. One below another
+      // conversation is still drawn, so it keeps them.
       if (id === null) return left === null ? undefined : ports.leaveNewest(left);
       markRead(id);
       const conversation = conversationById(state, id);

@@ -116,8 +116,9 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
   }
 
   /**
-   * Finds the row id of the message that a change names. It differs from the name if a member of
-   * some group has used that name before, for a message of their own.
+   * Finds the row id of the message that an edit or a reaction belongs to. `name` is the id that
+   * the change contains. The row id can differ if somebody has used the same id for another
+   * message.
    */
   function rowIdOf(conversation: Conversation, name: MessageRowId, change: Change): MessageRowId {
     const named = conversation.messages.filter((message) => answersTo(message, name));
@@ -132,16 +133,16 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if ('edit' in change) applyEdit(conversationId, id, change.edit);
     else {
       const { reactor, emoji, op } = change.reaction;
-      // A group also returns the user's earlier reactions. They must not overwrite a newer change
-      // that is about to be sent.
+      // In a group, the user's own earlier reactions come back from the store. They must not
+      // overwrite a newer change that is about to be sent.
       if (reactor === 'me' && ports.isUnsent({ id, emoji })) return;
       applyReactionLocal(conversationId, id, reactor, emoji, op);
     }
   }
 
   /**
-   * Applies a change, or keeps it until its message arrives. `chat` names the conversation even
-   * before it is created.
+   * Applies an edit or a reaction, or keeps it until its message arrives. `chat` names the
+   * conversation even before it is created.
    */
   function receive(
     chat: string,

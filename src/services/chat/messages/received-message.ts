@@ -28,7 +28,10 @@ export function hasReadable(state: MessageState, conversationId: string, id: Mes
   return message !== undefined && !message.undecryptable;
 }
 
-/** Inserts a message in its position, or replaces its placeholder. */
+/**
+ * Inserts a message in its position, or replaces the placeholder that was shown while it couldn't
+ * be decrypted.
+ */
 export function receiveMessage(
   state: MessageState,
   { writeMessage, applyEarly, isForeground }: ReceivedMessagePorts,

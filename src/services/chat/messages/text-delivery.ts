@@ -96,7 +96,7 @@ export function createTextDelivery(
     const current = conversationById(state, conversation.id);
     const sent = messageById(current, id);
     const known = { id: rowId, sentSeq: seq, sentDev: deviceHex, ...(order && { order }) };
-    // A group also receives its own messages, sometimes before the relay confirms them.
+    // The group sends each text back to its author, too, sometimes before the relay confirms it.
     const returned = messageById(current, rowId);
     const isNew = sent && !returned;
     const confirmed: ChatMessage | null = isNew

@@ -43,8 +43,9 @@ export function createTextsSetAside(
 }
 
 /**
- * A chat without unread messages stays so when an old text returns. Own texts are never unread, and
- * the time of one from a device with a fast clock would mark later messages as read.
+ * If a chat has no unread messages, moves its read position past an old text that is put back into
+ * it. Own texts are never unread, and with a fast clock their time would mark later messages as
+ * read.
  */
 const withoutNews = (conversation: Conversation, { ts, fromMe }: ChatMessage): Conversation =>
   conversation.unread > 0 || fromMe

@@ -21,7 +21,10 @@ export interface UnsentChange {
 
 /** An edit or reaction, as JSON, that arrived before its message. */
 export interface EarlyChange {
-  /** The group's id, or the body of the peer's DID, because the conversation may not exist yet. */
+  /**
+   * The group's id, or the hex digits of the peer's DID, because the conversation may not exist
+   * yet.
+   */
   chat: string;
   id: MessageRowId;
   change: string;
@@ -52,7 +55,7 @@ interface EarlyRow {
 export const keptChanges = {
   /**
    * Stores an own change until it is sent. If a change of the same message already waits, its
-   * `begunAt` and `wasOn` stay.
+   * `begunAt` and `wasOn` stay, because they describe the state before both.
    */
   putUnsent: (owner: Did, change: UnsentChange): Promise<void> =>
     run(

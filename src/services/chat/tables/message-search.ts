@@ -102,7 +102,8 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
     async peerDidBySenderDevice(db: AccountDb, deviceHex: string): Promise<Did | null> {
       if (!deviceHex) return null;
       const row = await dbWrite(async () => {
-        // A push waits for the answer, and without the index the database would read all messages.
+        // A received push waits for this search, and without the index the database would read all
+        // messages.
         await db.execAsync('CREATE INDEX IF NOT EXISTS idx_msg_device ON message (order_dev, ts)');
         return db.getFirstAsync<{ peer_did: Did }>(
           `SELECT c.peer_did FROM message m JOIN conversation c ON c.id = m.conv_id

@@ -13,7 +13,9 @@ export interface RekeyCoalescerOptions {
    */
   run(triggers: string[]): Promise<void>;
   windowMs?: number;
-  /** The most changes that one call of `run` gets. The others wait for the next call. */
+  /**
+   * The most changes of the members that one call of `run` gets. The others wait for the next call.
+   */
   maxBatch?: number;
   onDeferred?(remaining: number, batchSize: number): void;
 }

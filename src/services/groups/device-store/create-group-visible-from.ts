@@ -11,7 +11,10 @@ interface VisibleFromPorts {
 
 interface Markers {
   owner: DidHex;
-  /** From when on messages are shown, in server time. The keys are group ids, and `DEVICE`. */
+  /**
+   * From when on messages are shown, in server time. The keys are group ids, and `DEVICE` for the
+   * first sign-in on this device.
+   */
   times: Map<string, number>;
   /** Whether the stored times couldn't be read, so that `times` may lack some of them. */
   isPartial: boolean;

@@ -106,7 +106,10 @@ function basesOf(held: readonly EpochKey[], target: number, kind: GroupKind) {
     .slice(0, CANDIDATES);
 }
 
-/** Derives a message's key from older ones. Returns all keys on the way, or null if none fits. */
+/**
+ * Derives a message's key from older ones. Returns all keys on the way, or null if none opens the
+ * message.
+ */
 export function adoptByProof(
   held: readonly EpochKey[],
   { target, kind, groupId, isJoinEpoch, proof }: Adoption,

@@ -44,7 +44,7 @@ interface NewGroup {
   memberDids: readonly Did[];
   name: string;
   avatarRef?: string;
-  /** The group's id from an attempt that failed. With it, this call continues that attempt. */
+  /** The id of a group whose creation has failed. With it, the creation continues. */
   groupId?: string;
 }
 

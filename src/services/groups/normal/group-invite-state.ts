@@ -30,7 +30,10 @@ export function createGroupInviteState() {
       return held?.ver === ver ? held : undefined;
     },
 
-    /** If `ver` is missing, the state of any version is cleared. */
+    /**
+     * Forgets the expiry of the invite with the version `ver`, or of any version if `ver` is
+     * missing.
+     */
     clearGroupInviteExpiry(did: Did, groupId: string, ver?: number): void {
       const key = keyOf(did, groupId);
       const held = states.get().get(key);

@@ -147,8 +147,8 @@ export function createNormalGroupInvites({
         if (!isCurrent()) return null;
         const membership = given ?? (await getMembership(groupId, selfDid));
         if (membership?.status !== 'active' || !membership.source) return null;
-        // Members who joined without applying were told so at once, so there is nothing to tell
-        // them now.
+        // Only people whose application was accepted are told later that they have joined. All
+        // others saw it at once.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
         // Without the key, the group can't be used yet. This function is called again when the key
         // arrives.

@@ -97,7 +97,8 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
       console.warn(`[privacyGroup] 无备注 PDK → 跳过 my_gk_enc(该群换机恢复需重进)group=${group}`);
     }
     const myGkEnc = dataKey ? sealMyGk(dataKey, gk, hexToBytes(ownerAnon), groupId) : undefined;
-    // The entry is saved for the signed-in identity, and another one may have signed in meanwhile.
+    // The group is added to the list of the signed-in identity, and another one may have signed in
+    // meanwhile.
     checkSignedIn(authSnapshot, did);
     await upsertMyPrivacyGroupRef({ groupId, gk, myGkEnc });
   }

@@ -16,8 +16,8 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();
   const flushes = createSharedRuns<void>();
   /**
-   * Identities that have no such notice left to send. Without this list, the slow secure store
-   * would be read each time messages are fetched.
+   * Identities that have no notice about a left group to send. Without this list, the slow secure
+   * store would be read each time messages are fetched.
    */
   const knownEmpty = new Set<DidHex>();
 
@@ -80,8 +80,8 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
       inTurn(async () => (await admissionsOf(did))[groupId] ?? null),
 
     /**
-     * Removes an identity's notices about left groups and its admissions, because it is removed
-     * from this device.
+     * Removes an identity's notices about left groups and the ids of its memberships, because it is
+     * removed from this device.
      */
     clear: (did: Did): Promise<void> =>
       inTurn(async () => {

@@ -146,7 +146,7 @@ export interface PrivacyInvite extends InviteToken {
 
 export interface InviteExpiryState {
   ver: number;
-  /** Whether the store has an expiry for this version. */
+  /** Whether the store has an expiry for this version of the invite. */
   found: boolean;
   /** When the invite expires. 0 for never. */
   expiry: number;

@@ -47,7 +47,7 @@ interface MyGroupDeletion {
   ownerDid: Did;
   groupId: string;
   groupType: GroupKind;
-  /** The revision of the entry that the caller knows. */
+  /** The revision of the group's entry in the list, as the caller knows it. */
   expectRev: string;
 }
 
@@ -88,7 +88,7 @@ interface WireMyGroup {
 
 interface IndexPage {
   normal: WireMyGroup[];
-  /** The list's entries of private groups, which `my-privacy-group-requests` reads. */
+  /** The user's private groups, which `my-privacy-group-requests` reads. */
   privacy: object[];
   nextCursor: string;
 }

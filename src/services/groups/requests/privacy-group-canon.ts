@@ -16,7 +16,10 @@ export const privacyCanon = {
 
   roster: timedForm('quenda:privacy-group-roster:v1'),
 
-  /** The signed invite contains no time, because it is valid for everybody who has it. */
+  /**
+   * The bytes of an invite contain no time of signing, because everybody with the invite uses the
+   * same signature.
+   */
   invite: (gid: string, ver: number, expiry: number) =>
     groupForm('quenda:privacy-group-invite:v1', gid, ver, expiry),
 

@@ -139,8 +139,8 @@ export function watchForRival(
     },
 
     async expectNoRival(): Promise<void> {
-      // The other phone starts with the first node. Asking that node last also finds a phone that
-      // starts during this check.
+      // A phone that registers an identity writes to the first node first. Asking that node last
+      // also finds a phone that begins during this check.
       for (const node of [...nodes].reverse()) {
         if (await hasRivalsShare(node)) throw otherAccount(ports);
       }

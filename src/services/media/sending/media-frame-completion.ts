@@ -17,7 +17,8 @@ export async function completeMediaFrame(send: MediaSend, text: string): Promise
   const frame = parseMedia(text);
   if (!frame || !mediaFrameReady(frame)) throw new CodedError('MEDIA_UPLOAD_INCOMPLETE');
 
-  // The copy of a single video stays where it is, so that the sender can play it.
+  // The app's copies of the sent files. That of a single video isn't among them, because the sender
+  // still plays it.
   const copies = sources.filter((uri) => isPendingSource(resolveLocalVideo(uri)));
   const isArchived = copies.length > 0 && mediaUri === sources[0];
   send.change({ text, progress: 0.99, pendingMediaUris: isArchived ? sources : undefined });

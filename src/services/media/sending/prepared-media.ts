@@ -60,7 +60,8 @@ export async function copyWhileCurrent(
     send.requireCurrent();
     return copies;
   } catch (error) {
-    // If the message is sent again, some of the copies existed before and must stay.
+    // Only the copies that were made just now are deleted. If the message is sent again, the others
+    // belong to the earlier attempt.
     const made = copies.filter(
       (uri, index) => resolveLocalVideo(uri) !== resolveLocalVideo(sources[index] ?? ''),
     );

@@ -112,8 +112,8 @@ export function isRetryableTransferNetworkError(error: unknown): boolean {
 }
 
 /**
- * Searches an error and its causes. Answers from a server are skipped, because they aren't local
- * problems.
+ * Whether an error or one of its causes passes one of the given tests. Answers from a server are
+ * skipped, because they aren't local problems.
  */
 function anyInside(
   error: unknown,

@@ -83,7 +83,7 @@ export function createCallBanners(
     if (!isWanted()) return;
     await presenter.presentCall(id, label).catch(logFailure('[push/voip] 回退横幅失败:'));
     if (!isWanted()) return presenter.dismiss(id);
-    // Only invites need a ring here, because a 1:1 call rings by itself.
+    // Only an invitation to a group meeting needs a ring here. A 1:1 call rings by itself.
     if (!invite) return;
     await calls.ringForIncomingPush(id).catch(logFailure('[push/voip] 群会议起铃失败:'));
     if (!isWanted() && !ringingNow()) await foreground.stopRing();

@@ -37,8 +37,8 @@ export function createNotifyChoices({ identityContext, prefs, contacts }: Notify
     },
 
     /**
-     * The text of a notification for the current identity, with the name that this identity's
-     * contacts give the person.
+     * The text of a notification for the current identity. It calls the person by the name in this
+     * identity's contacts.
      */
     async labelFor(
       subject: NotificationSubject,

@@ -44,7 +44,10 @@ export interface PushReceivePorts {
    */
   isUnread(envelope: PushEnvelope, sessionId: string): boolean;
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
-  /** "defer" means that the decision depends on the conversation, which isn't known yet. */
+  /**
+   * Whether to notify the user of a message. "defer": that depends on the conversation, which isn't
+   * known yet.
+   */
   preSessionGate(did: Did): Promise<'present' | 'defer' | 'suppress'>;
   isMuted(did: Did, sessionId: string): Promise<boolean>;
   onCall(envelope: PushEnvelope, did: Did): Promise<void>;

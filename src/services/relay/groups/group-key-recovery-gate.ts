@@ -23,8 +23,8 @@ export function createGroupKeyRecoveryGate(
       if (now() - last < retryIntervalMs) return Promise.resolve();
 
       startedAt.set(key, now());
-      // The search starts a moment later, so that it sees a change that the caller may be in the
-      // middle of.
+      // The search for the key starts a moment later, so that it sees a change that the caller may
+      // be in the middle of.
       return runs.run(key, () => Promise.resolve().then(recover));
     },
 

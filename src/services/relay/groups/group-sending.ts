@@ -56,8 +56,8 @@ export async function asPseudonym(
 }
 
 /**
- * Gives a message its number and its clock. `counter` is this device's id in hex, or a
- * `pseudonymCounter`.
+ * Gives a message its number and its clock. `counter` names the sender whose messages are numbered:
+ * this device's id in hex, or a `pseudonymCounter` in private groups.
  */
 export async function stampFor(
   counter: string,

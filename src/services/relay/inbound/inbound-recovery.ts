@@ -60,8 +60,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   const { account, devices, owed } = ports;
   const reset = createSessionReset(ports);
   /**
-   * The failed live messages of each device. Their ids are kept, because the same message may
-   * arrive several times.
+   * The live messages of each device that couldn't be opened. Their ids are kept, because the same
+   * message may arrive several times.
    */
   const rtFrontierFails = new Map<PeerDeviceAddress, Set<string>>();
 
@@ -185,8 +185,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 
   return {
     /**
-     * The failed live messages of each device. `message-lifecycle` clears this map when messaging
-     * starts or stops, and also the maps that come from `createSessionReset`.
+     * The live messages of each device that couldn't be opened. `message-lifecycle` clears this map
+     * when messaging starts or stops, and also the maps that come from `createSessionReset`.
      */
     rtFrontierFails,
     ...reset,

@@ -72,7 +72,10 @@ export function rehandshakeNow(
 export const waitsForKeys = (reason: PendingReason | null | undefined): boolean =>
   ['storage', 'no-ik', 'unlisted', 'unproven'].some((waiting) => waiting === reason);
 
-/** Whether a failure is due to the message itself, so that it counts as a try. */
+/**
+ * Whether the message itself is the reason why it couldn't be opened. Only such failures count
+ * towards giving the message up.
+ */
 export const isCountable = (reason: PendingReason | null): boolean =>
   COUNTABLE_REASONS.some((countable) => countable === reason);
 

@@ -61,7 +61,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     const [session, deps] = [account.session(), account.deps()];
     ports.traceReceive('incoming', payload);
     if (!(await account.waitForBlockList(session))) {
-      // Drops the message if it can't be judged now. The store keeps it for the next pull.
+      // Drops the message if it isn't known whether its sender is blocked. The store keeps it for
+      // the next pull.
       return ports.traceReceive(refusal(session), payload);
     }
     ports.traceReceive('gate_passed', payload);

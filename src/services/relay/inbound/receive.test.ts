@@ -531,7 +531,7 @@ test('two that write to each other at once understand each other from then on', 
   await ann2.hear(await cem.write(ann2.did, 'c3'));
   expect(await cem.texts(ann2.did)).toEqual(expect.arrayContaining(['a1', 'a2', 'a3']));
   expect(await ann2.texts(cem.did)).toEqual(['c1', 'c2', 'c3']);
-  // Only one of the two has changed to the other's session.
+  // Cem and Ann have each begun a session. Only one of them has changed to the other's session.
   const changes = [await cem.sessionChanges(ann2), await ann2.sessionChanges(cem)];
   expect(changes.sort()).toEqual([0, 1]);
 });
@@ -598,7 +598,9 @@ test('a phone that ends between two steps of receiving loses nothing', async () 
   expect(await ben.pending()).toEqual([]);
 });
 
-/** Ben's phone receives messages, and ends before it has noted what it opened. */
+/**
+ * Ben's phone receives messages, but the app is killed before it has saved which ones it opened.
+ */
 async function hearAndEnd(...payloads: Uint8Array[]): Promise<void> {
   const { kv, modules } = world;
   const noted = [...kv].filter(([key]) => key.includes(`.${ben.session.ikPub.slice(0, 16)}.`));

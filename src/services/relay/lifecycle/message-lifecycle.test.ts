@@ -171,7 +171,8 @@ test('what waits for an earlier message waits for its identity alone', async () 
   await start();
   configureMessageDeps({ kv: { get: async () => null } as never });
   const ben = hexToBytes('b'.repeat(32));
-  const wrap = new Uint8Array(48).fill(1); // Its header names many earlier messages.
+  // This header says that many earlier messages were sent, so the message has to wait for them.
+  const wrap = new Uint8Array(48).fill(1);
   const bundle = { senderId: ben, body: ben, wraps: [{ wrap }], sigSigner: ben };
   const early = { ...{ sender: ben, deviceId: ben, bundle }, ...{ seq: 9, messageType: 0 } };
   await gatedProcess([early as never], hexToBytes('a'.repeat(32)), () => null, ben);

@@ -146,8 +146,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     sendWaiting();
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
-    // Asks all peers again, except for those that a running sync asks late enough. From now on the
-    // relay delivers new messages, and the stores soon have all earlier ones.
+    // Asks the stores of all peers again. From now on the relay delivers new messages, and the
+    // stores soon have all earlier ones. Peers that a running sync asks after that moment are left
+    // out.
     syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );

@@ -20,8 +20,8 @@ interface ReceiptExclusionDaoPorts {
 export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts) {
   return {
     /**
-     * Reads what receipts to this peer must leave out, for each of the peer's devices. A device
-     * with a damaged record is missing.
+     * Reads which messages the receipts to this peer must not acknowledge, for each of the peer's
+     * devices. A device with a damaged record is missing.
      */
     loadExclusionStates: (db: AccountDb, peerHex: DidHex): Promise<Map<string, ExclusionState>> =>
       dbWrite(async () => {

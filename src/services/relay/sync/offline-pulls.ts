@@ -192,7 +192,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const isDue = (body: DidHex) => !askedAt.has(body);
     const pullOne = async (body: DidHex) => {
       // Stops if this sync was replaced by another one, for example after a return to the app. That
-      // one asks all peers again.
+      // one pulls the messages of all peers again.
       if (!isCurrent() || !account.sameAccount(session)) return;
       const peer = normalizeDid(body);
       const startedAt = nowMonotonic();

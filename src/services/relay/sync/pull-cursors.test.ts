@@ -74,8 +74,8 @@ test('a false cursor of a former version is forgotten once, and a damaged one ne
   const load = () => Promise.all(['01', '02', '03'].map((talk) => loadCursor('did:zq:aa', talk)));
   expect(await load()).toEqual([undefined, cursor('2'), undefined]);
   expect(kv.has('chat.cursor.v1.aa.01.keyscan')).toBe(false);
-  // The new version only checks cursors that older ones have saved, so this one is trusted even if
-  // it is far ahead.
+  // Only cursors from older versions of the app are checked. This one is saved by the current
+  // version, so it is trusted even if its time is far in the future.
   await saveCursor('did:zq:aa', '01', far);
   expect((await load())[0]).toEqual(far);
 });

@@ -26,8 +26,8 @@ const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
 const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 
 /**
- * Entries under this key name the device that wrote them last. They are removed even if another
- * identity shares the address, which then writes its own again.
+ * Entries under this key name the device that wrote them last. So they are removed with an identity
+ * even if another one shares the address. That one then writes its own again.
  */
 const WITH_DEVICE = 'push.bind.state.v1.';
 

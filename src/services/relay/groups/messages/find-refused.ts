@@ -83,7 +83,7 @@ export async function findMissing<Text extends MessageOrder>(
 }
 
 /**
- * Finds the names of the texts that don't appear in the store. Newer messages don't end the search,
+ * Returns in `names` which texts the store doesn't have. Newer messages don't end the search,
  * because the store puts a text that arrives late behind them. `isEnd` is false if the search
  * stopped at `maxPages`.
  */
@@ -111,7 +111,7 @@ async function missingFrom(
   return { names, isEnd: false };
 }
 
-/** Returns a function that reads the page after a cursor, or the first page. */
+/** Returns a function that reads the page of stored messages after a cursor, or the first page. */
 async function openStore(session: DeviceSession, groupId: string) {
   const address = groupAddr(hexToBytes(groupId));
   const store = await resolveStoreForGroup(address);

@@ -283,8 +283,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
       if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
-      // Stops if the line about the change is older than the last fetch, as after a sync that has
-      // brought old lines.
+      // Stops if the group was fetched after the system line was written, because the change is
+      // known then. A sync can bring such old lines.
       if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
       await normalGroups.refreshGroupLook(groupId).catch(log);

@@ -13,8 +13,8 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from './group-members';
 
 /**
- * Texts older than this aren't checked. Stores delete messages in time, so a missing one wasn't
- * necessarily refused.
+ * The greatest age of a text for which the store is asked whether it has refused it. Stores delete
+ * old messages, so a missing one wasn't necessarily refused.
  */
 const OLDEST_MS = 24 * 3_600_000;
 /**

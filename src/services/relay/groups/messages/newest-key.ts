@@ -14,7 +14,7 @@ import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
 interface Joins {
   kind: GroupKind;
   isOwner: boolean;
-  /** When the newest member has joined, as the number of the group's key at that time. */
+  /** The epoch in which the newest member has joined. */
   newest: number;
   isJoinEpoch: JoinEpochTest;
 }

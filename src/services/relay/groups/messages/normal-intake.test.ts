@@ -173,7 +173,8 @@ test('a message on its way does not bring back a group that was left', async () 
 test("today's mute says nothing about older texts", async () => {
   const { texts, own, mutes, write, hear, reader } = setUp();
   mutes.all = Date.now() + 60_000;
-  // Ben is another member. Dan is the user who reads here, writing on another device.
+  // The group is muted, so the store is asked whether the texts of members count. Dan is the user
+  // who reads here, writing on another device.
   for (const person of [ben, dan]) expect(await hear(await write(person, 'now'))).toBe('ask');
   await hear(await write(ann, 'I own it'));
   mutes.all = 0;

@@ -54,8 +54,8 @@ test('who comes, goes and comes again silences no group, though somebody was onc
   const remove = async ({ did }: typeof dan) =>
     [groupId, await cat.normalGroups.removeGroupMember(groupId, did), did] as const;
   await cat.flows.rotateGroupKeyAfterKick(...(await remove(dan)));
-  // Opens the chat twice, because only at the second time Fay's phone knows that the removal is an
-  // old one.
+  // Fay opens the chat twice, because her phone only learns at the second time that Dan was removed
+  // long ago.
   for (const _ of ['first', 'second']) {
     await fay.normalGroups.refreshGroupState(groupId, fay.did);
   }

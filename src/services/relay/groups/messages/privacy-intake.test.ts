@@ -164,7 +164,7 @@ test('a receipt counts when it is by a member and opens, and never holds up the 
     await hear(receipt);
   }
   expect(markGroupSentRead).not.toHaveBeenCalled();
-  // The second epoch began because somebody joined.
+  // The second epoch began because somebody joined, so its key can be derived from `KEY`.
   for (const epoch of [1, 2]) await hear(await read(ben, KEY, epoch));
   const read5 = [[{ deviceHex: hexOf(own), seq: 5 }], ['ab'.repeat(32)]];
   expect(markGroupSentRead.mock.calls.map(([, ...given]) => given)).toEqual([read5, read5]);
@@ -172,7 +172,8 @@ test('a receipt counts when it is by a member and opens, and never holds up the 
 
 test('keys, and the wish for them, go to whoever looks after them', async () => {
   const { askForKeys, giveKey, hear, reader, keys } = await setUp();
-  // The sender of this request may have joined just now.
+  // Eve isn't on the list of members that this device has, so it has to ask the store for a newer
+  // one.
   expect(await hear(await askForKeys(eve))).toBe('ask');
   expect(await reader.process(await askForKeys(ben))).toBe('done');
   expect(keys.answerPrivacyKeyReq.mock.calls.map(([, , isLive]) => isLive)).toEqual([true, false]);

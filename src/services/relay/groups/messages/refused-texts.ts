@@ -32,7 +32,10 @@ interface OutgoingText {
 }
 
 const REFUSALS = ['ERR_GROUP_MUTED', 'ERR_NOT_MEMBER', DEVICE_REMOVED];
-/** The pauses between questions to the store while it doesn't answer. */
+/**
+ * While the store doesn't answer whether this user may write in a group, it is asked again after
+ * these pauses.
+ */
 const PAUSE_MS = { first: 1000, longest: 15_000 };
 /**
  * How long a text that is sent again waits for the store to say whether it has the text already.

@@ -132,8 +132,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
   }
 
   /**
-   * Adds a message to its conversation like `mergeOne`. A request for a group key is answered only
-   * once, even if it arrives several times.
+   * Adds a message to its conversation. A request for a group key is answered only once, even if it
+   * arrives several times.
    */
   async function mergeGuarded(
     message: RelayEnvelope,
@@ -157,7 +157,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const wasReady = chats.isPersistReady();
 
     return async (merged: readonly RelayEnvelope[]): Promise<void> => {
-      // Shows and saves these messages now. Otherwise they might have to wait for another pull,
+      // Shows and saves the added messages now. Otherwise they might have to wait for another pull,
       // which saves all its messages together.
       chats.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
       if (!wasReady || !chats.isPersistReady() || !account.sameAccount(session)) return;
@@ -199,8 +199,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
   ): Promise<void> {
     const ids = rows.map(({ id }) => id);
     for (const row of rows) owed.placeOwed(row);
-    // Writes the new lines now, even if a running merge holds them back, because the journal
-    // forgets their messages next.
+    // Saves the chat's lines about these unreadable messages now, even if other changes are held
+    // back, because the journal forgets the messages next.
     chats.flushMergeBatch([peer]);
     await journal.deleteMany(ids).catch(() => {});
     chatDiag('receive', 'error', '收件箱:合入反复失败,已放弃并显示为无法接收', {

@@ -19,7 +19,7 @@ const TRIES_UNTIL_SHOWN = 3;
 export interface OwedJournal {
   listByPeer(peer: Did): Promise<PendingHead[]>;
   listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
-  /** Reads the complete messages to which the heads belong, with the received bytes. */
+  /** Reads the complete messages, with the received bytes that their heads lack. */
   read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   deleteMany(ids: readonly string[]): Promise<void>;
 }
@@ -75,8 +75,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       if (over.length === 0) return;
 
       for (const row of await journal.read(over)) placeOwed(row);
-      // Writes the new lines now instead of at the end of a running batch, because the journal
-      // forgets their messages next.
+      // Saves the notices of unreadable messages now instead of at the end of a running batch,
+      // because the journal forgets these messages next.
       chats.flushMergeBatch([peer]);
       await journal.deleteMany(over.map(({ id }) => id));
       chatDiag('receive', 'warn', '收件箱终局:超过保留期,回不来的已显示为无法接收', {

@@ -121,8 +121,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const isAnswered = await answer(session, groupId, requester, epoch);
     if (!account.sameAccount(session)) return;
     if (isOwner(groupId) && (isAnswered || epoch !== undefined)) {
-      // The member may lack the key of a removal that another device of this owner began. If that
-      // device was interrupted, this one has to make the key.
+      // The member may be asking for a key that doesn't exist yet: another device of this owner has
+      // removed somebody, and was interrupted before it made the new key. This device then has to
+      // make it.
       const log = logFailure('[group-key] own key not checked:');
       ports.recoverMissingGroupKey(groupId).catch(log);
     }

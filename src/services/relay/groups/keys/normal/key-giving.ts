@@ -145,8 +145,8 @@ export function createKeyGiving(
     // Notes who still has to get the key, because the app may end or lose its connection before all
     // have it. Members who don't know of the new key won't ask for it.
     await noteOwedAdmissions(session.did, groupId, others);
-    // Stops if another removal has begun to send a newer key. This list may still contain the
-    // person whom it removes.
+    // Stops if another removal has begun to send a newer key. The members who get the key here may
+    // still include the person that it removes.
     if (inDistribution.get(groupId) !== distribution) return;
     const given = await giveTo(session, groupId, members).finally(() => {
       if (inDistribution.get(groupId) === distribution) inDistribution.delete(groupId);

@@ -77,7 +77,8 @@ export function createKeyIngest(
     });
     followUps.set(entry, work);
     void work.then((isDone) => {
-      // Forgets failed work, so that the next message with this key tries it again.
+      // If the texts and messages that waited for this key couldn't be handled, the next message
+      // with the key tries it again.
       if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
     });
   }

@@ -223,7 +223,7 @@ export function createKeyRecovery(
         recoverMissingGroupKey(groupId).catch(logFailure('[group-key] 待换钥重试失败:'));
         throw error;
       });
-      // The line that announces the removal may have waited for the key.
+      // The line in the chat that announces a member's removal may have waited for the key.
       await doors.sendOwedLines(groupId);
     },
 

@@ -28,8 +28,8 @@ interface Asked {
 type People = Partial<Record<DidHex, Asked>>;
 
 /**
- * Who was asked for which key: the current one ("current:" and its epoch), that of a newcomer
- * ("current:join"), or that of an older epoch.
+ * Who was asked for which key: the current one ("current:" and its epoch), the first one after
+ * joining ("current:join"), or that of an older epoch.
  */
 type RetryState = Partial<Record<string, People>>;
 

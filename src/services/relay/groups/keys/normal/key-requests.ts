@@ -12,7 +12,7 @@ import { createKeyRequestRounds } from './key-request-rounds';
  * online has answered by then.
  */
 export const OWNER_ANSWERS_MS = 3000;
-/** How many members are asked first, besides the owner. */
+/** How many members are asked for a key first, besides the owner. */
 const MEMBERS_ASKED = 5;
 
 interface Wanted {
@@ -96,7 +96,10 @@ export function createKeyRequests({
       });
     },
 
-    /** Asks the owner for a newcomer's key. Other members may not know of the newcomer yet. */
+    /**
+     * Asks the owner for the group's key, because this user has just joined. Other members may not
+     * know of that yet.
+     */
     async askOwner(session: DeviceSession, groupId: string, owner?: Did): Promise<void> {
       await rounds.rejoined(requesterOf(session, groupId));
       if (!owner) return;

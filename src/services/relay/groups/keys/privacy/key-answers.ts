@@ -54,8 +54,8 @@ export function createPrivacyKeyAnswers({
     if (!(await upkeep.distribute(groupId, { signPub }))) return;
     givenAt.set(key, serverTimeNow());
     forgetOldest(givenAt);
-    // After a removal, another device of this owner may have been interrupted before it made the
-    // new key. This device then has to make it, because the member may lack that key.
+    // If the owner's other device removed a member but was interrupted before it made the new group
+    // key, this device makes that key now.
     if (isOwner) await upkeep.keepPrivacyKeys(groupId);
   }
 

@@ -66,8 +66,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     )?.members;
 
   /**
-   * Whether a member sent the message. Anybody can publish on the topic, and false answers would
-   * keep members from answering each other.
+   * Whether a member sent this message with a group key. Anybody can publish on the topic, and
+   * members don't send a key that another message seems to have given already.
    */
   async function isGenuine({ did, groupId, identity }: PrivacyMember, message: Message) {
     const owner = await getGroupOwnerAnon(did, groupId);

@@ -164,8 +164,8 @@ function isMeant(
     const askedAt = to.askers[signPub] ?? -1;
     return to.given.lastIndexOf(`${joinedEpoch}:${boxPub}`) < askedAt;
   }
-  // Without `GROUP_KEY_STEP`, members can't derive a new key from the last one, so older members
-  // may lack it too.
+  // After somebody has joined, members derive the new key from the last one, but only if
+  // `GROUP_KEY_STEP` is on. Otherwise they all have to be sent the new key.
   return to === 'everybody' || !GROUP_KEY_STEP || isNew(member);
 }
 

@@ -53,8 +53,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   }
 
   /**
-   * Answers all waiting members with one message. If the relay is out of reach, they wait for the
-   * next attempt.
+   * Sends the keys to all members who wait for them, with one message. If the relay is out of
+   * reach, they wait for the next attempt.
    */
   async function answerLateAskers(groupId: string): Promise<void> {
     const key = askersIn(groupId);
@@ -123,7 +123,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     },
 
     /**
-     * Notes that somebody has sent a member a key. Usually that answers one of the noted requests.
+     * Notes that somebody has sent a member a key. Usually the member had asked for it, so this
+     * owner needn't answer any more.
      */
     noteGivenKey(groupId: string, { keyEpoch, entries }: KeyUpdate): void {
       const late = lateAskers.get(askersIn(groupId));
