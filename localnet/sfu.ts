@@ -1,9 +1,9 @@
 /**
  * The media server: how it is found, who may enter which room, the meetings and the rooms.
  *
- *   relay look-up → signed record → /sfu/v1/stat and /sfu/v1/token
- *                                 → /sfu/v1/meeting/…   control channel: who belongs to a meeting
- *                                 → /rtc                room: sound and pictures, with a ticket
+ *   a relay names its address → /sfu/v1/stat and /sfu/v1/token
+ *                             → /sfu/v1/meeting/…   control channel: who belongs to a meeting
+ *                             → /rtc                room: sound and pictures, with a ticket
  */
 
 import type { IncomingMessage } from 'node:http';

@@ -11,7 +11,10 @@ import type { State } from '../state.ts';
 
 const RECEIVER = '0x00000000000000000000000000000000000000fe';
 
-/** The token that each test network accepts, and the fee in the token's smallest units. */
+/**
+ * The token that each test network accepts, and the fee for a new identity in the token's smallest
+ * units.
+ */
 const CHAINS = [
   {
     chain: 'eth-sepolia',

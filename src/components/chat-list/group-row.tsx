@@ -46,7 +46,7 @@ export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   const mention = mentionTargetOf(c, useMyNameIn(c));
   const summary = useSummary(c);
   const mayWrite = useMayWrite();
-  // Renders the row again when the whole group is muted or unmuted.
+  // Renders the row again when the owner forbids all members to write, or allows it again.
   useMuteAllUntil(c.groupId ?? '');
   // If the user is muted or has left the group, the draft isn't shown, because they can neither
   // send nor change it.

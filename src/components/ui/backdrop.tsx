@@ -10,7 +10,8 @@ interface Props extends PressableProps {
  * button it would hide the dialog inside it from them, and the dialog has buttons that do the same.
  */
 export function Backdrop({ style, ...props }: Props) {
-  // A `Backdrop` without `onPress` is the dialog itself, which lies inside the outer one.
+  // Dialogs consist of two of these: one without `onPress`, which is the dialog itself, inside one
+  // that fills the screen.
   const area = useCover(!!props.onPress);
   return (
     <Pressable

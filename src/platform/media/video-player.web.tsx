@@ -143,7 +143,7 @@ function createPlayer(): BrowserPlayer {
       });
       file = playableAddress(uri);
       element.src = file.address;
-      // Without this call, browsers on iPhones don't load the picture.
+      // Without this call, browsers on iPhones show nothing of the film until it is played.
       element.load();
       await loaded;
     },

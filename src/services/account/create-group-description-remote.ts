@@ -9,7 +9,7 @@ import type { ConvPref } from './conv-prefs/conv-pref-requests';
 interface GroupDescriptionPorts extends Pick<typeof requests, 'getConvPref' | 'putConvPref'> {
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
   serverTimeNow(): number;
-  /** Tells the user's other devices that the note has changed. */
+  /** Tells the user's other devices that the user's note about a group has changed. */
   notifyPrefCommitted(owner: Did): Promise<unknown>;
 }
 

@@ -242,7 +242,7 @@ export function createMyProfile(ports: MyProfilePorts) {
 
     /** Deletes the stored profile of an identity, because it is removed from this device. */
     clearMyProfileForDid(body: DidHex): void {
-      // The record is removed after running writes, which would otherwise save it again.
+      // Waits for writes that are still running, because they would save the record again.
       storing(() => ports.kvRemove(keyOf(body))).catch(() => {});
       void clearAvatarDisplay(body, true);
       if (body === owner) load('');

@@ -213,7 +213,8 @@ export function createAppLock(ports: AppLockPorts) {
     try {
       await saveAttempts({ fails: 0, cooldownUntil: 0 });
     } finally {
-      // The owner has passed the check, so the app unlocks even if the attempts can't be stored.
+      // The owner has passed the check, so the app unlocks even if the count of wrong PINs can't be
+      // reset.
       absence.forgetDeparture();
       console.info('[app-lock] unlocked', { method });
       change({ locked: false });

@@ -42,7 +42,7 @@ async function setUp() {
   const ticketOf = (identity: string, rights: Rights = ALL) =>
     tickets.write({ ...rights, room: CALL, identity }, Date.now() + 600_000);
 
-  /** Joins the room of the call. The sound is still blocked. */
+  /** Joins the call's room. Nothing is heard until the test calls `openCallAudio`. */
   async function join(identity: string, { rights = ALL, ...changes }: Joining = {}) {
     const phone = createPhone(changes);
     await phone.prepare();
@@ -222,7 +222,7 @@ test('a wait for the other side says what is missing, and ends with the call', a
 
 test('a room that is given up while it is made is never joined', async () => {
   const { rooms, url, createPhone, ticketOf } = await setUp();
-  // The code never arrives, as in a page that was opened before its files were replaced on the
+  // The module never loads, as in a page that was opened before its files were replaced on the
   // server.
   const old = createPhone({ loadSfuMedia: () => new Promise(() => {}) });
   const prepared = old.prepare();

@@ -44,8 +44,8 @@ export interface CallManagerPorts {
   /** Whether this device has joined the group meeting with this id, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
   /**
-   * Whether the user has answered another person's call on the notification of a push, and its
-   * invite hasn't arrived yet.
+   * Whether the user has answered a push notification for a call from somebody other than `caller`,
+   * and that call's invite hasn't arrived yet.
    */
   hasAcceptedAnother(caller: Did): boolean;
 }

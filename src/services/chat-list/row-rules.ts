@@ -7,8 +7,8 @@ import { messagePreview, messagePreviewIcon } from '@/services/chat/view/message
 import { isMention } from './draft-preview';
 
 /**
- * Whether a row shows that its last message was read. It doesn't if it begins with a prefix such as
- * "[Draft]", because it then shows another text than the last message.
+ * Whether a row of the chat list shows that the last message was read. A row with a prefix such as
+ * "[Draft]" doesn't, because its text isn't the last message.
  */
 export const showRowReadReceipt = (last: ChatMessage | undefined, hasPrefix: boolean): boolean =>
   !hasPrefix && !!last?.fromMe && !last.system && last.status === 'read';

@@ -140,7 +140,10 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
         return row?.count ?? 0;
       }, conversationId),
 
-    /** The newest unread messages that mention somebody, oldest first. */
+    /**
+     * The newest unread messages that mention anybody, not only the user. Sorted from oldest to
+     * newest.
+     */
     unreadMentionsBefore: (
       db: AccountDb,
       conversationId: string,
@@ -330,8 +333,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(async () => {
         const row = [id, conversationId];
         await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', row);
-        // `set_aside_text` has texts that a group's store has refused. If this one was there before
-        // it returned to the chat, the copy would bring the deleted text back.
+        // `set_aside_text` may still have a copy of the message, from when the group's store seemed
+        // to refuse it. That copy would bring the deleted text back.
         await db.runAsync('DELETE FROM set_aside_text WHERE id = ? AND conv_id = ?', row);
         // The journal of received messages may still have the deleted message, and would restore
         // it. Group messages aren't in that journal.

@@ -114,8 +114,8 @@ export interface ChatMessage {
    */
   pendingMediaUris?: string[];
   /**
-   * The sequence number that was reserved for this message, for media or for a text that a group
-   * refused. The next attempt uses it again.
+   * The sequence number from a failed attempt, which the next attempt uses again. Only set for
+   * messages with media, and for texts that a group refused.
    */
   mediaSendSeq?: number;
   /** The progress of the upload, from 0 to 0.99. */

@@ -44,9 +44,9 @@ export const isFromFuture = (time: number): boolean => time > latestTime() + DAY
 export const storedReadMark = (time: number): number => (isFromFuture(time) ? latestTime() : time);
 
 /**
- * The time to show for a received message: when it left its sender. The clock in the message can be
- * older, because it is set at the first attempt to send the message, or when a later text is sent
- * first. The shown time isn't proven by anything, so use it only for the message in its chat.
+ * The time to show for a received message: when it left its sender. The message's clock can be
+ * older, because it is set at the first attempt to send, and the message may have waited long after
+ * that. Nothing proves the shown time, so use it only for the message in its chat.
  */
 export const sentTime = (message: ClockedMessage): number =>
   Math.min(Math.max(displayTime(message), message.timestamp ?? 0), latestTime());

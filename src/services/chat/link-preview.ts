@@ -80,13 +80,13 @@ export function ogImageUrl(html: string, pageUrl: string): string | null {
 export const isPreviewWorthSending = ({ title, desc, image }: LinkPreview): boolean =>
   !!(title || desc || image);
 
-// Pages come from strangers: no pattern below may take longer than one walk over the text.
+// Pages come from strangers, so each pattern below must run in linear time, whatever they contain.
 const META_TAG = /<meta\s((?:[^<>"']|"[^"]*"|'[^']*')*)>/gi;
 const ATTRIBUTE = /(?<![^\s"'=/])([^\s"'=/]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
 
 /**
- * Returns a function that gives the content of a property. Tags that begin with the property's name
- * take precedence.
+ * Returns a function that gives the content of a property. Tags that name the property before its
+ * content take precedence.
  */
 function readMetaTags(html: string): (property: string) => string {
   const tags = [...html.matchAll(META_TAG)].map(([, inner = '']) => {

@@ -444,7 +444,7 @@ test('a number that was used before costs no text, however long ago that was', a
 
   const before = start();
   await before.loadChatForDid(did);
-  // Both numbers were used before: 1 by the member's first device, and 41 in another chat.
+  // The numbers of both messages were used before: 1 in this chat, and 41 in another one.
   add(before, 'a', text(`${key}:1`, 50, { text: 'from my new phone' }));
   add(before, 'a', text(`${key}:41`, 51, { text: 'next' }));
   const newest = ({ state }: typeof before) =>

@@ -51,8 +51,7 @@ export interface OutboxChat {
 
 /**
  * Messages with media are sent by other code. If an earlier version of the app has left one in the
- * outbox, the message takes over its sequence number for the next attempt, and the outbox forgets
- * it.
+ * outbox, its sequence number is stored with the message, and it is removed from the outbox.
  */
 export interface OutboxMedia {
   message(conversationId: string, id: MessageRowId): ChatMessage | undefined;

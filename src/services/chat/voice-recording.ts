@@ -47,8 +47,8 @@ export interface VoiceRecordingPorts {
 /**
  * One voice note, from the microphone to its file:
  *
- *   preparing ──> recording <──> paused ──> listening ends the recording, where unfinished files
- *       │             │             │       can't be played. A call ends it and keeps the note.
+ *   preparing ──> recording <──> paused ──> listening ends the recording on devices that can't play
+ *       │             │             │       unfinished files. A call ends it and keeps the note.
  *       └─────────────┴─────────────┴──> send, discard, leave or hold: the first one counts
  *
  * Each of these ends frees the microphone, and only sending and holding keep the file.
@@ -264,7 +264,10 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
 
     leave,
 
-    /** Keeps the recording when the app is locked, and returns it for the time after unlocking. */
+    /**
+     * Ends the recording because the app was locked, and returns it so that the user can still send
+     * it after unlocking.
+     */
     hold(): HeldClip | undefined {
       if (isClosing || elapsedMs() < SHORTEST_MS) {
         void leave();

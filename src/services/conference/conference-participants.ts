@@ -8,8 +8,8 @@ import type { ConferenceNotice } from './conference-store';
 const NOTICE_MS = 3000;
 
 /**
- * When the host mutes this user, the room may end the camera this long before the meeting's server
- * reports the mute.
+ * When the host mutes this user, the media server may turn off the camera this long before the
+ * meeting's server reports the mute.
  */
 const CAMERA_TAKEN_MS = 3000;
 

@@ -219,8 +219,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     }
     unsubscribe();
     const { announce, onMutedByHost } = participants;
-    // Reports from the meeting's server are followed before sound and video are connected, because
-    // the meeting can already end in the meantime.
+    // Listens to the meeting's server before sound and video are connected, because the meeting can
+    // end in the meantime.
     stops.push(
       authority.bindConferenceAuthority({
         session: runtime.session,

@@ -28,7 +28,7 @@ export type OnGroupInvite = (
 export interface ConferenceRuntime {
   session: GroupMeetingSession;
   distributor: MmsDistributor;
-  /** Silences this device at once, then tells the server. */
+  /** Stops sound and camera at once, then tells the server that this device leaves. */
   leave(): Promise<void>;
   /** What another person needs to enter. Null if the meeting is over or has no keys yet. */
   admission(): MeetingAdmission | null;
@@ -60,10 +60,10 @@ interface ConferenceRuntimePorts {
 }
 
 /**
- * Holds the runtime of this device's group meeting, and listens for invitations to others:
+ * Holds the runtime of this device's group meeting, and listens for invitations to other meetings:
  *
- *   start or join ── build ──► current ── detach ──► (being left) ── finaliser ──► disposed
- *                                 └────── discard ────────────────────────────────────┘
+ *   start or join ── build ──► current ── detach ──► being left ── dispose ──► disposed
+ *                                 └────── discard ─────────────────────────────────┘
  */
 export function createConferenceRuntimes({ relay, media, nowMonotonic }: ConferenceRuntimePorts) {
   let current: ConferenceRuntime | null = null;

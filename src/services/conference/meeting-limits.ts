@@ -1,7 +1,4 @@
 export const MEETING_CAPACITY = 20;
 
-/**
- * While the members are shown as a list, this many videos get a quality that depends on their
- * place. All others get a medium one.
- */
+/** The most videos that are received at the same time while the members are shown as a list. */
 export const VIDEO_TILE_MAX = 3;

@@ -161,8 +161,8 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     },
 
     /**
-     * Removes the saved meeting after telling its group. Call this with the last state when the
-     * meeting is over for this device.
+     * Removes the saved meeting. If this user was the host, the group is first told that the
+     * meeting has ended. Call this with the last state when the meeting is over for this device.
      */
     async end(state: ConferenceState): Promise<void> {
       const owner = ownerOf(state);

@@ -275,7 +275,8 @@ test('whom another own device has added or blocked has a name here, too', async 
   const { store, server } = await setUp();
   server.fetchPeerCardsMany.mockImplementation((dids, onProfiles) => {
     onProfiles?.(new Map(dids.map((did) => [did.slice(7), { nickname: `is ${did[7]}` }])));
-    // This request for usernames never ends, because hundreds of them take long.
+    // The request for the usernames never ends here, because it can take long for hundreds of
+    // people.
     return new Promise(() => {});
   });
   store.reconcileRemoteSocial([{ did: ANN }], []);

@@ -88,8 +88,8 @@ export function createContactsSync(ports: ContactsSyncPorts) {
   }
 
   /**
-   * Replaces the contacts on this device with those in the store. `blocked` can be a running
-   * request. If a restore is already running, this call joins it.
+   * Replaces the contacts on this device with those in the store. `blocked` is the list of blocked
+   * people, or a running request for it. If a restore is already running, this call joins it.
    */
   async function restoreContactsFromStore(
     did: Did,
@@ -119,8 +119,9 @@ export function createContactsSync(ports: ContactsSyncPorts) {
 
     /**
      * Loads the rules for who may write and call. Call this before processing messages and calls,
-     * because strangers could get through otherwise, and contacts could be refused. Rejects only if
-     * `blocked` does, which is repeated until there is a connection.
+     * because strangers could get through otherwise, and contacts could be refused. If the rules
+     * can't be loaded, this waits for `blocked`, the list of blocked people, and rejects only if
+     * that does.
      */
     async loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void> {
       await ports.hydratePrivacyPrefs(did);

@@ -43,7 +43,8 @@ export function createPeerCards(ports: PeerCardPorts) {
         const answered = await ports.batchGetProfiles(store, slice);
         for (const [body, profile] of answered) profiles.set(body, profile);
       } catch (error) {
-        // After any error but this one, these people are shown without a profile for now.
+        // Only this error means that the profiles must be requested one by one. After any other,
+        // these people are shown without a profile for now.
         if (hasCode(error, 'ERR_BATCH_PROFILE_UNAVAILABLE')) unanswered.push(...slice);
       }
     }
@@ -86,10 +87,9 @@ export function createPeerCards(ports: PeerCardPorts) {
     },
 
     /**
-     * Returns people's names and pictures by lower-case hexadecimal DID. People about whom nothing
-     * is known are missing. Requesting hundreds of usernames takes long, so `onProfiles` first gets
-     * everyone whose profile contains a name. The others are left out there, because an incomplete
-     * card would be taken for a complete one.
+     * Returns people's names and pictures by lower-case hexadecimal DID, without people about whom
+     * nothing is known. Looking up usernames takes long, so `onProfiles` is called before that,
+     * with everyone whose profile contains a name.
      */
     async fetchPeerCardsMany(
       dids: readonly Did[],

@@ -142,7 +142,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     notePeerCardMiss,
     warmPeerCards,
 
-    /** Loads the people's cards that the identity has saved. Newer ones in memory are kept. */
+    /**
+     * Loads the names and pictures of people that the identity has saved. Newer ones in memory are
+     * kept.
+     */
     async recall(
       did: Did,
       load: () => Promise<readonly (readonly [Did, PeerCard])[]>,

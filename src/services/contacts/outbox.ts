@@ -29,8 +29,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
   const key = `contacts.unsent.v1.${didHex(owner)}`;
   const unsent = new Map<string, UnsentChange>();
   /**
-   * People about whom the user has changed something since the app's start. Stored changes about
-   * them are outdated.
+   * The slots of all changes since the app's start. Changes that an earlier run of the app has
+   * stored for them are outdated.
    */
   const changedHere = new Set<string>();
   let isRead = false;
@@ -122,7 +122,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     withUnsentContacts(contacts: readonly RemoteContact[]): RemoteContact[] {
       const all = new Map(contacts.map((contact) => [bodyOf(contact.did), contact]));
       for (const { did, change } of unsent.values()) {
-        // Only the DID is added, so that names and remark keep their local values.
+        // Passes on only the DID, so that names and remark keep their values on this device.
         if (change === 'add' || change === 'remark') all.set(bodyOf(did), { did });
       }
       return [...all.values()];

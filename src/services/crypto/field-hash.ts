@@ -24,7 +24,9 @@ export function poseidon(inputs: bigint[]): bigint {
   return primitives.poseidon(inputs);
 }
 
-/** MiMC in Miyaguchi-Preneel chaining. */
+/**
+ * The MiMC hash of several numbers. Each is hashed together with the result for those before it.
+ */
 export function mimcHash(inputs: bigint[]): bigint {
   if (inputs.length === 0) {
     throw new CryptoError('INVALID_INPUT', 'MiMC 至少需要 1 个输入。');

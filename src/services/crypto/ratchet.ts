@@ -23,7 +23,10 @@ const NEXT_CHAIN_KEY_INPUT = Uint8Array.of(2);
  * instead of writing into their bytes.
  */
 export interface RatchetSession {
-  /** This device's ratchet key, and the peer's in hexadecimal, which its first message brings. */
+  /**
+   * The ratchet keys of this device (`dhs`) and of the peer (`dhr`, in hexadecimal). The peer's is
+   * null until it is known.
+   */
   dhs: KeyPair;
   dhr: string | null;
   rk: Uint8Array;
@@ -31,8 +34,8 @@ export interface RatchetSession {
   cks: Uint8Array | null;
   ckr: Uint8Array | null;
   /**
-   * The numbers of the next message to send and to receive, which restart at 0 when the peer
-   * answers, and how many messages were sent before that.
+   * The number of the next message to send (`ns`) and to receive (`nr`). Both restart at 0 when the
+   * peer sends a new ratchet key. `pn` is the value that `ns` had before.
    */
   ns: number;
   nr: number;
@@ -118,8 +121,8 @@ function nextKey(session: RatchetSession, header: RatchetHeader, maxSkip: number
 }
 
 /**
- * Derives new keys for both directions and begins to number from 0, because the peer has sent a new
- * ratchet key.
+ * Derives new keys for both directions and numbers messages from 0 again, because the peer has sent
+ * a new ratchet key.
  */
 function turn(session: RatchetSession, dhPub: string): void {
   session.pn = session.ns;

@@ -60,8 +60,8 @@ export const thresholdIndexWallet = (address: Uint8Array): Uint8Array =>
   primitives.sha256(concatBytes(utf8ToBytes('wallet'), SEPARATOR, address));
 
 /**
- * The hash that a wallet signs to prove that the user controls it. It names the key to which the
- * nodes encrypt their answers.
+ * The hash that a wallet signs to prove that the user controls it. It covers the public key with
+ * which the nodes encrypt their answers.
  */
 export function thresholdWalletChallenge(
   { publicKey }: KeyPair,

@@ -32,7 +32,9 @@ export interface DeviceSession {
    * older version of the app did that.
    */
   signedInAt?: number;
-  /** The names under which earlier devices on this phone may still have stored entries. */
+  /**
+   * The names under which this phone may still keep entries of devices that this one has replaced.
+   */
   formerOwners?: string[];
 }
 

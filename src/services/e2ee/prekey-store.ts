@@ -35,7 +35,7 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
 
     /**
      * Replaces the prekeys in `session` by those in storage, which are newer. If the storage can't
-     * be read, the given prekeys stay, because otherwise the identity could never be saved again.
+     * be read, the given prekeys stay, so that the identity can still be saved.
      */
     async withStoredPrekeys(session: DeviceSession): Promise<DeviceSession> {
       const stored = recordIn(await slots.read(session.did).catch(() => null));

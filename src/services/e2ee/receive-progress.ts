@@ -5,8 +5,8 @@ import { forPeerDevice } from './session-entries';
 const MAX_CHAINS = 8;
 const CUTOFF = '#cut';
 /**
- * Only the latest chains of messages are kept for each device. The entry with this key tells when
- * the newest opened message of the removed chains was sealed.
+ * Only the latest chains of messages are kept for each device. This entry has the time when the
+ * newest opened message of the removed chains was sealed.
  */
 const FORGOTTEN = '#forgotten';
 

@@ -2,7 +2,10 @@ import { createListeners } from '@/lib/listeners';
 import { createSnapshot } from '@/lib/snapshot';
 import type { DeviceSession } from './device-record';
 
-/** Reports every saved device record: to screens as a counter, to other code as the record. */
+/**
+ * Tells listeners that a device session was saved. Screens only get a counter, which grows each
+ * time.
+ */
 export function createSavedSessions() {
   const epoch = createSnapshot(0);
   const listeners = createListeners<[session: DeviceSession]>('[device] 设备会话变更通知失败:');

@@ -48,7 +48,7 @@ export function createSuspendedDevices(
     const changes = tracking.changes();
     const devices = await ports.storeListDevices(did);
     const listed = devices.find((device) => b64ToHex(device.deviceId) === deviceId);
-    // While the device is being published, the server's list may not contain it yet.
+    // If this phone was sending device keys to the server meanwhile, the list may be outdated.
     if (tracking.isPublishing(deviceId) || tracking.changes() !== changes) throw unconfirmed();
     if (!listed || listed.revoked) return false;
     if (!listed.signerPub || b64ToHex(listed.signerPub) !== signerPub) throw unconfirmed();

@@ -182,7 +182,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
 
     /**
      * Pauses the watch until the returned function is called. Use it while the user removes an
-     * identity on this phone, because that code signs out by itself and chooses the next identity.
+     * identity from this phone: the removal itself signs out and chooses the next identity.
      */
     holdDeviceRemovalWatch(): () => void {
       holds += 1;

@@ -16,7 +16,7 @@ const REQUESTS = {
   'read account': '/account-ik',
   register: '/did/register',
 };
-/** How long the waiting phone seems to have slept while the other one ran. */
+/** How far the clock is set forward each time the other phone's turn begins. */
 const TURN_MS = 5000;
 
 /**

@@ -3,10 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 const KEY_LENGTH = 32;
 const EPOCH_DIGITS = 10;
 
-/**
- * Until when the proof of a wallet is valid, as the number that the login circuit uses in place of
- * a time.
- */
+/** The fixed number that each login with a wallet sends as the end of its proof's validity. */
 export const WALLET_MAX_EPOCH = 142;
 
 /**

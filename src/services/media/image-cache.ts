@@ -21,7 +21,7 @@ const aboutOf = ({ sha256 }: FrameMediaRef) => ({ sha: sha256.slice(0, 12) });
 /** How many bytes at the beginning of a picture are enough to tell its kind and size. */
 const HEAD_BYTES = 64 * 1024;
 
-/** Cached pictures that were checked since the app started. */
+/** Cached pictures that were found to be drawable since the app started. */
 const checked = new Set<string>();
 
 /**

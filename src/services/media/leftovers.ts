@@ -6,7 +6,8 @@ import { CHOSEN_FOLDERS, cachedCopy } from './media-folders';
 import { UNFINISHED } from './place-file';
 
 /**
- * The prefixes of temporary files: encrypted uploads and downloads, and covers of former versions.
+ * How the names of temporary files begin: encrypted uploads and downloads, and video covers that
+ * former versions of the app have made.
  */
 const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
 

@@ -93,8 +93,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
     };
     const thumbnail = await send().catch(logFailure('[image] preview_failed', about));
     if (!signal?.aborted) return thumbnail;
-    // The user has deleted the message during the upload. Deleting a message only removes the
-    // cached pictures that its text names, and this text didn't name these yet.
+    // The user has deleted the message during the upload. The cached pictures are still there,
+    // because the message's text didn't name them yet.
     for (const each of [ref, thumbnail]) if (each) invalidateImageCache(owner, each);
     throw transferCancelled();
   }

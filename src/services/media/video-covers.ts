@@ -16,7 +16,7 @@ const MOST_KEPT = 64;
 const COVER = { maxSide: 400, quality: 0.75, timeoutMs: 15_000 };
 
 export interface CoverOptions {
-  /** The number of attempts, 1 by default. */
+  /** How often to try to make the cover. Once by default. */
   attempts?: number;
   signal?: AbortSignal;
 }

@@ -16,7 +16,10 @@ export function createVoiceNotes() {
     /** The message's voice note, if it is playing while its row isn't drawn. */
     find: (id: MessageRowId): VoiceNote | undefined => playing.get(id)?.note,
 
-    /** Allows the note to play. Call the returned function when its row or screen is hidden. */
+    /**
+     * To be called when a message's row is shown, so that its voice note can play. Call the
+     * returned function when the row or the screen is hidden.
+     */
     enterRow(id: MessageRowId, note: VoiceNote): () => void {
       const leave = playing.get(id)?.leave ?? note.enter();
       playing.delete(id);

@@ -34,8 +34,7 @@ interface RequestPorts {
 
 /**
  * Matches answers to requests. The server carries out each request id only once, so an operation
- * whose outcome is unknown may be sent again. It must have the same bytes, which are remembered for
- * that.
+ * whose outcome is unknown may be sent again, but only with the same bytes.
  */
 export function createMeetingRequests({ send, lose }: RequestPorts) {
   const pending = new Map<string, Pending>();

@@ -42,7 +42,7 @@ import type { PushLog } from './round-trip-times';
 const STANDBY_WAIT_MS = 2500;
 const PROMOTION_WAIT_MS = 1500;
 /**
- * If sound or pictures were received this recently when a meeting closes, it was ended and has not
+ * If a meeting closes after no sound or picture has arrived for this long, its connection has
  * failed.
  */
 const MEDIA_GAP_MS = 3 * CALL_HEARTBEAT_MS;
@@ -62,7 +62,7 @@ export interface MeetingRuntimeOptions extends MeetingIdentity {
   peerId: string;
   /** The meeting to create. Missing if it exists already. */
   create?: { kind: MeetingKind; calleeDid?: Did };
-  /** Sets the meeting's media keys before the room is entered. */
+  /** Called before this device enters the room, to set the meeting's media keys. */
   onKeyProvider: OnKeyProvider;
 }
 

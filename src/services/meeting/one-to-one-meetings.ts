@@ -78,7 +78,9 @@ export function createOneToOneMeetings({
     return found;
   }
 
-  /** Connects to a meeting. Resolves with its first snapshot, which listeners have got before. */
+  /**
+   * Connects to a meeting. Resolves with its first snapshot, after the listeners have received it.
+   */
   async function open(
     meetingId: string,
     peerDid: Did,
@@ -248,7 +250,8 @@ export function createOneToOneMeetings({
     for (const unsubscribe of closing.unsubscribe) unsubscribe();
 
     const farewell = sayGoodbye(closing).catch(({ code }) => {
-      // If the meeting is over, the server refuses the leaving, which needs no warning.
+      // If the meeting is already over, the server refuses the request to leave it, which needs no
+      // warning.
       const last = closing.runtime.channel.getSnapshot();
       if (last && isTerminalSnapshot(last)) return;
       const text = '[1v1-meeting] leave acknowledgement unavailable after local close';

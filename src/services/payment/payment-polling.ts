@@ -39,7 +39,7 @@ export interface PaymentWaitRequest {
   timeoutMs?: number;
   intervalMs?: number;
   signal?: PaymentCancelFlag;
-  /** The id that the log lines of this wait share with those of the screen. */
+  /** Marks all log lines about the same payment. */
   diagnosticId?: string;
 }
 

@@ -28,8 +28,8 @@ interface NotifyPrefsPorts {
   /** Tells the identity's other devices that the settings have changed. */
   notifyAccountPrefs(owner: Did): Promise<unknown>;
   /**
-   * Called after the local copy was written. `isOwnChange` says that the user made the change on
-   * this device.
+   * Tells the app's native side that the settings have been loaded or changed. `isOwnChange`: the
+   * user has changed them on this device.
    */
   tellPhone(isOwnChange: boolean): Promise<void>;
 }
@@ -38,11 +38,13 @@ type Wire = Settings.SettingsState['wire'];
 
 /**
  * The notification settings of the current identity. Its devices share them in the encrypted
- * account settings. This device also keeps a copy for each identity, which pushes are checked with.
+ * account settings. This device also keeps a copy for each identity, to decide about pushes.
  *
  *   hydrate: defaults ──> local copy ──> account settings
- *   update:  screen and local copy at once ──> account settings. Changes that this device can't
- *            encrypt wait for the next change, and those that didn't arrive for the next start.
+ *   update:  screen and local copy at once ──> account settings
+ *
+ * If this device lacks the key of the account settings, a change is sent with the next one. If the
+ * store can't be reached, it is sent after the next start at the latest.
  */
 export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsPorts) {
   const view = createSnapshot({ prefs: DEFAULT_NOTIFY_PREFS, isLoaded: false });

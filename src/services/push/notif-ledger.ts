@@ -11,7 +11,7 @@ const LEDGER_MAX = 200;
 interface NotifiedRecord {
   /** The id of the notification. It belongs to a message or to the record of a call. */
   ref: string;
-  /** The conversation. Missing until it is known, and again after it was read. */
+  /** The conversation. Missing until it is known, and again after the notification was removed. */
   sessionId?: string;
   /** When the user was notified, in the server's time. */
   at: number;

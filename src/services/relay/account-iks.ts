@@ -11,9 +11,9 @@ interface AccountIkPorts {
 
 /**
  * Looks up the account keys of senders. With this key, an account certifies its devices. It never
- * changes, so it stays cached while the app runs. But a store may name a false key. Until a message
- * has been opened with a key, messages that don't match their sender make the app forget the key
- * and ask the store again.
+ * changes, so it stays cached while the app runs. But a store may name a false key. So until a key
+ * has opened a message, each message that it can't verify makes the app forget it and ask the store
+ * again.
  */
 export function createAccountIks(ports: AccountIkPorts) {
   const known = new Map<DidHex, string>();

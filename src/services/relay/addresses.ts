@@ -14,9 +14,9 @@ const SESSION_TAG = utf8ToBytes('quenda:session-addr:v1');
 const GROUP_TAG = utf8ToBytes('quenda:group-addr:v1');
 
 /**
- * How far the clock of a message may be ahead of the server's time. Clocks further ahead, or with a
- * higher counter, are ignored. Otherwise a sender could use the highest clock of all, and their
- * message would stay below all later ones for ever.
+ * Limits for the clock of a message: how far it may be ahead of the server's time, and its counter.
+ * Clocks beyond them are ignored, because a sender could otherwise keep a message below all later
+ * ones for ever.
  */
 const MOST_AHEAD_MS = 365 * 24 * 3_600_000;
 const COUNTER_END = 2 ** 31;

@@ -24,8 +24,8 @@ export interface MessageRemarks {
   /** The clock of the edited message. */
   anchorHlc?: HlcStamp | undefined;
   /**
-   * The messages that a receipt acknowledges. They aren't encrypted, so that the store and the
-   * receiver know them even if the content can't be opened.
+   * Tells which messages a receipt acknowledges. This isn't encrypted, so that the store and the
+   * receiver know it even if the content can't be opened.
    */
   ack?: { marks: AckMark[]; device: Uint8Array } | undefined;
   /** The group whose meeting the receiver is invited to. */

@@ -59,7 +59,8 @@ export interface SendOptions extends MessageRemarks {
    */
   reuseHlc?: HlcStamp | undefined;
   /**
-   * Chooses the message's time in the conversation. `next` gives the one after the last message.
+   * Chooses the message's time in the conversation. `next` returns a time after that of the last
+   * message.
    */
   takeClock?: ((next: () => Promise<HlcStamp>) => Promise<HlcStamp>) | undefined;
   /**
@@ -117,8 +118,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const end = () => {
       if (turns.get(peer) === turn) turns.delete(peer);
     };
-    // A message waits for all earlier ones to the same peer, even if the last of them has failed
-    // early. Otherwise it could overtake the others.
+    // The next message to this peer waits for the earlier ones too, not only for this one. This one
+    // may fail while they are still being sent.
     const inTime = limitTime(previous, TURN_MS, () => new Error('late'));
     const turn = Promise.allSettled([inTime, run]).then(end);
     turns.set(peer, turn);
@@ -178,8 +179,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   }
 
   /**
-   * Encrypts the message for each device. Undefined if there is no device, or if `envelopeSink`
-   * took the result.
+   * Encrypts the message for each device. Returns undefined if there is no device, or if the
+   * encrypted message was passed to `envelopeSink`.
    */
   async function seal(
     outgoing: Outgoing,

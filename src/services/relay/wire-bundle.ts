@@ -28,7 +28,7 @@ const MAX_TRIES = 16;
 /** The device for which the sealed key at the same index is meant. */
 export interface WrapTarget {
   deviceId: Uint8Array;
-  /** The handshake, which is sent until the device has answered for the first time. */
+  /** The handshake that begins the session. It is sent until the receiving device has answered. */
   init?: X3dhInitMessage;
 }
 
@@ -84,7 +84,7 @@ export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string):
 export const findWrapHello = (bundle: MaybeBundle, deviceHex: string): HelloParams | undefined =>
   bundle?.wraps.find(isFor(deviceHex))?.hello;
 
-/** Whether a message isn't for this device, because it names the devices that it is for. */
+/** Whether a message names the devices that it is for, and this one isn't among them. */
 export const messageNotForDevice = ({ wraps }: Pick<Bundle, 'wraps'>, deviceHex: string): boolean =>
   wraps.some(isTagged) && !wraps.some(isFor(deviceHex));
 

@@ -159,7 +159,7 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     hasMoved = false;
     if (awayMs > AWAY_MS) {
       await ports.reconnect();
-      // While messaging was disconnected, no read receipts could be sent.
+      // Sends the read receipts that couldn't be sent while messaging was disconnected.
       if (ports.attention.isHere()) ports.onAppForeground();
       await ports.syncOffline();
     } else {
@@ -181,8 +181,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     const did = signedInDid();
     if (did) refreshContacts(did);
     hasMoved = !ports.isRealtimeNeeded();
-    // In the background, reconnecting can wait until the user returns. Otherwise the app reconnects
-    // now, because the relay's next regular check may be 20 s away.
+    // `hasMoved` is true if the network has changed in the background. The app then reconnects when
+    // the user returns.
     if (hasMoved) return;
     ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));
   }

@@ -4,7 +4,7 @@ import { watchNetwork } from '@/platform/network';
 /** "network": online again, or in another network. "foreground": the user is back in the app. */
 export type Returned = 'network' | 'foreground';
 
-/** Calls back when it is worth retrying what failed without a connection. */
+/** Calls back when the network or the user returns, so that failed requests can be repeated. */
 export function watchReturn(
   callback: (returned: Returned) => void,
   phone = { watchNetwork, appState },

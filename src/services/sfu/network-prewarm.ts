@@ -35,8 +35,8 @@ export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
     invalidate: warmUps.invalidate,
 
     /**
-     * Sends a small request to a media server. Never fails, because calls also work without this
-     * preparation.
+     * Connects to a media server in advance, with a small request. Never fails, because calls also
+     * work without that.
      */
     async warm(wsUrl: string, meetingId = ''): Promise<void> {
       try {

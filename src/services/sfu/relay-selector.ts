@@ -112,8 +112,8 @@ function createRelaySelector({
     },
 
     /**
-     * Sorts the relays by their last measurement, the best first. Those without a good one come
-     * last, in their old order.
+     * Sorts the relays by their last measurement, the best first. Those that weren't measured, have
+     * failed or accept no new clients come last, in their old order.
      */
     orderByScore(relays: readonly RelayEntry[], at = now()): RelayEntry[] {
       const usable = isFresh(at) ? probed.filter((probe) => isUsable(probe, at)) : [];

@@ -2,8 +2,8 @@
  * The record in which a media server describes itself. Relays pass it on, but aren't trusted: the
  * server signs the record with the key in its peer id.
  *
- * The signature covers the tag and the received bytes of the record without field 11, which is the
- * signature itself. So a server may add fields and order them freely.
+ * The signature covers `SIGN_TAG` and the received bytes of the record without field 11, which is
+ * the signature itself. So a server may add fields and order them freely.
  */
 
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';

@@ -103,8 +103,8 @@ async function ask<Reply extends object>(
 }
 
 /**
- * Sends a change of the devices. Cached lists are deleted before and after it, so that nobody gets
- * an outdated one.
+ * Sends a request that changes the identity's list of devices. The cached list is deleted before
+ * and after it, so that nobody gets an outdated one.
  */
 async function changeDevices<Reply extends object>(
   did: Did,

@@ -20,8 +20,8 @@ const lanes = new Map<string, Lane>();
 const HEARD = { unanswered: 0, silentUntil: 0 };
 
 /**
- * Lets hosts be asked again that haven't answered for a while. Perhaps only the phone had no
- * connection.
+ * Allows requests again to hosts that have stopped answering, because perhaps only the phone was
+ * offline.
  */
 export function forgetSilentHosts(): void {
   for (const lane of lanes.values()) Object.assign(lane, HEARD);

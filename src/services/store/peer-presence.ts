@@ -158,7 +158,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
       return due.length;
     },
 
-    /** Watches a number that changes when the state of many people may have changed at once. */
+    /** Calls back when the presence of many people may have changed at once. */
     subscribeVersion: version.subscribe,
     getVersion: version.get,
 

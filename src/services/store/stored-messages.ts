@@ -84,10 +84,10 @@ const CLOCKS_DIFFER_MS = 60_000;
 const confirmed = new Set<string>();
 
 /**
- * Reads the page after a cursor. A cursor in the future is true only if its message was sent with a
- * wrong clock. Otherwise a false answer has set it, and the store would never find another message
- * after it. So if the page is empty and that message isn't there, the conversation is read from its
- * beginning.
+ * Reads the page after a cursor. A cursor in the future is right if the sender of its message has a
+ * wrong clock. But a store may also have made it up, and then no new message would ever be found
+ * after it. So if the page is empty and the store has no message at the cursor, the conversation is
+ * read from its beginning.
  */
 export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> =>
   inBackgroundLane(baseUrl, async () => {
@@ -190,9 +190,7 @@ export function parsePulled(message: StoredMessage) {
   };
 }
 
-/**
- * Reads a number. Fails for values that no honest store sends, as the codec of live messages does.
- */
+/** Reads a number from a store's answer. Fails if it is negative, too large or no integer. */
 export function numberOf(value: unknown = 0): number {
   const number = receivedInteger(value);
   if (number === undefined) throw new CodedError('ERR_WIRE_FORMAT', 'a number out of range');

@@ -4,9 +4,8 @@ import { inParallel } from '@/lib/in-parallel';
 const AT_ONCE = 6;
 
 /**
- * Looks up the stores of several identities. The text is empty for those whose store can't be
- * found. Only a few look-ups run at a time, because a list can have hundreds, and a text or call
- * that begins meanwhile would have to wait for them.
+ * Looks up the store of each identity. Gives "" for those whose store can't be found. Only a few
+ * look-ups run at a time, so that a text or call needn't wait for hundreds of them.
  */
 export async function storesOf(
   dids: readonly Did[],

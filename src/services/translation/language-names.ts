@@ -43,8 +43,8 @@ const LANGUAGE_NAMES: ReadonlyMap<LanguageCode, LanguageLabel> = new Map(
 );
 
 /**
- * The name of a language for the user. Variants may use the name of their language. Unknown
- * languages are named by their code.
+ * The name of a language for the user. A variant without a name of its own has that of its
+ * language, and an unknown language is named by its code.
  */
 export const languageName = (code: LanguageCode): LanguageLabel =>
   LANGUAGE_NAMES.get(code) ?? LANGUAGE_NAMES.get(primarySubtag(code)) ?? label(code);

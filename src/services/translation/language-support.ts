@@ -21,7 +21,8 @@ export const THIRDPARTY_LANGS: readonly LanguageCode[] = [
 export function langsForKind(kind: TranslateServiceKind): readonly LanguageCode[] {
   if (kind === 'offline') return APP_LOCALE_CODES;
   if (kind === 'pralwen') return PRALWEN_LANGS;
-  // Languages that the proxy refuses aren't offered, as they would never be translated.
+  // Languages that the proxy to other services refuses aren't offered, because they would never be
+  // translated.
   return THIRDPARTY_LANGS.filter((code) => isSupported(kind, code));
 }
 

@@ -74,8 +74,8 @@ export function createTranslationDispatcher(ports: typeof live = live) {
   }
 
   /**
-   * Returns the language of a text. All Chinese is identified as "zh". So for users who read
-   * traditional Chinese, this also checks whether the text is already written so.
+   * Returns the language of a text. All Chinese is identified as "zh", so for users who read
+   * traditional Chinese, this also checks whether the text is in traditional characters.
    */
   async function sourceOf({ kind, text, target }: TranslationRequest): Promise<LanguageCode> {
     const language = await identify(kind, text);

@@ -141,8 +141,8 @@ test('opens the wallet once the app is in front; the time to sign counts from th
   await vi.advanceTimersByTimeAsync(1000);
   expect(settled).toHaveBeenCalledWith(new Error('MetaMask 签名超时,请重试'));
 
-  // While this app is in the background, it opens no wallet. If the wallet refuses all the same,
-  // the caller must learn of it.
+  // While this app is in the background, it doesn't open the wallet. But if the user refuses to
+  // sign, the caller must learn of it.
   enter('background');
   provider.request.mockRejectedValue({ code: 4001 });
   connector.personalSign(METAMASK, provider, '0x1', 'a').catch(settled);

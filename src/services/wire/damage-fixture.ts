@@ -26,8 +26,8 @@ export const refusesSomehow = (error: unknown) =>
   (!(error instanceof TypeError) || /^invalid \w+ length$/.test(error.message));
 
 /**
- * Damages a random place in a random way. `change` is one of the ways. The same round always gives
- * the same damage.
+ * Damages the input at random, with `change` or one of the functions below. The same round always
+ * gives the same damage.
  */
 export function damageOf(
   round: number,

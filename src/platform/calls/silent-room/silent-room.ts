@@ -122,8 +122,8 @@ export function createSilentRoom(): SfuRoom {
     me.trackPublications.clear();
     for (const { track, source, isMuted } of publications) {
       if (!track) continue;
-      // Like the package for real rooms, this restarts microphones and cameras after a
-      // reconnection, except muted ones.
+      // As in rooms with real sound, microphones and cameras start again after a reconnection,
+      // unless they are muted.
       track.mediaStreamTrack.enabled = !isMuted;
       await announce(track, source, isMuted).catch(() => track.stop());
     }

@@ -123,8 +123,8 @@ export function createConvPrefsStore({
   }
 
   /**
-   * Lets the synchronisation read and change the settings, until those of another identity are
-   * loaded.
+   * Gives the synchronisation access to the settings. It ends when the settings of another identity
+   * are loaded.
    */
   const prefsOf = (begun: number) => ({
     read: (sessionId: string) => (generation === begun ? prefs.get().get(sessionId) : undefined),

@@ -143,9 +143,9 @@ export function createPrefSync(ports: PrefSyncPorts) {
 
       const listSince = (seq: number) => listAllConvPrefs(seq, undefined, undefined, owner);
       let listed = await listSince(since);
-      // This device has stored a higher number for the last change than the store now names, so the
-      // store must have sent a wrong one. The versions may be wrong too, and no record would ever
-      // count as newer. So everything is loaded again.
+      // The number of the last change never decreases, so the store must have sent a false, higher
+      // one before. The saved versions may be too high as well, and then no record would count as
+      // newer. So everything is loaded again.
       const isReset = listed.maxOwnerSeq < since;
       if (isReset) listed = await listSince(0);
       let applied = 0;

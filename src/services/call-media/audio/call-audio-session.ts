@@ -8,8 +8,8 @@ interface CallAudioSessionPorts {
 }
 
 /**
- * Starts and stops the phone's audio mode for calls. If a call ends while its session is still
- * starting, the queue stops the session afterwards, and before the next call starts its own.
+ * Starts and stops the phone's audio mode for calls. Each start or stop waits for the previous one,
+ * even if the call has ended in the meantime.
  */
 export function createCallAudioSession({
   loadAudioSession,

@@ -63,8 +63,8 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
         const outcome = await untilRights(room, timeoutMs);
         if (outcome !== 'granted') return refuse(outcome);
       }
-      // Tells the listeners again who is in the room, because some were only added after the answer
-      // and have to set the media keys.
+      // Reports again who is in the room, because the listener that sets the media keys may have
+      // been added only after the user answered the call.
       events.emitParticipants();
       return true;
     },

@@ -116,8 +116,9 @@ export function createAdmission(ports: AdmissionPorts) {
   }
 
   /**
-   * Lets the phone ring, or refuses the invite. Returns undefined if the invite needs no record.
-   * Must not throw, because an error in the queue would end the current call.
+   * Lets the phone ring, or refuses the invite. Returns undefined if the meeting is closed or the
+   * call was already recorded. Must not throw, because an error in the queue would end the current
+   * call.
    */
   function decide(invite: Invite, wasBusy: boolean): Refusal | 'rings' | undefined {
     const { meetingId } = invite;

@@ -38,7 +38,10 @@ export class SfuUnreachableError extends Error {
   }
 }
 
-/** The `lastError` if the media server was unreachable. Undefined for other errors. */
+/**
+ * The text for the call's `lastError` if the media server was unreachable. Undefined for other
+ * errors.
+ */
 export const unreachableReason = (error: unknown): string | undefined =>
   error instanceof SfuUnreachableError ||
   // The connection to the meeting's server reports these codes when it has given up.

@@ -162,8 +162,8 @@ export function createCallMedia(ports: CallMediaPorts) {
   }
 
   /**
-   * Sets the media keys of devices that have an identity of their own in the room. Each device uses
-   * the key of its user.
+   * Sets the media keys of participants whose name in the room contains a device id. Each device
+   * uses the key of its user.
    */
   async function serveDevices(meetingId: string, identities: readonly string[]): Promise<void> {
     const { generation, mmsRecipients } = call.get();

@@ -56,8 +56,8 @@ export function createFinishCall(ports: FinishPorts): FinishCall {
 
     timers.stopConnecting();
     await callMedia.stop(mark);
-    // After a local hang-up, `local-end` closes the meeting. Not awaited, because a dead server
-    // takes long.
+    // If this user has hung up, `local-end` closes the meeting. `close` isn't awaited, because a
+    // server that is down takes long.
     if (!localHangup) void meetings.close(meetingId).catch(goOn);
     callMedia.forgetKeys();
     mark('keys_cleared');

@@ -45,11 +45,11 @@ const IDLE: CallForegroundStatus = { running: false, failed: false, notification
 /**
  * What a call needs from the phone besides sound and picture: a ringtone, a ringback tone for the
  * caller, and a service that keeps the app alive in the background. Nothing here throws, because a
- * call works without it.
+ * call works without it. Android wants to know what the service uses:
  *
- *   off ── begin, it rings ──> for the ringing ── begin, it is live ──> with microphone ── camera on ──> with both
- *    ├─────────── begin, it is live ──────────────────────────────────────────┤      every one ── end ──> off
- *    └─ begin without a permission ──> to listen ── begin with it ────────────┘
+ *     while the phone rings ................ nothing
+ *     during the call ...................... the microphone, and in a video call the camera
+ *     without the microphone permission .... only the loudspeaker, until the user allows more
  */
 export function createCallForeground(ports: CallForegroundPorts) {
   const { callService, ringtone, ringback } = ports.native;

@@ -60,7 +60,7 @@ vi.mock('react-native-incall-manager', () => {
 vi.mock('@livekit/react-native', () => ({
   AudioSession: {
     configureAudio: async () => {},
-    /** Unlike the ringtone module, this module switches the sound at once. */
+    /** Unlike the ringtone module, this one changes the phone's audio mode at once. */
     async startAudioSession() {
       phone.sound = 'call';
     },

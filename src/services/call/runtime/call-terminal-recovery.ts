@@ -115,8 +115,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   });
 
   /**
-   * Returns false if the peer must still be told how the call ended. If the peer has no devices,
-   * the pauses between attempts grow, until `LONGEST_CALL_MS` is over.
+   * Tells the peer how the call ended. Returns false if that must be tried again later. While the
+   * peer has no devices, the attempts become rarer, and they end after `LONGEST_CALL_MS`.
    */
   async function tellPeer(entry: CallRecoveryEntry, terminal: CallTerminal): Promise<boolean> {
     const { context, pendingSend, sendAfter } = entry;

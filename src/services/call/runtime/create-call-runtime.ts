@@ -64,10 +64,11 @@ export interface CallRuntime {
 /**
  * Creates what the calls of the signed-in user need:
  *
- *   relay ─ signals, ends of calls ─→ journal ─→ manager (in the store) ─→ 1:1 meetings ─→ media
- *   room and meeting ─ network, who is there ─→ store
+ *   relay ─ signals, ends of calls ─→ journal ─→ manager ─→ 1:1 meetings ─→ media
+ *   room and meeting ─ network, who is there ─→ call store
  *
- * Only one runtime exists at a time. The old one is torn down before the next one is built.
+ * The manager belongs to the call store. Only one runtime exists at a time. The old one is torn
+ * down before the next one is built.
  */
 export function createCallRuntimes(ports: CallRuntimePorts) {
   const { relay, media, sfu, contacts, privacyPrefs } = ports;

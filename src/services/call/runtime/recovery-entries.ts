@@ -7,7 +7,7 @@ import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
 /** What the journal knows about a call. Times are server time in milliseconds, and 0 if unknown. */
 export interface CallRecoveryContext {
   meetingId: string;
-  /** The other person in the call. Like `callerDid`, in canonical form. */
+  /** The other person in the call. Both DIDs are in the form that `canonicalDid` returns. */
   peerDid: Did;
   callerDid: Did;
   mediaType: CallMediaType;

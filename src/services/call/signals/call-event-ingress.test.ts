@@ -100,8 +100,8 @@ test.each([
   await next.activateAccount(ME);
   expect(await next.accept(anEvent('1'))).toBe('suppressed');
 
-  // The caller sent this invite after the meeting's end was noted, as its own time window shows. So
-  // it rings.
+  // An invite with a time window of its own was sent after the noted end of the meeting, so it
+  // rings.
   const inviteWindow = InviteWindow.fromPartial({ inviteId: new Uint8Array(16) });
   const anew = anEvent('2', 'call.group_invite', { inviteWindow });
   expect(await ingress.accept(anew)).toBe('delivered');

@@ -248,10 +248,7 @@ export function createCallEventIngress({
     /** Whether an event from this message is in the buffer or still being processed. */
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
-    /**
-     * The listener is called when an event was processed or put into the buffer, because `holds`
-     * may then give another result for its message.
-     */
+    /** The listener is called when the result of `holds` may have changed. */
     subscribeHandover: handedOver.add,
     /** The listener gets the ids of meetings that must stop ringing. */
     subscribeSuppressed: suppressed.add,

@@ -110,8 +110,8 @@ test('a device that has just signed in asks the others once for the servers of t
   const restart = () => answers.restoreMeetingAnswers(kv, serverTimeNow());
   await restart();
   await expect(answers.meetingServer('m')).rejects.toThrow('offline');
-  // This answer comes before the other devices could be asked, so they are still asked after a
-  // restart.
+  // This answer arrives before the user's other devices could be asked for theirs. They must still
+  // be asked after a restart.
   answers.rememberMeetingAnswer({ ...held, meetingId: 'early' });
   await restart();
   const servers = ['m', 'other'].map(answers.meetingServer);

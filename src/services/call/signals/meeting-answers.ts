@@ -185,7 +185,10 @@ export function createMeetingAnswers() {
       return answer !== null && answer.deviceId !== owner.deviceId;
     },
 
-    /** Lets an invite ring that was sent after the last answer. */
+    /**
+     * Forgets the user's answer to a meeting if it is older than `time`, so that a newer invite
+     * rings.
+     */
     forgetMeetingAnswerBefore(meetingId: string, time: number): void {
       const held = answers.get().get(meetingId);
       if (!held || held.ts >= time) return;

@@ -8,7 +8,7 @@ import type { SystemCallOp } from './system-call-types';
 interface SystemCallOpsPorts {
   native: SystemCallUi;
   memory: SystemCallMemory;
-  /** Soon compares the app's calls with the system's call screen again. */
+  /** Makes the system's call screen match the app's calls again. */
   schedule(): void;
 }
 

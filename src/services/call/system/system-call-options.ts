@@ -13,7 +13,10 @@ export interface SystemCallOptions {
   sources(): CallViewSources;
   hints(): readonly IncomingCallHint[];
   callRefLinks(): ReadonlyMap<string, string>;
-  /** Reports changes of all that the functions here read. Returns the function that stops it. */
+  /**
+   * Calls the listener when the result of a function here may have changed. The returned function
+   * ends that.
+   */
   subscribe(listener: () => void): () => void;
   /** Whether the system should show incoming calls now. */
   owns(): boolean;

@@ -75,8 +75,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
   }
 
   /**
-   * Compares the calls with the system's screen again when the next invite expires, because no
-   * event reports that.
+   * Updates the system's call screen when the next invite expires, because no event reports that.
    */
   function awaitDeadline(): void {
     clearTimeout(deadline);

@@ -1,7 +1,10 @@
 import type { AnswerSource, CallPhase } from '@/services/call/manager/call-manager-types';
 import { isCallRoute, isNamedCallScreen } from './call-entry-rules';
 
-/** Whether the "connecting" overlay may cover the current screen. Another meeting stays visible. */
+/**
+ * Whether the "connecting" overlay may cover the current screen. It never covers a group meeting or
+ * an invite to one.
+ */
 export const callConnectingMayCover = (pathname: string): boolean => !isNamedCallScreen(pathname);
 
 interface ColdStart {
@@ -47,7 +50,7 @@ interface ConnectingPage {
   maxWaitMs: number;
 }
 
-/** Whether "connecting" covers the app, because a call was answered outside the app. */
+/** Whether the "connecting" screen covers the app, because a call was answered outside the app. */
 export function shouldShowCallConnecting(page: ConnectingPage): boolean {
   const { pathname, phase, accepting, isCaller, systemOwnsIncoming } = page;
   if (!callConnectingMayCover(pathname)) return false;

@@ -66,7 +66,9 @@ export interface LocalCallView {
 type Entry = Omit<LocalCallEntry, 'role'>;
 type Invite = NonNullable<CallViewSources['invite']>;
 
-/** Sorted: a connected call comes first, then the 1:1 call. A waiting call always comes last. */
+/**
+ * Lists this device's calls. The connected one is the primary call, or else the first in the list.
+ */
 export function deriveLocalCallView(sources: CallViewSources, now: number): LocalCallView {
   const entries = [
     currentCall(sources.call),

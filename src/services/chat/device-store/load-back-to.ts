@@ -14,8 +14,8 @@ export const createLoadBackTo =
     const find = () => conversationById(state, conversationId);
     const isLoaded = () => messageById(find(), id) !== undefined;
     let reached: MessageRowId | undefined;
-    // A shorter page may already be loading. Screens don't change before `endMergeBatch`, so they
-    // draw it together with the next page.
+    // Screens draw only at `endMergeBatch`, because the loop loads twice if a single page was
+    // already being loaded.
     state.beginMergeBatch();
     try {
       while (!isLoaded()) {

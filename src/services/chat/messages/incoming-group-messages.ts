@@ -22,8 +22,8 @@ interface IncomingGroupMessagePorts
     Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
   wasDeleted(item: GroupItem): boolean;
   /**
-   * Confirms a waiting text of this phone that came back from the group. Returns whether the item
-   * was such a text.
+   * Returns whether the item is an unconfirmed text of this phone. If it came from the group's
+   * store, the text is confirmed.
    */
   confirmReturned(conversationId: string, item: GroupItem): boolean;
   /** Returns the id of the group's conversation, which is created if necessary. */
@@ -70,8 +70,8 @@ export function createIncomingGroupMessages(
   }
 
   /**
-   * Moves a text that its group had refused and that was sent again. It keeps its id, so phones
-   * that received the first attempt must move it to the position where all others show it.
+   * Moves a text that was sent again, with the same id, after the group's store had refused it. The
+   * first attempt may be shown here already, because it also came over a relay.
    */
   function followToNewPlace(conversationId: string, shown: ChatMessage, item: GroupItem): void {
     const { ts, order, text } = item;

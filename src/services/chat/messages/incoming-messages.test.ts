@@ -8,7 +8,7 @@ import { createReceivedChanges } from './received-changes';
 const KEY = 'ab'.repeat(32);
 const OTHER_KEY = 'cd'.repeat(32);
 
-/** Conversations are created when they are needed. */
+/** Conversations that aren't given are created when their first message arrives. */
 function setUp(...conversations: Conversation[]) {
   const state = holding(...conversations);
   const ensure = (id: string, rest: Partial<Conversation>) => {
@@ -132,8 +132,8 @@ test('a message from before the loaded ones waits in the database', () => {
   const { ports, texts, appendIncomingMessage } = setUp(loaded);
   appendIncomingMessage(PEER, incoming(5));
   expect(texts()).toEqual(['oldest here']);
-  // The last argument of `writeMessage` keeps edits and reactions if the database already has the
-  // message.
+  // With `true`, `writeMessage` keeps the edits and reactions of a message that the database
+  // already has.
   const written = expect.objectContaining({ text: 'text 5' });
   expect(ports.writeMessage).toHaveBeenCalledExactlyOnceWith('c1', written, true);
 });

@@ -83,7 +83,10 @@ export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageR
 /** The id by which the group's members know the message. */
 export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;
 
-/** Whether this is the message that others know by `id`. Several messages can answer to one id. */
+/**
+ * Whether others know this message by `id`. If two messages have the same id, this device adds a
+ * suffix to one of them.
+ */
 export const answersTo = (message: Pick<ChatMessage, 'id'>, id: MessageRowId): boolean =>
   message.id === id || message.id.startsWith(`${id}~`);
 

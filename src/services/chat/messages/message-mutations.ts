@@ -94,8 +94,8 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
     if (emoji) {
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'add' : 'remove');
     } else {
-      // Whether the message still shows the unsent edit. A later edit came from another device of
-      // the user and was sent.
+      // False if the user has edited the message again on another device. That edit was sent, and
+      // stays.
       const isShown = ({ editedAt }: ChatMessage) => editedAt === changedAt;
       changeMessage(conversationId, id, (message) =>
         isShown(message) ? withoutEdits(message, begunAt) : null,

@@ -145,8 +145,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     setActiveConversation(id) {
       const left = state.activeConversationId;
       state.activeConversationId = id;
-      // Only a conversation that was closed gives up its older messages. One below another
-      // conversation is still drawn, so it keeps them.
+      // Closing a conversation removes its older messages from memory. If another one opens on top
+      // of it, its screen still shows them, so they stay.
       if (id === null) return left === null ? undefined : ports.leaveNewest(left);
       markRead(id);
       const conversation = conversationById(state, id);
@@ -182,8 +182,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 }
 
 /**
- * The read position once all messages in memory are read. If older messages are unread, the
- * position must reach the oldest one in memory, even if the user wrote all messages in memory.
+ * The earliest read position that a conversation can have after the user has opened it. Unread
+ * messages that aren't in memory are older than those that are, so they count as read too.
  */
 const readBefore = ({ messages: [oldest], lastReadTs = 0, unreadBefore }: Conversation): number =>
   oldest && unreadBefore ? Math.max(lastReadTs, oldest.ts) : lastReadTs;

@@ -8,8 +8,8 @@ import { privacyReadReference } from './message-ids';
 import { highestByDevice } from './receipt-exclusions';
 
 /**
- * Tells up to which number the messages of a private group's member were read. The member is
- * identified by signing key.
+ * Tells a member of a private group that this user has read their messages up to a number. The
+ * member is named by their signing key.
  */
 interface PrivacyReadMark {
   signPubHex: string;

@@ -50,8 +50,8 @@ export function createReceiptApplication(
   { writeMessages, stored = storedMessages }: ReceiptApplicationPorts,
 ) {
   /**
-   * Receipts for messages without a final id. The keys are the ids that the relay's answer will
-   * bring.
+   * Receipts that came before the relay's answer to the message. The keys are the ids that the
+   * messages get with that answer.
    */
   const early = new Map<MessageRowId, AppliedReceipt[]>();
 

@@ -16,7 +16,10 @@ export type SeqRange = readonly [from: number, to: number];
 
 /** The messages from one device that were refused, and so must not be acknowledged. */
 export interface ExclusionState {
-  /** The refused messages, as ranges in ascending order that never touch each other. */
+  /**
+   * The sequence numbers of the messages that this device refused, as ascending ranges that never
+   * touch each other.
+   */
   ranges: readonly SeqRange[];
   /**
    * Whether the newest message was refused. If the next one is refused too, the missing numbers
@@ -91,13 +94,13 @@ export interface Receipt {
 export interface ReceiptCache {
   /** The highest acknowledged number of each own device. */
   w: ReadonlyMap<string, number>;
-  /** The refused messages, which the last receipt didn't acknowledge. */
+  /** The messages that the peer's device has refused, according to its last receipt. */
   exclusions: ReceiptExclusions;
 }
 
 /**
- * Limits a receipt that could not be decrypted. Its marks were sent unencrypted and anybody could
- * have changed them, so they never acknowledge more than readable receipts did before.
+ * Decides what a receipt acknowledges. If it can't be decrypted, only its unencrypted marks are
+ * left. Anybody could have changed those, so they never acknowledge more than earlier receipts did.
  */
 export function resolveReceiptApply(received: {
   decoded: { marks: readonly ReceiptMark[]; exclusions?: ReceiptExclusions } | null;

@@ -29,7 +29,10 @@ export interface TextDeliveryPorts {
   /** Writes the message to the database. Resolves when that is done or has failed. */
   writeMessage(conversationId: string, message: ChatMessage): Promise<void>;
   deleteMessage(conversationId: string, id: MessageRowId): void;
-  /** Replaces the row with the former id. At every moment, one of the two rows exists. */
+  /**
+   * Stores a message that has got its final id, in place of the row with its former id. At every
+   * moment, one of the two rows exists.
+   */
   replaceRow(conversationId: string, formerId: MessageRowId, message: ChatMessage): void;
   /** Called when a message gets its final id, so that changes that waited for it can continue. */
   onConfirmed(conversationId: string, formerId: MessageRowId, id: MessageRowId): void;
@@ -123,8 +126,8 @@ export function createTextDelivery(
   }
 
   /**
-   * Saves the order before the message is sent. If the app ends before the confirmation, the next
-   * attempt uses the same order and doesn't create a second message.
+   * Saves the message's number and clock before it is sent. If the app ends before the
+   * confirmation, the next attempt uses them again and doesn't create a second message.
    */
   async function keepOrder(
     { id: conversationId, groupId }: Conversation,
@@ -133,8 +136,9 @@ export function createTextDelivery(
   ): Promise<void> {
     const message = messageById(conversationById(state, conversationId), id);
     if (!message) {
-      // The message was deleted while it waited. In a group it must not be sent, because the group
-      // would return it. For a peer it is already encrypted and goes out.
+      // The message was deleted while it waited. In a group it must not be sent, because it would
+      // come back from the group's store. To a single person it is sent all the same, because it is
+      // already encrypted, and a missing message would hold up the next.
       if (groupId) throw new CodedError('ERR_MESSAGE_REMOVED', 'deleted before it was sent');
       return;
     }
@@ -245,7 +249,7 @@ export function createTextDelivery(
 
 const areaOf = ({ groupId }: Conversation): string => (groupId ? '[group]' : '[chat]');
 
-/** The reason as text. The outbox decides by it whether another attempt makes sense. */
+/** Describes why a text couldn't be sent. The outbox decides by this whether to try again. */
 export function reasonOf(error: unknown): string {
   const { code, message } = Object(error) as { code?: unknown; message?: unknown };
   if (code) return `${code}: ${message ?? ''}`;

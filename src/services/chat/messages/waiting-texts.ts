@@ -30,7 +30,7 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
   const waitingIn = (conversationId: string) => messagesOf(conversationId).filter(isWaiting);
 
   /**
-   * Puts a message in the position that its order gives, and removes the one with the former id.
+   * Puts a message in the position that its order gives. It replaces the message with `formerId`.
    */
   function place(
     conversationId: string,

@@ -30,10 +30,7 @@ interface Row {
 /** Selects bodies that are more than plain text. `encodeBody` gives them this first character. */
 const IS_FRAMED = 'body >= char(1) AND body < char(2)';
 
-/**
- * Lists files that can be deleted. This compares with all messages, but only if something was
- * deleted.
- */
+/** Lists the media of deleted messages, without the files that other messages still use. */
 export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
   dbWrite(async () => {
     const rows = await db.getAllAsync<Row>('SELECT id, body, payload FROM deleted_media');

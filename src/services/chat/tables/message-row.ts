@@ -94,7 +94,7 @@ export function messageOfRow(row: MessageRow): ChatMessage {
     id: row.id,
     fromMe,
     text: decodeBody(row.body),
-    // Earlier versions also stored times that are too long ago to be shown.
+    // Earlier versions of the app also stored negative times, which can't be shown.
     ts: Math.max(row.ts, 0),
     ...(row.type === 'system' && { system: true }),
     ...payload,

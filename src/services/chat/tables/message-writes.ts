@@ -28,7 +28,7 @@ interface Write {
   isLoaded: boolean;
   /** The id of the row that this message replaces. */
   formerId?: MessageRowId;
-  /** Whether the message was deleted after writing it had failed. */
+  /** Whether the message was deleted while this write waited to be repeated. */
   isDeleted?: boolean;
   write(db: AccountDb, latest: ChatMessage): Promise<MessageRowId>;
 }
@@ -343,8 +343,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       const db = persistable();
       const { id: conversationId } = conversationById(state, name) ?? { id: name };
       if (db) deleteRow(db, conversationId, id, setAside);
-      // Cancels pending writes of the message, which would store it again. If one was about to
-      // replace a row with a former id, that row is deleted here.
+      // Cancels pending writes of the message, which would store it again. If one was about to give
+      // the message its final id, the row with the former id is deleted here.
       const batch = merged.get(conversationId);
       if (batch) batch.messages = batch.messages.filter((message) => message.id !== id);
       for (const write of crowdedOut) {

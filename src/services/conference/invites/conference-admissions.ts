@@ -12,7 +12,7 @@ interface AdmissionsPorts {
 /** Remembers invites that were answered or used, so that they don't ring again after a restart. */
 export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
   const inTurn = createQueue();
-  /** Whose invites these are. Empty if nobody is signed in. */
+  /** The signed-in identity, or "" if there is none. */
   let account: Did = '';
   let consumed = new Set<string>();
 
@@ -22,7 +22,7 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
     inviteId?.length ? `${meetingId}:${bytesToHex(inviteId)}` : meetingId;
 
   return {
-    /** Loads which invites an identity has answered or used. An empty `did` unloads them. */
+    /** Loads which of an identity's invites must not ring again. An empty `did` unloads them. */
     async restoreConferenceAdmissions(did: Did): Promise<void> {
       account = did;
       consumed = new Set();

@@ -27,8 +27,8 @@ export const createMeetingReturn =
     { conference, sessions, wasReloaded }: MeetingReturnPorts,
   ) =>
   /**
-   * Brings the user back into the meeting, or leaves it. Resolves to whether they return. Fails if
-   * the meeting is over.
+   * Brings the user back into the meeting if the page was only reloaded, and otherwise leaves it.
+   * Resolves to whether the user returns. Fails if the meeting is over.
    */
   async (invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> => {
     const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;

@@ -67,7 +67,7 @@ interface Arrival {
 /**
  * Checks invites, and lets them ring only after the meeting's server has confirmed them:
  *
- *   invite → may it ring here? → channel of the meeting → its window is open there → pending
+ *   invite → may it ring here? → channel of the meeting → is the invite open there? → pending
  *                   └── if the data on this device forbid it: read group and contacts again, once
  *
  * A newer invite replaces an older one that is still being checked.
@@ -91,8 +91,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     state.pendingInvite()?.invite.meetingId === meetingId;
 
   /**
-   * Whether the invite may ring in the group's name. Members may always invite each other, but if
-   * somebody has added the user to the group unasked, the group's owner must be allowed to call.
+   * Whether the invite may ring because the user is a member of its group. If somebody has added
+   * the user unasked, the user must also allow calls from the group's owner.
    */
   async function mayCallHere({ originGroupId, account }: Arrival): Promise<boolean> {
     if (!ports.isMyGroup(originGroupId)) return false;
@@ -101,7 +101,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return owner !== undefined && (await ports.mayCall(account, owner.memberRef));
   }
 
-  /** Checks everything that is known on this device, before the meeting's server is asked. */
+  /** Whether the invite may ring, as far as this device can tell without the meeting's server. */
   async function passes(arrival: Arrival): Promise<boolean> {
     const { invite, inviterDid, account } = arrival;
     const { meetingId, inviteWindow } = invite;

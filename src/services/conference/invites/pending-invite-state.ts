@@ -47,13 +47,13 @@ export interface PendingInvitePorts {
 export type PendingInviteState = ReturnType<typeof createPendingInviteState>;
 
 /**
- * Holds the one invite that waits, and the user's answer.
+ * Holds the current invite to a meeting, and the user's answer.
  *
  *   noted → ringing ─ answered → joined
  *                 └──────────┴─ dropped: too late, ended, answered elsewhere, ignored, replaced
  *
- * Code that works with an invite has to check after each wait that it is still pending. To do so,
- * compare the record, or its `invite` object if changes of the record don't matter.
+ * After each `await`, code that works with an invite has to check that `pendingInvite()` still
+ * returns the same record, or one with the same `invite`.
  */
 export function createPendingInviteState(ports: PendingInvitePorts) {
   const { hints, sameCallRef, answers, conference, sessions, admissions, serverTimeNow } = ports;

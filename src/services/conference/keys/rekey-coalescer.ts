@@ -8,13 +8,14 @@ export const REKEY_COALESCE_MS = 3000;
 
 export interface RekeyCoalescerOptions {
   /**
-   * Sends new meeting keys because of all changes of the members gathered so far. Never called
-   * twice at the same time.
+   * Sends new meeting keys once for all members who have joined or left since the last call. Never
+   * called twice at the same time.
    */
   run(triggers: string[]): Promise<void>;
   windowMs?: number;
   /**
-   * The most changes of the members that one call of `run` gets. The others wait for the next call.
+   * How many members who have joined or left are passed to one call of `run`, at most. The others
+   * wait for the next call.
    */
   maxBatch?: number;
   onDeferred?(remaining: number, batchSize: number): void;

@@ -27,12 +27,9 @@ export type AnnouncedRecord = Partial<Pick<GroupInfo, 'announcementEnc' | 'metaV
 const MOST_WAITING = 7;
 
 /**
- * Reads the announcements in the records of groups. Which key opens one:
- *
- *     this device has the group key .. the key is derived from it
- *     the group key is older than
- *       the user's membership ........ members send the announcement's key, and this device keeps it
- *     a new record comes ............. the kept key that opens it is the right one
+ * Reads the announcements in the records of groups. The key of an announcement is derived from a
+ * group key. Members who joined later don't have that group key, so others send them the key of the
+ * announcement. This device keeps such keys, and tries them on each new record.
  */
 export function createAnnouncementReader({
   announcements,
@@ -115,7 +112,8 @@ export function createAnnouncementReader({
       const isGiven = ({ epoch, key }: EpochKey) => epoch === given.epoch && equals(key, given.key);
       await announcements.changeAnnouncementKeys(did, groupId, (keys) => {
         if (keys.some(isGiven)) return keys;
-        // The first key stays, because it may be the one that opened the last announcement.
+        // If too many keys wait, the oldest are dropped. The first one stays, because it may be the
+        // one that opened the present announcement.
         const isKept = (index: number) => index === 0 || index > keys.length - MOST_WAITING;
         return [...keys.filter((_, index) => isKept(index)), given];
       });

@@ -19,8 +19,8 @@ interface Mark {
 }
 
 /**
- * Remembers which announcements were read on this device. Each `key` names an entry in its storage.
- * An unread announcement has a banner, whose id is made of the revision and the text.
+ * Remembers which announcements were read on this device. Each `key` stands for one group of one
+ * identity. An unread announcement has a banner, whose id is made of the revision and the text.
  */
 export function createAnnouncementSeen(store: SecretStore) {
   const marks = new Map<string, Mark>();

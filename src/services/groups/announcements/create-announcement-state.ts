@@ -24,8 +24,8 @@ export function createAnnouncementState(store: SecretStore) {
   const inTurn = createKeyedQueue();
   const states = new Map<string, { owner: DidHex; state: AnnouncementState }>();
   /**
-   * The identity whose announcements may be kept here: any after the app's start, none between
-   * signing out and in.
+   * The identity whose announcements are accepted: any until the app knows who is signed in, and
+   * none after signing out.
    */
   let bound: DidHex | 'anybody' | 'nobody' = 'anybody';
 

@@ -43,7 +43,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
   }
 
   /**
-   * Adds times to the stored ones. Fails if those can't be read, because they would be overwritten.
+   * Saves from when on each group's messages are shown. Fails if the stored times are still unread
+   * and can't be read now, because they would be overwritten.
    */
   async function save(markers: Markers): Promise<void> {
     const { owner, times } = markers;
@@ -89,8 +90,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
       time < (groupVisibleFrom(groupId) ?? Number.NEGATIVE_INFINITY),
 
     /**
-     * Reads the stored times of an identity. Waits for running writes, because a time that isn't
-     * stored yet would be missing otherwise.
+     * Reads from which time on each group's messages are shown to an identity. Waits for running
+     * writes, because a time that isn't stored yet would be missing otherwise.
      */
     loadGroupVisibleFrom: (did: Did): Promise<void> =>
       inTurn(async () => {
@@ -107,8 +108,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
      */
     async deviceSince(did: Did): Promise<number> {
       const since = await mark(did, DEVICE, (known) => Math.min(now(), ...known));
-      // The stored time may lie in the future, if the clock was ahead at the first call. Messages
-      // up to that time would be hidden.
+      // The stored time may lie in the future, if the phone's clock was ahead when it was stored.
+      // Messages up to that time would be hidden.
       return Math.min(since, now());
     },
   };

@@ -148,7 +148,7 @@ export function createGroupKeyring(store: SecretStore) {
 
 const keyOf = (did: Did, groupId: string): string => `groupkeys.${didHex(did)}.${groupId}`;
 
-/** Removes the key of the epoch and the keys derived from it. Those follow it without a gap. */
+/** Removes the epoch's key, and those of the following epochs that were derived from it. */
 function withoutChain(ring: GroupKeyRing, groupId: string, epoch: number): GroupKeyRing {
   const chain = new Set([epoch]);
   let key = selectGroupKey(ring, epoch);

@@ -62,8 +62,8 @@ export const putMembersKey = (
   });
 
 /**
- * Stores keys that were derived from earlier ones. They are in doubt, except on the device of the
- * owner, who knows who joined.
+ * Stores keys that were derived from earlier ones. Only the owner knows who joined, so on the
+ * devices of other members such a key may be false.
  */
 export const putSteppedKeys = (
   did: Did,

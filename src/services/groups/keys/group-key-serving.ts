@@ -53,8 +53,8 @@ export const isJoinSource = (source: string | null | undefined): boolean =>
   JOIN_SOURCES.includes(source ?? '');
 
 /**
- * Returns a test whether somebody joined when the group got its key number `position`. Members
- * derive such a key from the one before it.
+ * Returns a function that tells whether an epoch began because somebody joined. Members derive the
+ * key of such an epoch from the previous key.
  */
 export function joinEpochsOf(members: readonly Admission[]): JoinEpochTest {
   const joins = members.filter(({ source }) => isJoinSource(source));
@@ -62,7 +62,7 @@ export function joinEpochsOf(members: readonly Admission[]): JoinEpochTest {
   return (position) => epochs.has(position);
 }
 
-/** The position of the first key that the member may have. */
+/** Where in the group's chain of keys the member's first key is. */
 export const firstReadableEpoch = ({ source, joinedEpoch }: Admission): number =>
   source === 'create' ? 0 : joinedEpoch;
 

@@ -3,8 +3,8 @@ import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-// New members learn that they are in a group when its key arrives. These notes name the members who
-// still need it, so that an interrupted owner can send it later.
+// New members learn that they are in a group when its key arrives. This file notes who still needs
+// the key, so that the owner's device can send it even after an interruption.
 
 const inTurn = createKeyedQueue();
 

@@ -54,9 +54,8 @@ const newestEpoch = async (did: Did, groupId: string): Promise<number> =>
   (await currentGroupKey(did, groupId))?.keyEpoch ?? 0;
 
 /**
- * Makes the store begin new epochs until one is newer than all keys of this device. A dishonest
- * store may have named a much higher epoch for an earlier removal. With a lower one now, members
- * would go on using the old key.
+ * Makes the store begin new epochs until one is newer than all keys of this device. If a dishonest
+ * store has named a much higher epoch before, members would otherwise go on using that one's key.
  */
 export async function beginOwedEpoch(
   did: Did,

@@ -42,8 +42,8 @@ export async function notePastRemovals(
     if (chainPosition('normal', held.keyEpoch) < highestEpoch(groupId)) return;
     const removed = members.filter(({ status }) => status === 'removed').map(nameOf);
     const known = await read(did, groupId);
-    // The new list replaces the old one. A store may once have reported active members as removed,
-    // and their real removal would later be taken for that earlier one.
+    // Replaces the old list, because a store may once have reported active members as removed.
+    // Their real removal would otherwise go unnoticed.
     if (removed.join() !== known.join()) await kvSet(keyOf(did, groupId), removed);
   };
   await note().catch(logFailure('[group-key] removals not noted:'));

@@ -31,8 +31,8 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
   }
 
   /**
-   * Notes that these members were announced. If the storage fails, the notes are still kept until
-   * the app ends.
+   * Notes that the owner has announced these members to the group. If that can't be stored, it is
+   * remembered until the app ends.
    */
   async function add({ key, entries }: Joins, added: readonly string[]): Promise<void> {
     for (const entry of added) entries.add(entry);

@@ -157,8 +157,8 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
       ),
 
     /**
-     * If an application is pending, calls `check` to learn whether the owner has answered. The
-     * function that `check` returns then decides whether the application is forgotten.
+     * If an application is pending, asks `check` whether the owner has answered. If so, `check`
+     * returns a function, and the application is forgotten if that one returns true.
      */
     async settlePendingInviteApplication(
       did: Did,

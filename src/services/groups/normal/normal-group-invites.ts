@@ -35,8 +35,9 @@ export interface NormalGroupInvitesPorts {
   inviteState: {
     setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
     /**
-     * Forgets a pending application if the owner has answered it. In that case `check` returns a
-     * function, which is called right before the change and has to return true.
+     * Forgets a pending application to join if `check` finds that the owner has answered it.
+     * `check` then returns a function, which is called once more right before the application is
+     * removed, and can still prevent that by returning false.
      */
     settlePendingInviteApplication(
       did: Did,
@@ -147,8 +148,8 @@ export function createNormalGroupInvites({
         if (!isCurrent()) return null;
         const membership = given ?? (await getMembership(groupId, selfDid));
         if (membership?.status !== 'active' || !membership.source) return null;
-        // Only people whose application was accepted are told later that they have joined. All
-        // others saw it at once.
+        // Users who joined without an application saw at once that they are members, so they get no
+        // notice.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
         // Without the key, the group can't be used yet. This function is called again when the key
         // arrives.

@@ -58,8 +58,9 @@ export function createNormalGroupMembers({
 
   return {
     /**
-     * Adds members one after another. If one fails, those before stay members and learn of it only
-     * by their keys. So the failure is returned, and the caller throws it after sending the keys.
+     * Adds members one after another. If one can't be added, those before stay members and still
+     * need the group's keys. So the failure is returned, and the caller throws it after sending the
+     * keys.
      */
     async addGroupMembers(
       groupId: string,
@@ -81,8 +82,8 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // The owner may write a message while the keys are being sent. All new members can read it
-      // only if this device has them in its list of members, so that list is fetched first.
+      // Without an up-to-date list of members, some new members couldn't read what the owner writes
+      // while the keys are being sent.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }

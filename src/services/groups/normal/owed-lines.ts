@@ -40,8 +40,8 @@ export const owedLines = (did: Did, groupId: string): Promise<OwedLine[]> =>
   inTurn(keyOf(did, groupId), () => read(keyOf(did, groupId)));
 
 /**
- * Stores a system message that must still be sent. It replaces the same message without `order`,
- * which was stored before the chat showed it.
+ * Stores a system message that must still be sent. It replaces the copy that was stored before the
+ * message had its place in the chat.
  */
 export const noteOwedLine = (did: Did, groupId: string, line: OwedLine): Promise<void> =>
   change(did, groupId, (lines) => [

@@ -117,8 +117,8 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     },
 
     /**
-     * Another device has reported that the identity has left the group. Returns whether it means
-     * the present membership, or the last one if there is none now.
+     * Whether another device's report that the identity has left the group is about its present
+     * membership, or about the last one if there is none now.
      */
     async matchesPrivacyAdmission(
       did: Did,

@@ -126,7 +126,7 @@ function decodeSaved(text: string): SavedInvite {
     const isSaved = [typeof ver, typeof ownerAnon, typeof link].join() === 'number,string,string';
     if (isSaved) return { ver, ownerAnon, link };
   } catch {
-    // Text that is no JSON ends like a record with missing fields, in the error below.
+    // Text that isn't JSON causes the error below, like a record with missing fields.
   }
   throw failure('malformed saved invitation');
 }

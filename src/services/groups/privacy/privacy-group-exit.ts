@@ -96,8 +96,8 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
       }),
 
     /**
-     * Removes the group because another device of the identity has left it. The notice counts only
-     * for the membership that it names.
+     * Removes the group because the user has left it on another device. Does nothing if
+     * `admissionId` names an earlier membership, because the user may have joined again.
      */
     async applyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<void> {
       if (!isSignedIn(authSnapshot, did)) return;

@@ -85,8 +85,7 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       try {
         return entry ? openEntry(dataKey, entry) : null;
       } catch (error) {
-        // The group's entry in the identity's list can't be decrypted on any of its devices, so it
-        // counts as missing.
+        // None of the identity's devices can decrypt this entry, so it counts as missing.
         logFailure('[privacyGroup] 索引中的群身份无法解封:')(error);
         return null;
       }

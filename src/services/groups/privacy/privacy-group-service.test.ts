@@ -64,8 +64,7 @@ async function signIn(address: string) {
     notifyPrivacyLeave,
   });
   const session = await phone.devices.loadDeviceSession();
-  // This phone's device session has to be set before its first use, which would otherwise load the
-  // one of the last phone.
+  // Without this, messages would use the device session of the phone that was set up before.
   const { configureMessageDeps } = await import('@/core/message-deps');
   configureMessageDeps({ deviceSession: phone.devices });
   return {

@@ -85,7 +85,7 @@ export interface MembershipVerdict {
 
 /** A normal group in the list that the identity's devices share. */
 export interface MyGroupIndexEntry extends MyGroupRef {
-  /** The revision of the entry: a number of up to 64 bits, as text. */
+  /** The revision of this list entry: a number of up to 64 bits, as text. */
   rev: string;
 }
 
@@ -150,15 +150,16 @@ export interface InviteExpiryState {
   found: boolean;
   /** When the invite expires. 0 for never. */
   expiry: number;
-  /** Changes with the expiry. It is a number of up to 64 bits, as text. */
+  /** Counts how often the owner has changed the expiry. A number of up to 64 bits, as text. */
   revision: string;
   /** The expiry that the link of a private group names. */
   originalExpiry?: number;
 }
 
 /**
- * How the user has used invitations. Each key is the id of a card that invites to a group, or names
- * a group that the user has applied to join.
+ * "pending": the user has applied to join and waits for the owner's answer. "revoked": the
+ * invitation can't be used any more. Each key is an invitation card's id, or is made of a group's
+ * id.
  */
 export type InviteCardStatuses = Readonly<Record<string, 'pending' | 'revoked'>>;
 

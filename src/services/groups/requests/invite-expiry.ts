@@ -6,8 +6,8 @@ import { groupInviteError } from '@/services/groups/invites/invite-errors';
 import type { InviteExpiryState } from './group-types';
 import { signedForm } from './signed-form';
 
-// An invite has a version and may expire. To change the expiry, the owner names the last known
-// revision, so that changes of another device aren't overwritten.
+// Each change of an invite's expiry gives it a new revision. A request to change the expiry names
+// the last known revision, so that it can't overwrite a change by another device.
 
 export const MAX_INVITE_VERSION = 2 ** 32 - 1;
 const MAX_REVISION = 2n ** 64n - 1n;

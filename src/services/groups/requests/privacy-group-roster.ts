@@ -23,7 +23,7 @@ interface WireMember {
   status?: string;
 }
 
-/** The last member lists, oldest first. The keys name the group and the own key in it. */
+/** The last member lists, oldest first, by group and by the user's signing key in it. */
 const rosters = new Map<string, Roster>();
 
 const keyOf = (groupId: string, { sign }: GroupIdentity): string =>

@@ -109,7 +109,7 @@ test('a restore that new keys of the device end in the middle keeps no group fro
   const verify = ports.refreshGroupState.getMockImplementation();
   let asking = 0;
   let isFirstCurrent = true;
-  // If two restores ask at once, the second one sees the group change and gets no clear answer.
+  // If two restores check the same group at once, only the first one gets a clear answer.
   ports.refreshGroupState.mockImplementation(async (groupId) => {
     asking += 1;
     const isAlone = asking === 1;
@@ -176,7 +176,8 @@ test('groups that another own device came into show all since this one came to t
   await restore.retryRestore(ME);
   const groups = ['current-7', 'current-2', 'current-5', 'lost-2'];
   expect(groups.map(groupVisibleFrom)).toEqual(groups.map(() => since));
-  // Only groups from before this device's first sign-in hide their older messages and say so.
+  // Only a group that the user joined before this device's first sign-in gets the line that the
+  // device shows messages from now on.
   expect(ports.chats.appendSystemMessage.mock.calls).toEqual([
     ['chat with current-7', '此设备从现在起显示群消息', since],
     ...groups.slice(1).map((group) => [`chat with ${group}`, '你加入了群聊', since + 1]),

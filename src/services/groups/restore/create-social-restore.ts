@@ -116,8 +116,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
   }
 
   /**
-   * Loads the contacts from the store. A failure is retried, because contacts would look like
-   * strangers until the next start.
+   * Loads the contacts from the store. If that fails, it is tried again later, because the contacts
+   * would otherwise look like strangers until the next start.
    */
   async function restoreContacts(
     { did, isCurrent }: RestoreTask,

@@ -115,7 +115,10 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     if (line) chats.appendSystemMessage(conversation.id, line, time);
   }
 
-  /** Returns whether an empty conversation was removed. Groups on this device keep theirs. */
+  /**
+   * Removes the group's conversation if it is empty and the group isn't on this device. Returns
+   * whether it was removed.
+   */
   async function removeEmptyConversation(
     { isCurrent }: RestoreTask,
     groupId: string,
@@ -206,8 +209,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
 }
 
 /**
- * The first line in the group's chat, as on the device that joined it. Owners of a new group get
- * none here, because their line is a message to all members.
+ * The first line in the chat of a group that was joined on another device, which shows the same
+ * one. Owners of a normal group get none here, because their line is a message to all members.
  */
 function entryLine({ kind, ref }: GroupIndexEntry): string | null {
   if (kind === 'privacy') return t('隐私群已创建 · 成员身份互相隐藏');

@@ -22,8 +22,8 @@ export const groupNonceOf = (head: GroupHead): Uint8Array =>
   concatBytes(MARK, digestOf(head), primitives.randomBytes(RANDOM_LENGTH));
 
 /**
- * Returns false for nonces that don't begin with `MARK`, because they come from earlier versions of
- * the app.
+ * Whether the head was changed after the message was sealed. Always false for messages from earlier
+ * versions of the app, whose nonces contain no digest.
  */
 export const isGroupHeadAltered = (head: GroupHead, nonce: Uint8Array): boolean =>
   equals(nonce.subarray(0, MARK.length), MARK) &&

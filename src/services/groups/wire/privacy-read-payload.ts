@@ -105,7 +105,10 @@ function decodeMark(record: Uint8Array): PrivacyReadMark {
   return { signPubHex: bytesToHex(record.subarray(0, KEY_LENGTH)), seq };
 }
 
-/** Joins the sealed pieces of all records. Null if their unused bytes aren't zero. */
+/**
+ * Joins the pieces of the encrypted references, which fill one record each. Null if the unused
+ * bytes of a record aren't zero.
+ */
 function joinSlots(slots: Uint8Array): Uint8Array | null {
   const count = slots.length / RECORD;
   if (count < 2) return null;

@@ -136,9 +136,8 @@ export function createRecovery(ports: RecoveryPorts) {
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
         proofWithoutIdentity = { index: credential.index, gate };
-        // The backup is kept, because a wrong answer from a store would otherwise destroy the only
-        // way to restore the identity. An identity that was never registered may also be in
-        // creation on another phone.
+        // The backup is kept in both cases. The store may be wrong about a revoked identity, and
+        // another phone may just be creating an unregistered one.
         if (accountIkPub) return 'revoked';
         return did === unfinished ? null : 'unregistered';
       }
@@ -184,8 +183,8 @@ export function createRecovery(ports: RecoveryPorts) {
       proofWithoutIdentity?.index === index ? proofWithoutIdentity.gate : undefined,
 
     /**
-     * Forgets the proof from the last sign-in. Call this when the credential has an identity,
-     * because the proof opens its account key.
+     * Forgets the proof from the last sign-in. Call this as soon as the credential has an identity,
+     * because the proof opens that identity's account key.
      */
     forgetReadGate,
 

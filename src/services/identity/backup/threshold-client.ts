@@ -173,8 +173,8 @@ export const postSharesOidc = ({ gate, ...posting }: Posting & { gate: OidcGate 
   postShares(posting, { oidc: gate });
 
 /**
- * Restores the secret from the shares. `eph` decrypts the answers of the nodes, and belongs to
- * `gate`, the user's proof.
+ * Restores the secret from the nodes' shares. `gate` proves that the user controls the wallet. It
+ * names the public key of `eph`, which decrypts the nodes' answers.
  */
 export const recoverSharesWeb3 = (request: Recovery & { gate: Web3Gate; eph: KeyPair }) =>
   recoverSecret(request, { web3: request.gate });

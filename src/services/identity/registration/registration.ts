@@ -85,8 +85,8 @@ export function createRegistration(ports: RegistrationPorts) {
     const { accountSeed } = proof.publicSignals;
     if (!accountSeed) throw new Error(`prover 未返回 account_seed${flow ? '（钱包）' : ''}`);
     const did = didFromAccountSeed(BigInt(accountSeed));
-    // The user may have signed with a different account of the wallet. The backup wouldn't lead to
-    // that identity.
+    // The proof may come from another account of the wallet than the user has chosen. The backup
+    // couldn't restore the new identity then.
     if (did !== credential.didFor(salt)) throw otherAccount(ports);
 
     trace('register.phase', { phase: 'device-bundle' });

@@ -90,24 +90,24 @@ export function watchForRival(
    * the other nodes. Stores it there again.
    */
   async function giveShareBack(node: ThresholdNode): Promise<void> {
-    // The node already has the other phone's share. A value calculated from a damaged share must
-    // not replace it.
+    // If the node still has the other phone's share, it mustn't be replaced by a calculated one,
+    // which is wrong if another node's share is damaged.
     if (await hasRivalsShare(node)) return;
     const others: ShamirShare[] = [];
     for (const other of nodes.filter((each) => each !== node)) {
       const share = await shareOf(other);
       if (share) others.push(share);
     }
-    // If one of this phone's shares is left on another node, the other phone hasn't finished and
-    // will repair its shares by itself.
+    // If another node still has one of this phone's shares, the other phone is still storing its
+    // own, and will replace the wrong ones itself.
     if (others.length < ports.THRESHOLD_META.k || others.some(isOwnShare)) return;
     const rivals = shares.map(({ x }) => shareAt(x, others));
     await writer.postShare(node, rivals);
   }
 
   /**
-   * Gives up the registration if the store has another phone's backup, and repairs the share on
-   * `node` that this phone has overwritten. Call this after each stored share.
+   * Gives up the registration if the store has another phone's backup. Call this after storing each
+   * share: it restores the other phone's share, which that has overwritten on `node`.
    */
   async function yieldToBackup(node: ThresholdNode): Promise<void> {
     const backup = await readBackup();

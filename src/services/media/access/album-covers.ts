@@ -11,10 +11,7 @@ import { utf8 } from '@/services/store/bytes';
 export const ALBUM_COVER_MAX_FILES = 500;
 export const ALBUM_COVER_MAX_BYTES = 30 * 1024 * 1024;
 
-/**
- * If there are at most this many covers, their sizes aren't added up, because that isn't worth the
- * time.
- */
+/** A folder with fewer covers than this is surely small enough, so its size isn't calculated. */
 const FEW_FILES = 50;
 const KEPT_SHARE = 4 / 5;
 

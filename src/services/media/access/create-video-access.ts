@@ -40,8 +40,8 @@ export function createVideoAccess(
     },
 
     resolveAlbumVideoCover: async (uri, modificationTime, options) =>
-      // A video that was chosen in a browser is only available until the page closes. Its cover
-      // isn't stored, because it must not be kept any longer.
+      // A video chosen in a browser is only available until the page closes, so its cover isn't
+      // stored either.
       isPicked(uri)
         ? asAddress(await videoCover(uri, options))
         : resolveAlbumVideoCover(uri, modificationTime, options),

@@ -8,8 +8,7 @@ import { transferRequests } from '@/services/media/transfer/transfer-requests';
 export const imageCancelled = () => new Error('ERR_IMAGE_CANCELLED');
 
 /**
- * The errors of a download, translated into those of pictures. Videos and files use the same kind
- * of request.
+ * Turns the errors of a download, which are the same for videos and files, into those of a picture.
  */
 const FAILURES: Record<string, (status?: number) => Error> = {
   ERR_CANCELLED: imageCancelled,
@@ -24,8 +23,8 @@ const FAILURES: Record<string, (status?: number) => Error> = {
 let count = 0;
 
 /**
- * Downloads an encrypted picture. A file with another size than expected isn't read into memory:
- * the size comes from the sender, and small pictures load without asking the user.
+ * Downloads an encrypted picture. Small pictures load without asking the user, so a sender may
+ * state too small a size. That is why a file of another size isn't read into memory.
  */
 export async function downloadImageCiphertext(
   url: string,

@@ -56,7 +56,7 @@ export function createMediaSendTasks() {
     isSending: (owner: Did | null, conversationId: string, messageId: string): boolean =>
       sends.get(keyOf(owner, conversationId, messageId))?.controller.signal.aborted === false,
 
-    /** Resolves when the attempt has ended. */
+    /** Stops sending the file, and resolves when the sending has ended. */
     async stopFileSend(owner: Did | null, conversationId: string, messageId: string) {
       const send = sends.get(keyOf(owner, conversationId, messageId));
       send?.controller.abort();

@@ -60,8 +60,8 @@ export async function copyWhileCurrent(
     send.requireCurrent();
     return copies;
   } catch (error) {
-    // Only the copies that were made just now are deleted. If the message is sent again, the others
-    // belong to the earlier attempt.
+    // Deletes only the new copies. If the message is being sent again, `copies` also has files from
+    // the earlier attempt, which are still needed.
     const made = copies.filter(
       (uri, index) => resolveLocalVideo(uri) !== resolveLocalVideo(sources[index] ?? ''),
     );

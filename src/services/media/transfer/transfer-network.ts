@@ -21,8 +21,8 @@ export interface NetworkStage<T> {
 }
 
 /**
- * Runs a request and repeats it after network errors. The caller may work on another chunk before
- * it awaits the promises, so their errors never count as unhandled.
+ * Runs a request and repeats it after network errors. The caller may await the promises later: if
+ * they fail before that, it doesn't count as an unhandled error.
  */
 export function startTransferNetwork<T>(
   stage: `${'upload' | 'download'}_${'chunk' | 'object'}`,

@@ -11,7 +11,7 @@ export const TRANSFER_STORAGE_RESERVE_BYTES = 8 * 1024 * 1024;
 export const SEAL_BYTES = 16;
 
 export interface StorageSnapshot {
-  /** The step that needed the space. */
+  /** The step of the transfer, for example "download_chunk". */
   stage: string;
   requiredBytes: number;
   /** Missing if the system doesn't report the free space. */

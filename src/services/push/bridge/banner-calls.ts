@@ -26,7 +26,7 @@ export function createBannerCalls({
   return {
     mayBelongToCall,
 
-    /** Whether a push already shows this call and still waits for its invite. */
+    /** Whether a push has shown this call, and the call's invite hasn't arrived yet. */
     isShownByPush: (meetingId: string): boolean =>
       incomingCallHints
         .presentedRefs()

@@ -70,9 +70,8 @@ export function createCallAnswers({
         await foreground.stopRing();
         const goesOn = answer === 'accept' && callHere() === here;
         carryOut(answer, here);
-        // An accepted call still counts as ringing until the microphone is allowed. So the app must
-        // remember that a push has shown it, or it would be shown again. The foreground service
-        // keeps running for the call. Meetings start a service of their own.
+        // An accepted 1:1 call keeps its foreground service, and the note that a push has shown it.
+        // Without the note, it would be shown again while the app still asks for the microphone.
         if (goesOn) return;
         incomingCallHints.withdrawMatching(here, sameCallRef);
         await foreground.end();

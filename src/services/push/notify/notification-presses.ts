@@ -25,8 +25,8 @@ export function registerNativeNotificationEvents(
   }
 
   /**
-   * Handles the press that has opened the app. Repeats are ignored, because some systems report the
-   * same press whenever the app is opened.
+   * Handles the notification that the user has pressed to open the app. Some systems report it
+   * again whenever the app is opened, so repeats are ignored.
    */
   async function hearLaunch(): Promise<void> {
     const press = await notifications.takeLaunchPress();

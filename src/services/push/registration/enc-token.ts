@@ -7,7 +7,7 @@ const KEY_ID_BYTES = 4;
 
 interface TokenParts {
   keyId: number;
-  /** The push key of the identity's store. */
+  /** The push service's public key, which the identity's store has given. */
   pubkey: Uint8Array;
   did: Did;
   deviceId: string;

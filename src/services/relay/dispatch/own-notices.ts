@@ -16,8 +16,8 @@ export interface OwnNoticePorts {
   refreshAccountPrefs(did: Did): Promise<unknown>;
   myGroupsSyncHandler(): ((did: Did) => Promise<unknown>) | null;
   /**
-   * Tells the user's other devices which server runs each meeting that this device has joined. They
-   * don't join these meetings on any other server.
+   * Tells the user's other devices which server runs each meeting that this device has joined, so
+   * that they don't join it on another server.
    */
   repeatMeetingAnswers(): Promise<void>;
 }

@@ -20,8 +20,8 @@ export interface GroupFlowPorts {
   contactStore: Pick<typeof ContactStore, 'isBlocked'>;
   contactsSync: Pick<typeof ContactsSync, 'refreshBeforeRefusal'>;
   /**
-   * A person's name as others may read it. It must not be the private nickname that this user gave
-   * them, because it is sent to whole groups.
+   * A person's name as others may read it. It must not be this user's private remark on them,
+   * because it is sent to whole groups.
    */
   lookUpNameForOthers(did: Did): Promise<string>;
   /** The user's groups, their members, and which groups lack a key. */

@@ -23,8 +23,8 @@ export function createGroupKeyRecoveryGate(
       if (now() - last < retryIntervalMs) return Promise.resolve();
 
       startedAt.set(key, now());
-      // The search for the key starts a moment later, so that it sees a change that the caller may
-      // be in the middle of.
+      // Starts the search only when the caller's running code has finished, because that may still
+      // change what the search reads.
       return runs.run(key, () => Promise.resolve().then(recover));
     },
 

@@ -10,14 +10,14 @@ import { RETRY_BASE_MS } from './protocol-policy';
 const FIRST_MS = 1000;
 
 /**
- * The pause after a pull that the store answered not at all or only in part. It doesn't grow,
- * because messages that have arrived don't show before the missing one.
+ * The pause after a pull that the store hasn't answered completely. It doesn't grow, because
+ * messages that have already arrived stay hidden until the missing one comes.
  */
 const UNANSWERED_MS = 10_000;
 
 /**
- * How often the store is asked for a missing message, and how often it may answer without bringing
- * it. After that, the next sync of all peers looks for it.
+ * The search for a missing message stops after this many requests to the store, or after this many
+ * complete answers without it. The next sync of all peers then looks for it again.
  */
 const MAX_PULLS = 60;
 const MAX_ANSWERS = 6;

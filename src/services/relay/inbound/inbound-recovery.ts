@@ -30,8 +30,8 @@ import {
 } from './relay-envelope';
 
 /**
- * After this many failures, the encrypted session with a device counts as broken: live messages in
- * a row, or tries of a stored message.
+ * The encrypted session with a device counts as broken after this many live messages in a row that
+ * couldn't be opened, or this many attempts to open a stored one.
  */
 const LIVE_FAILURES = 2;
 const STORED_TRIES = 3;

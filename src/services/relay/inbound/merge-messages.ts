@@ -14,8 +14,8 @@ export interface MergePorts {
 }
 
 /**
- * Adds messages to their conversations, which are updated and saved once for all of them. Messages
- * for which that fails stay in the journal. "over": another identity has signed in meanwhile.
+ * Adds messages to their conversations, and updates and saves each conversation only once. Messages
+ * that can't be added stay in the journal. "over": another identity has signed in meanwhile.
  */
 export async function mergeMessages(
   { account, chats, journal }: MergePorts,

@@ -3,8 +3,8 @@ import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 
 /**
- * Messages are added to their chats in order. If that takes longer than this for some, the later
- * ones no longer wait.
+ * Messages are added to their chats in order. If some take longer than this, the later ones no
+ * longer wait for them.
  */
 const WAIT_MS = 10_000;
 
@@ -75,8 +75,8 @@ const unmergedOf = (peers: readonly Did[]): Unmerged[] =>
   [...unmerged].filter((entry) => peers.some((peer) => entry.peers.includes(bodyOf(peer))));
 
 /**
- * Waits until all earlier messages are in their chats. If one of them hangs, the tasks behind it
- * still go on in their order.
+ * Waits until the messages of earlier pages are in their chats. A page that hangs is given up after
+ * a while, so that it doesn't hold up the later ones.
  */
 async function allMerged(entries: readonly Unmerged[]): Promise<void> {
   for (const entry of entries) {

@@ -53,8 +53,8 @@ export function targetAction(
 }
 
 /**
- * Whether to send a new handshake to a device whose messages don't open. At the first attempt to
- * repair the session only one of the two sides does, so that they don't replace each other's.
+ * Whether to begin a new session with a device whose messages don't open. At the first attempt,
+ * only the side whose DID sorts first does that, because two new sessions would replace each other.
  */
 export function rehandshakeNow(
   session: SessionState,

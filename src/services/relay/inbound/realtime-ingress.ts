@@ -77,8 +77,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       },
       onGap: (waiting) => recovery.catchUp(counterpartOf(waiting, bytesToHex(ownDid))),
     });
-    // Nothing to show yet: the message waits for an earlier one, or was opened together with
-    // others.
+    // The message waits for an earlier one, or was opened in a batch that another call of `receive`
+    // adds to the chats.
     if (messages.length === 0 && !lacksOwnCopies) return;
     const decrypted = messages.filter(({ plaintext }) => plaintext).length;
     if (!account.sameAccount(session)) {
@@ -87,8 +87,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     }
     diag('waku 到达', { parsed: messages.length, decrypted });
 
-    // The people whose earlier messages must be in their chats before these are added. Call signals
-    // don't wait for that.
+    // The people whose earlier messages must be in their chats before the new ones are added. Call
+    // signals don't wait for that.
     const peers = messages
       .filter(({ messageType }) => !isAnyCallMessageType(messageType))
       .map((message) => counterpartOf(message, bytesToHex(ownDid)));

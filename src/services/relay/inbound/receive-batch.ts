@@ -30,8 +30,8 @@ export interface ReceiveOptions extends GateOptions {
 
 interface ReceivedBatch {
   /**
-   * Whether the batch was saved. An aborted one comes again, so its result has only the calls,
-   * which can't wait.
+   * Whether the batch was saved. If not, its messages come again later, and `messages` only
+   * contains the call signals, which can't wait.
    */
   outcome: 'committed' | 'aborted';
   messages: RelayEnvelope[];

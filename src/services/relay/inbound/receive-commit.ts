@@ -50,8 +50,8 @@ export function createReceiveBatchLifetime() {
     },
 
     /**
-     * Runs the task, or gives undefined if receiving was stopped. Don't call it while another task
-     * runs.
+     * Runs the task, or returns undefined if receiving was stopped. Only one task may run at a
+     * time.
      */
     async run<T>(task: () => Promise<T>): Promise<T | undefined> {
       if (isClosed) return undefined;

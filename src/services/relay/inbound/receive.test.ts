@@ -586,7 +586,8 @@ test('a phone that ends between two steps of receiving loses nothing', async () 
   await ben.hear(one);
   expect(await seen()).toEqual([]);
 
-  // The journal is written, but then the phone ends before the session and the message are saved.
+  // The journal is written, but then the app is killed before the session and the message are
+  // saved.
   const before = new Map(world.secure);
   ben.merge.mockRejectedValueOnce(new Error('killed'));
   await ben.hear(one);
@@ -684,8 +685,8 @@ test("when the receiver's session comes from an old copy, both begin a new one",
   await ben.hear(...(await writeAll('3')));
   expect(await seen()).toEqual(['before', 'before', '3']);
   expect(ben.unreadable.size).toBe(0);
-  // Pretends that one of the messages belongs to a session that was deleted, because several have
-  // broken since.
+  // Pretends that the session of one message was deleted, as happens after several newer ones have
+  // broken.
   await ben.db.execAsync('UPDATE pending_inbound SET gen = 1000 WHERE seq % 2');
   await ben.pull(ann.did);
   expect(ben.unreadable.size).toBe(2);

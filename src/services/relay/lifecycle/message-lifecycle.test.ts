@@ -260,8 +260,8 @@ test('who could not be asked is asked again, less and less often', async () => {
   expect(pulls.run).toHaveBeenCalledTimes(3);
   expect(pulls.run).toHaveBeenLastCalledWith(expect.any(Function), ASK_MISSED);
 
-  // A full sync is requested while a retry asks only for the peers that the last sync didn't reach.
-  // It must follow afterwards.
+  // A full sync is requested during a retry, which asks only for the peers that the last sync
+  // didn't reach. The full sync must follow the retry.
   let end = () => {};
   pulls.run.mockImplementationOnce(() => new Promise((resolve) => (end = () => resolve(0))));
   await vi.advanceTimersByTimeAsync(120_000);

@@ -130,8 +130,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   async function syncThose(before: number, afterCurrent = false): Promise<number> {
     if (isStopping) return -1;
-    // Whether another sync has to follow the running one, because that one only fetches the
-    // messages of peers that were missed before.
+    // Whether another sync has to follow the running one, which may only ask the peers that an
+    // earlier sync couldn't ask.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
     // Everybody who asks for a sync while one is running shares the next one, so it must cover what
     // each of them needs.

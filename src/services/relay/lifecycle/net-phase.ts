@@ -37,8 +37,8 @@ export function createNetPhase({ markColdStart }: NetPhasePorts) {
     },
 
     /**
-     * Forgets all steps except the phone's network, because another identity signs in and has to
-     * connect anew.
+     * Marks the steps of connecting as pending, because another identity signs in. Only the state
+     * of the phone's network is kept.
      */
     resetNetPhase: (): void => steps.set({ ...PENDING, phone: steps.get().phone }),
   };

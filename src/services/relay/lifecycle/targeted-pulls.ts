@@ -48,11 +48,10 @@ export function createTargetedPulls(
   }
 
   /**
-   * Fetches what a push has announced, and gives the number of new messages. Messages of groups
-   * aren't counted. -1: a running full sync does the work, or more messages may follow. null:
-   * messaging doesn't run, or the push names an unknown group, so a full sync is needed. With
-   * `afterCurrent`, the conversation is fetched even during a full sync, which may take longer than
-   * the time that a push has.
+   * Fetches the conversation that a push names, and returns the number of new messages, or 0 for a
+   * group. -1: more messages may follow, or a full sync is fetching them. null: messaging doesn't
+   * run, or the group is unknown, so a full sync is needed. With `afterCurrent`, doesn't leave the
+   * work to a full sync, which may take longer than the time that a push has.
    */
   async function pullForPush(
     target: PushTarget,

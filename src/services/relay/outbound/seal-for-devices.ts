@@ -51,8 +51,9 @@ interface Opened {
 }
 
 /**
- * Opens the sessions with all devices that have one, or may get one. Undefined if none of them
- * belongs to the receiver. Hold the session lock from here until the message is sealed.
+ * Opens the sessions with the given devices, and leaves out those that can't have one. Returns
+ * undefined if none of the receiver's devices is left. Hold the session lock from here until the
+ * message is sealed.
  */
 export async function openSessions(
   targets: readonly FanoutTarget[],

@@ -41,9 +41,9 @@ interface ReceiptLedgerPorts {
 export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 
 /**
- * Remembers which messages a receipt must leave out: those that this device refused or doesn't show
- * yet. Otherwise a receipt acknowledges all messages up to a number. Also remembers which messages
- * peers have acknowledged, for receipts that can't be opened.
+ * Remembers which received messages a receipt must leave out, because this device refused them or
+ * doesn't show them yet. Also remembers what each peer has acknowledged, because a receipt that
+ * can't be decrypted must not acknowledge more.
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**
@@ -102,8 +102,8 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
       ).catch(logFailure('[receipt-exclusion] 记「收下」失败(只会少报,不影响消息):')),
 
     /**
-     * Lists the messages that a receipt must not acknowledge. `isShown` is needed because a message
-     * on the screen may be saved only with the rest of its page.
+     * Lists the messages that a receipt must not acknowledge. `isShown` tells whether a message is
+     * already in the chat, even if it isn't saved yet.
      */
     exclusionsFor: (
       peer: Did,

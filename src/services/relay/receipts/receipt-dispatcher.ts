@@ -110,8 +110,8 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
 
   return {
     /**
-     * Sends a receipt, and repeats it later if it fails. Needs a device session. Calls that come
-     * while another message to the peer is being sent share one receipt.
+     * Sends a receipt, and tries again later if that fails. Needs a device session. Receipts that
+     * have to wait for an earlier one are combined.
      */
     async sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): Promise<void> {
       const session = ports.account.session();

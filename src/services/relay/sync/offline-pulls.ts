@@ -106,8 +106,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       return -1;
     }
     if (!(await account.waitForBlockList(session)) || !isCurrent()) return -1;
-    // Waits until the chats and contacts are loaded, because the peers are taken from them. The
-    // store only names strangers.
+    // Waits until the chats and contacts are loaded, because they tell whose messages to fetch. The
+    // store only names strangers who have written.
     await chatsRead(session);
     await contactStore.contactsReady();
     if (!isCurrent()) return -1;
@@ -139,8 +139,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Lists whose messages are fetched. The user comes first, because their other devices write their
-   * changes to them: new contacts, blocked people and groups.
+   * Returns the people whose messages have to be fetched. The user's own DID comes first: their
+   * other devices send messages to it about new contacts, blocked people and groups.
    */
   function knownPeers(session: DeviceSession): Set<DidHex> {
     const bodies = [session.did, ...chats.conversationDids()].map(bodyOf);
@@ -238,8 +238,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   ): Promise<boolean> => pullPeerPages(peerPorts, peer, ownDid, priority, isStillNeeded);
 
   /**
-   * Fetches messages from the user's other devices if one of them is missing. Copies of what the
-   * user wrote there have to wait for it.
+   * Fetches a missing message that the user has sent from another device, if later ones from that
+   * device have to wait for it.
    */
   async function pullSelfSyncGap(
     session: DeviceSession,

@@ -136,9 +136,9 @@ async function pullPage(
 }
 
 /**
- * Hands a call signal to the code for calls before the signal's turn. The session lock is held
- * meanwhile, and that code may need it, so this gives up after a short time. The signal is then
- * handled again with the other messages, and a second copy is recognised.
+ * Hands a call signal to the code for calls before the signal's turn. Gives up after a short time,
+ * because that code may wait for the session lock, which is held here. The signal is then handled
+ * again with the other messages, and a second copy is recognised.
  */
 async function mergeCall(
   ports: PeerPullPorts,

@@ -26,8 +26,9 @@ const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
 const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 
 /**
- * Entries under this key name the device that wrote them last. So they are removed with an identity
- * even if another one shares the address. That one then writes its own again.
+ * Entries under this key name the device that wrote them last. So they are removed with its
+ * identity, even if another identity uses the same conversation address. The other one then writes
+ * its own entry.
  */
 const WITH_DEVICE = 'push.bind.state.v1.';
 
@@ -133,9 +134,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     },
 
     /**
-     * Removes an identity's cursors when it leaves the phone, and what other modules keep for the
-     * same conversations. `kept` has the addresses of groups that other identities on this phone
-     * still use.
+     * Removes an identity's cursors when it leaves the phone, and the entries of other modules for
+     * the same conversations. `kept` has the addresses of groups that other identities on this
+     * phone still use.
      */
     clearCursorsForDid: (did: Did, kept: readonly string[] = []): Promise<void> =>
       clear(did, kept).catch(logFailure('[cursor] 清除失败:')),

@@ -32,8 +32,8 @@ export type GroupKeyFlows = ReturnType<typeof createGroupKeyFlows>;
  * How keys of groups get from member to member. Each epoch of a group has its own key:
  *
  *     somebody joins .......... the key follows from the last one, so only the newcomer is given it
- *     somebody is removed ..... the owner draws a new key, and gives it to all remaining members
- *     a device lacks a key .... it asks; the owner's device draws a new one if nobody answers
+ *     somebody is removed ..... the owner makes a new key, and gives it to all remaining members
+ *     a device lacks a key .... it asks; the owner's device makes a new one if nobody answers
  *
  * Without `GROUP_KEY_STEP` no key follows from another, and only the owner gives keys.
  */

@@ -19,7 +19,7 @@ const SHOWN_AFTER_MS = 10_000;
 const FEWEST_ATTEMPTS = 2;
 /**
  * The owner may draw a new key only after `GROUP_REKEY_FALLBACK_MS`. The first repeated search for
- * the old one comes this much later, so that it can't be a moment too early for that.
+ * the old key begins this much later, so that the owner may draw a new one if it fails.
  */
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
@@ -81,8 +81,8 @@ export function createKeyRecoveries({
       // Doesn't ask for the key while the app is in the background, because the user's return to
       // the app triggers another question.
       if (appState.current === 'background') return;
-      // The key must be looked for again now, even if that was just done, because this may be the
-      // last attempt for a long time.
+      // This may be the last search for the key for a long time, so it must not be skipped because
+      // of a search that has just ended.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();

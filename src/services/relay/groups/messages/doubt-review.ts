@@ -29,12 +29,12 @@ interface DoubtReviewPorts {
 
 /**
  * Finds out whether a group's store has lied about a sender. The store says who is a member, and
- * which account key checks a sender's signature. If a message is left out because of that, a doubt
- * is noted, and the store is asked again later:
+ * which account key checks a sender's signature. If the app leaves a message out of the chat
+ * because of such an answer, it notes a doubt, and asks the store again later:
  *
- *     it says the same ........... nothing happens, so a member who writes badly signed messages
- *                                  costs the others only a few questions
- *     it says something else ..... the group's messages since the first doubt are read again
+ *     the same answer ...... nothing happens, so a member who writes badly signed messages costs
+ *                            the others only a few requests
+ *     another answer ....... the group's messages since the first doubt are read again
  */
 export function createDoubtReview({ account, openReader, readAgain }: DoubtReviewPorts) {
   const reviews = createSharedRuns<void>();
@@ -63,8 +63,8 @@ export function createDoubtReview({ account, openReader, readAgain }: DoubtRevie
 }
 
 /**
- * Whether the store now says something else about one of the senders than when their messages were
- * left out.
+ * Whether the store's answer about one of the senders has changed since their messages were left
+ * out.
  */
 async function hasNewWord(
   reader: Pick<GroupReader, 'newPage' | 'wordOn'>,

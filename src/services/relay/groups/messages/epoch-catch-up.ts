@@ -7,7 +7,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
-/** How long a text waits until the store has said which key is the newest. */
+/** How long a text waits at most for the store to say which key is the newest. */
 export const LOOK_MS = 5000;
 /**
  * How long a text waits for the new key after a removal before it fails. The outbox then sends it
@@ -27,7 +27,7 @@ interface GroupEpoch {
   /**
    * Asks the store for the group's members. The list shows whether somebody was removed. It also
    * shows when newcomers joined, which this device must know to derive the group's newer keys.
-   * Former members who certainly don't have this device's key are left out.
+   * Former members are left out if they certainly don't have the newest group key on this device.
    */
   readMembers(): Promise<readonly { status: MemberStatus }[]>;
   /** Whether this device has the key of the epoch, or can derive it from the one before. */
@@ -129,8 +129,7 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
         if (await store.isReached(epoch)) return;
       }
     }
-    // Sends the text with the old key if nobody was ever removed from the group. A key can also be
-    // missing because somebody has joined, left and joined again.
+    // If nobody was removed from the group, the text may be sent with the old key.
     if (members && !members.some(({ status }) => status === 'removed')) return;
     group.isSilent = true;
     store.noteMiss(epoch);

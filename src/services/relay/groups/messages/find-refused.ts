@@ -23,9 +23,8 @@ const FEW_PAGES = 4;
 const ANY_DEVICE = new Uint8Array(16);
 
 /**
- * Finds the texts that a group's store has refused. These are taken out of the conversation, so
- * texts that the store may have forgotten aren't included. The store of a dissolved group needn't
- * keep anything.
+ * Finds the texts that a group's store has refused. Those from before its oldest message aren't
+ * included, because the store may have had and deleted them.
  */
 export async function findRefused<Text extends MessageOrder>(
   session: DeviceSession,

@@ -26,7 +26,7 @@ type GroupRow = Parameters<MessageApi['appendIncomingGroupMessage']>[1];
  * same message that the others get. It stays noted until it is sent:
  *
  *     noted ──> placed, shown ──> sent ──> forgotten
- *                            └──> failed ──> with the group's key, or the next look at the group
+ *                            └──> failed ──> sent again by `sendOwedLines`
  */
 export function createGroupBroadcasts({
   account,

@@ -10,10 +10,7 @@ import type { Doubt } from './intake';
 
 /** Group stores keep messages for two weeks, so older ones can't be read again. */
 const KEPT_MS = 14 * 24 * 3_600_000;
-/**
- * How many senders are remembered in a group whose messages aren't shown because of what the store
- * says about them.
- */
+/** How many senders whose messages were left out are remembered for each group. */
 const MOST_DOUBTS = 100;
 
 interface Doubts {
@@ -45,9 +42,9 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
     list: async (): Promise<readonly Doubt[]> => (await load())?.list ?? [],
 
     /**
-     * Remembers senders whose messages were left out. `cursor` is a place in the store before these
-     * messages. More messages of the same sender need no further entry, so nobody can fill the
-     * storage with forged ones.
+     * Remembers senders whose messages were left out of the chat. `cursor` is a place in the store
+     * before these messages. More messages of the same sender add no entry, so forged messages
+     * can't fill the storage.
      */
     async note(doubts: readonly Doubt[], cursor: PullCursor | undefined): Promise<void> {
       if (doubts.length === 0) return;

@@ -23,7 +23,7 @@ import type { PrivacyIntake } from './privacy-intake';
  * as they like, and must not cause a question each time.
  */
 const ASK_PAUSE_MS = 2000;
-/** The longest pause before the store is asked again about live messages if it hasn't answered. */
+/** The longest pause between two questions while the store doesn't answer. */
 const MAX_PAUSE_MS = 15_000;
 /**
  * The pauses before each attempt to read a group to its end. The first attempts may fail because
@@ -204,8 +204,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
 
     /**
-     * Reads the last messages of a group that will be removed from this device. Afterwards nobody
-     * could fetch or read them. Never fails, because the removal must not depend on a store that
+     * Reads the last messages of a group before it is removed from this device, which can't fetch
+     * or read them afterwards. Never fails, because the removal must not depend on a store that
      * doesn't answer.
      */
     async readToEnd(groupId: string): Promise<void> {
@@ -283,14 +283,14 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
       if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
-      // Stops if the group was fetched after the system line was written, because the change is
-      // known then. A sync can bring such old lines.
+      // A sync also brings old system lines. If none is newer than the last fetch of the group, its
+      // name and avatar are up to date.
       if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
       await normalGroups.refreshGroupLook(groupId).catch(log);
     },
 
-    /** Adds a reaction to its message after the store has given both together. */
+    /** Opens a reaction that the store has returned, and adds it to its message. */
     async mergeGroupReaction(
       target: Exclude<SendTarget, { peerDid: string }>,
       reaction: StoredMessage,

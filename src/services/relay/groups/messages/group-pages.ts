@@ -42,8 +42,8 @@ interface GroupPages {
   signPubHex?: string | undefined;
   reader: GroupReader;
   /**
-   * Whether to begin before the first message that was left out, because the store has lied about
-   * its sender.
+   * Whether to begin before the first message that this device has left out. Set if the store has
+   * lied about who sent it.
    */
   goesBack: boolean;
   isActive(): boolean;
@@ -67,9 +67,8 @@ export async function readGroupPages(
   };
 
   /**
-   * Waits until the messages of a page are saved, and the notes on those that were left out,
-   * because a page that counts as read isn't fetched again. Returns false while the disk is full:
-   * the messages are shown, but their page counts as read only together with a later one.
+   * Waits until the messages of a page are saved, then notes whose messages were left out. Returns
+   * false while the disk is full: the messages are shown, but their page doesn't count as read yet.
    */
   async function finishWriting(): Promise<boolean> {
     // Shows and saves these messages now. Otherwise they might have to wait for another pull, which
@@ -143,9 +142,8 @@ export const pullGroupPage = (
   });
 
 /**
- * Called before a chat is deleted. Forgets that messages in the store wait for a key, or were left
- * out because of what the store said about their senders. Otherwise they would be read again later,
- * and bring the old messages back.
+ * Call this before deleting a chat. Otherwise later pulls would go back to messages that earlier
+ * ones couldn't read or trust, and old messages would return to the chat.
  */
 export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: string) {
   const addressHex = bytesToHex(groupAddr(hexToBytes(groupId)));

@@ -27,8 +27,8 @@ export interface GroupReader {
   /** Looks up the senders' keys that are needed to open the messages of a page. Never fails. */
   prepare(messages: readonly Message[]): Promise<void>;
   /**
-   * Opens a stored message and adds it to the group's chat. Fails if nobody can say now whether it
-   * counts, so that it has to come again.
+   * Opens a stored message and adds it to the group's chat. Fails if this device can't decide now
+   * whether the message counts. The message then has to be fetched again.
    */
   process(message: Message): Promise<Intake>;
   /**

@@ -62,7 +62,9 @@ export function createLiveTextReview({
 }: LiveTextReviewPorts) {
   /** Texts that the store is known to have, so that it isn't asked again. */
   const kept = new Set<MessageRowId>();
-  /** When the store was last asked about hidden texts. The map's keys name the conversation. */
+  /**
+   * When the store was last asked about the texts that this phone has hidden, by conversation id.
+   */
   const lookedAt = new Map<string, number>();
   const reviews = createSharedRuns<void>();
 
@@ -84,7 +86,7 @@ export function createLiveTextReview({
     return ({ senderSignPub = '' }) => keys.has(senderSignPub);
   }
 
-  /** Shows hidden texts again if the store has them after all. */
+  /** Shows texts again that were hidden although the store has them. */
   async function returnStored(
     session: DeviceSession,
     groupId: string,
@@ -117,8 +119,8 @@ export function createLiveTextReview({
           ts > since && isFromElsewhere(message, conversation, session) && !mayStay(message);
         return isDue && order && !kept.has(id) ? { ...order, id } : [];
       });
-    // More texts that the store may have refused can arrive while it is asked, so the search is
-    // repeated until there are none.
+    // While the store is being asked, the relay may deliver more texts that need a check, so the
+    // search is repeated until there are none.
     for (let texts = findSuspects(); texts.length > 0; texts = findSuspects()) {
       const refused = await findRefused(session, groupId, texts.slice(-MOST_TEXTS));
       if (!account.sameAccount(session)) return;

@@ -45,8 +45,8 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
  *     stored, by a stranger ............. left out, with a doubt
  *     stored, with a wrong signature .... left out, with a doubt unless the key is proven
  *
- * Only the store says who is a member, and which account key checks a signature. `doubt-review`
- * finds out whether it has lied.
+ * Only the store says who is a member, and which account key checks a signature. It may lie, so a
+ * doubt is noted when its answer has excluded a message, and `doubt-review` asks it again later.
  */
 export function createNormalIntake(ports: NormalIntakePorts) {
   const { account, chats, groupStore, groupTransport, keys } = ports;

@@ -105,8 +105,8 @@ export function createNormalSenders({
   function isMuted(groupId: string, did: Did): boolean {
     const held = groupStore.getMyGroup(groupId);
     const own = memberIn(groupStore.getGroupMembers(groupId), did);
-    // Whether this user owns the group. Right after the start, the list of groups may not be loaded
-    // yet.
+    // Until the list of groups is loaded, the user counts as the owner, who may write even while
+    // the whole group is muted.
     const isOwner = held?.role !== 'member' || own?.role === 'owner';
     const { muteUntil } = own ?? {};
     return isMutedIn(groupStore, groupId, { role: isOwner ? 'owner' : 'member', muteUntil });
@@ -131,8 +131,8 @@ export function createNormalSenders({
   }
 
   /**
-   * Reads the group's list of members if newcomers still have to get its key. Otherwise this phone
-   * may not know them, and would use a key that they don't have.
+   * Loads the group's list of members if newcomers still have to get its key. If they were missing
+   * in the list, this phone would use a key that they don't have.
    */
   async function meetNewcomers(groupId: string): Promise<void> {
     const { session } = runningFor(account);
@@ -173,8 +173,8 @@ export function createNormalSenders({
     ): Promise<SendConfirmation> {
       const { session } = runningFor(account);
       const { deviceId } = session;
-      // System lines don't wait for a new key: they tell of a change of the group, whose key may
-      // only be made afterwards.
+      // A system line doesn't wait for a new key. The key may only be made after the line has told
+      // of the change that requires it.
       const isLine = !attempt.keepOrder;
       const sending = await speakIn(groupId, attempt, isLine ? meetNewcomers : catchUpUnlessMuted);
       const publish = () =>

@@ -108,8 +108,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     if (own.length === 0) return;
     const open = (key: Uint8Array) => attempt(() => openPrivacyReadReferences(receipt, key));
     const opens = (key: Uint8Array) => open(key) !== null;
-    // The receipt may need a newer key than the text that it acknowledges, if somebody has joined
-    // in between. Until somebody writes, this device hasn't derived that key yet.
+    // If somebody has joined since the text was written, its receipt may be sealed with a newer
+    // key, which this device hasn't derived yet.
     const key =
       exact &&
       ((await getGroupKey(session.did, groupId, exact.epoch)) ??

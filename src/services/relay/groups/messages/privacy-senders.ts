@@ -52,7 +52,7 @@ interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStor
 
 /** Sends what the user writes in private groups, without revealing who they are. */
 export function createPrivacySenders({ account, groupStore, epochs, keys }: PrivacySenderPorts) {
-  /** Makes sure that the owner draws a missing key only once, even if several texts wait for it. */
+  /** Recovers a group's key only once at a time, even if several texts of the owner wait for it. */
   const recoveries = createSharedRuns<void>();
   const publishHeard = createRefusedTexts({
     ...{ account, findMissing, isStored },

@@ -27,7 +27,8 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const reads = createSharedRuns<void>();
   /**
    * Certified keys by device. They are kept, since a device never changes its key. Each is only
-   * valid together with the account key that has certified it, which may prove false.
+   * valid together with the account key that has certified it, because that may turn out to be
+   * false.
    */
   const known = new Map<PeerDeviceAddress, { ikPub: string; accountIkPub: string }>();
   /** Device ids that messages have named, but that the sender's account never had. */
@@ -50,8 +51,8 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
 
   return {
     /**
-     * Looks up the keys of a device, if necessary in the store, so never call this within the
-     * session lock. The account key may not be known yet.
+     * Looks up the keys of a device. Never call this within the session lock, because it may have
+     * to ask the store. Leave out `accountIkPub` if the account key isn't known yet.
      */
     async learn(peer: DidHex, deviceHex: string, accountIkPub?: string): Promise<void> {
       const address = peerDeviceAddress(peer, deviceHex);

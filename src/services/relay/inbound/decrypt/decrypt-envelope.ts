@@ -88,8 +88,8 @@ export function handshakeFor(
 
 /**
  * How many missing messages may be skipped to open this one. The user's own devices may skip more,
- * but only if the message is sealed for a single device, as they do it, and wasn't tried before.
- * Otherwise forged or repeated messages could keep this device busy.
+ * but only at the first attempt, and if the message is sealed for a single device. Otherwise forged
+ * or repeated messages could keep this device busy.
  */
 const maxSkipOf = (
   envelope: RelayEnvelope,
@@ -98,9 +98,9 @@ const maxSkipOf = (
 ): number => (isOwn && wraps.length === 1 && !isBodyLost(envelope) ? OWN_MAX_SKIP : MAX_SKIP);
 
 /**
- * Checks that the message's author sealed it for this device. Anybody who got a message could seal
- * it again for others in its author's name. Devices that were removed have no certificate any more,
- * but their messages to this identity are proven by their own signature.
+ * Checks that the message's author sealed it for this device, because anybody who got a message
+ * could seal it again for others in its author's name. A removed device has no certified key to
+ * compare: its messages are accepted if their nonce proves that they were sealed for this user.
  */
 function checkSender(
   envelope: RelayEnvelope,

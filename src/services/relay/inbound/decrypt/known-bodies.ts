@@ -11,9 +11,8 @@ const TAG_BYTES = 16;
 const known = new Map<string, { id: string; isLost: boolean }>();
 
 /**
- * Notes that the sealed content belongs to this message. Returns false if it came in another
- * message before. Authors sign only the content, and use each for one message. So nobody can turn
- * one received message into many.
+ * Notes that the sealed content belongs to this message. Returns false if another message had the
+ * same content before: only the content is signed, so anybody could send it again as a new message.
  */
 export function claimBody(envelope: RelayEnvelope, isLost = false): boolean {
   const tag = tagOf(envelope);

@@ -69,8 +69,8 @@ export async function loadSenderDevice(
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
     const changes: SenderDevice['changes'] = new Set(isChanged ? ['archive'] : []);
     if (crowdedSince !== archive.crowdedSince) changes.add('archive').add('session');
-    // The highest number among the opened messages. It is saved after the sessions, so if the app
-    // ended in between, the sessions have a newer number.
+    // The highest number of an opened message. `savedSeq` may be too low, because it is saved after
+    // the sessions, and the app can end in between.
     const noted = [session, ...entries.map(({ s }) => s)].map((each) => each?.highestSeq ?? -1);
     const highestSeq = savedSeq === null ? null : Math.max(savedSeq, ...noted);
     return {
@@ -88,8 +88,8 @@ export async function loadSenderDevice(
 }
 
 /**
- * Deletes keys of skipped messages that are so old that no store has the messages any more. Gives
- * the time since which the session has had too many keys.
+ * Deletes the oldest keys of skipped messages if there have been too many for so long that no store
+ * has these messages any more. Returns since when there have been too many.
  */
 function shedOldKeys(
   session: RatchetSession,
@@ -119,8 +119,8 @@ function withoutCopy(archive: SessionArchive, session: RatchetSession | null): S
 /**
  * Saves what changed, in an order that loses no session if the app ends in between. A session from
  * the archive stays there until it is saved as the current one. A session that answers a handshake
- * must not be in the archive: the handshake would count as answered, and this side would go on with
- * its former session.
+ * is named in the archive only once it is saved. Otherwise, after an interruption, the handshake
+ * would count as answered while this device still used its former session.
  */
 export async function saveSenderDevices(
   storage: SessionStorage,

@@ -114,9 +114,9 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   }
   const { answered = [] } = archive;
   const before = answered.find((other) => other.id === id);
-  // Whether a newer message was already opened. If the handshake was also answered long ago,
-  // somebody has saved this message and sent it again, because no store keeps one for so long. It
-  // may have been deleted here, and must not come back.
+  // Refuses an old message that somebody has saved and sent again: its handshake was answered long
+  // ago, and newer messages were opened since. No store keeps messages for so long. The user may
+  // have deleted this one, so it must not come back.
   const isFormer = envelope.seq <= (device.highestSeq ?? -1);
   if (before && isFormer && keys.now - before.at >= ARCHIVE_TTL_MS) {
     throw new CodedError(HANDSHAKE_SPENT);
@@ -132,10 +132,9 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     return { plaintext, how: '首包建会话' };
   }
   // If both devices begin a session at once, only one of the two is used. It has to be the peer's
-  // in two cases, because the peer can't answer this device's handshake. One of the user's own
-  // devices that only reads sends no answer, until it can't open anything and begins a new session.
-  // And a peer who has already begun a second session may have taken this device's prekeys from an
-  // old copy.
+  // in two cases. The first is a message from one of the user's own devices, which may never
+  // answer, so that it would go on using its own session. The second is a peer who has already
+  // begun a second session: they may not be able to open this device's messages.
   const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {

@@ -27,8 +27,8 @@ export interface ChainName {
 }
 
 /**
- * A chain of messages from another device, and how far they were taken in. A device numbers what it
- * sends, and begins a new chain after it has received an answer.
+ * A chain of messages from another device, and which of them were received. The device numbers what
+ * it sends, and begins a new chain after it has received an answer.
  */
 export interface Chain extends ChainName {
   order: OrderGate<RelayEnvelope>;

@@ -54,7 +54,7 @@ export interface GateOptions {
    */
   page?: { peer: DidHex; reachedEnd: boolean };
   /**
-   * Takes a call signal before its turn. If this is missing or fails, the signal is given out with
+   * Handles a call signal before its turn. If this is missing or fails, the signal is returned with
    * the other messages.
    */
   onCallSignal?: ((envelope: RelayEnvelope) => Promise<void>) | undefined;

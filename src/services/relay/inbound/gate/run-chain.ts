@@ -108,9 +108,9 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 }
 
 /**
- * Opens messages that may be repeats, and returns the others. A live message comes again with the
- * next pull, when its position may be forgotten. Only the attempt to open it shows that it is a
- * repeat, because its key is already gone.
+ * Opens messages that may be repeats, and returns the others. The next pull brings each live
+ * message once more, when this device may no longer remember its position. Only the attempt to open
+ * it shows that it is a repeat, because its key is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;
@@ -221,8 +221,8 @@ async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
 }
 
 /**
- * Goes on without a missing message after several pulls haven't brought it. Live messages prove
- * nothing here, because the missing one may just be late.
+ * Skips a missing message if the store was read to its end without it, or after several pulls. Live
+ * messages alone cause no skip, because the missing one may just be late.
  */
 async function skipGaps(run: ChainRun): Promise<void> {
   const { chain, page } = run;
@@ -248,9 +248,9 @@ async function skipGaps(run: ChainRun): Promise<void> {
 }
 
 /**
- * Opens messages whose positions are already taken. Positions can be read on the wire, so a false
- * message may have taken the position of a true one. Or the sender's phone was restored from an old
- * copy, and counts from there again. Known repeats are left out.
+ * Opens messages whose position in the chain is already taken: by a forged message, or because the
+ * sender's phone was restored from an old copy and counts from there again. Known repeats are left
+ * out.
  */
 async function openOthers(run: ChainRun, items: readonly Placed[]): Promise<void> {
   for (const item of items) {
@@ -298,9 +298,9 @@ async function saveProgress(run: ChainRun, before: number | null): Promise<void>
   const { peer, deviceHex, tag, order } = chain;
   const progress = order.safeProgress();
   const hasOpened = highestSeq >= 0;
-  // Saves how far the chain was read, even if that hasn't changed but a message was opened. Without
-  // a saved value, the sending device's messages would count as received by an older version of the
-  // app.
+  // Saves how far the chain was read, even if only a message was opened and that hasn't changed.
+  // Without a saved value, this device would later assume that an older version of the app has
+  // received these messages.
   if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
     const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
     await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);

@@ -116,9 +116,9 @@ export function createPendingInboundDao({
 
   return {
     /**
-     * Writes received messages into the journal, all or none. A known plaintext stays, together
-     * with the message that it came from, because anybody can send an unproven message under the
-     * same number. When a row gets its plaintext, its number of tries starts again.
+     * Writes received messages into the journal, all or none. A message that was already opened is
+     * never replaced, because anybody can send a forged one under the same number. When a message
+     * was opened, the attempts to add it to its chat are counted from 0.
      */
     async journalBatch(db: AccountDb, items: readonly NewPendingInboundItem[]): Promise<void> {
       if (items.length === 0) return;

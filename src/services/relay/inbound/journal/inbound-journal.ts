@@ -118,8 +118,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       chatDiag('receive', 'warn', '合入失败:账保留,稍后重放', {
         ctx: { id, type: `${message.messageType}`, err },
       });
-      // Counts the failed attempt, unless a server was only out of reach. That would soon use up
-      // the message's tries.
+      // Counts the failed attempt, unless a server was only out of reach: such failures would soon
+      // use up the message's tries.
       if (message.plaintext && !isPassing(error)) {
         const ownHex = bytesToHex(ownDid);
         await store

@@ -25,7 +25,7 @@ interface RetryOutcome {
   /** The opened messages with their plaintext, by sequence number. */
   recovered: RelayEnvelope[];
   stillPending: number;
-  /** How often the current session has failed to open a message that it should have opened. */
+  /** The most failed attempts for a single message that the current session should have opened. */
   maxTries: number;
   /** Messages that won't be tried again. */
   hopeless: PendingInboundItem[];
@@ -117,7 +117,7 @@ async function retry(
   };
 }
 
-/** Returns the messages of a device that are due for another try. */
+/** Returns those of a device's unopened messages that should be tried again now. */
 export async function duePending(rows: readonly [PendingHead, ...PendingHead[]]) {
   const [{ senderHex, deviceHex }] = rows;
   const standing = await standingOf(senderHex, deviceHex);

@@ -69,10 +69,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
   }
 
   /**
-   * Whether this device can't give the member a key that lets them read on. That happens if they
-   * joined, left and joined again before anybody had the key in between, since the list of members
-   * no longer shows the first stay. If the owner has other devices, the missing key may also come
-   * from a removal there, and is on its way.
+   * Whether the owner can't derive the key that the member needs. That can happen after somebody
+   * has left and joined again, because the list of members no longer shows the first time. False if
+   * the owner has other devices, which may have the key.
    */
   async function isStuck({ did: self, deviceId }: DeviceSession, groupId: string, member: Did) {
     const { status, joinedEpoch = 0 } = (await getMembership(groupId, member)) ?? {};

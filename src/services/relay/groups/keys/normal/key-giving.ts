@@ -24,7 +24,7 @@ import { MSG_TYPE } from '@/services/wire/message-types';
 
 /**
  * How many key messages are also copied to the user's other devices. They need the key only once,
- * and in a large group, a copy of every message would overtax the encrypted session with them.
+ * and a large group has too many messages to copy them all.
  */
 const OWN_COPIES = 5;
 /**

@@ -77,8 +77,7 @@ export function createKeyIngest(
     });
     followUps.set(entry, work);
     void work.then((isDone) => {
-      // If the texts and messages that waited for this key couldn't be handled, the next message
-      // with the key tries it again.
+      // If this work has failed, it is repeated when another message brings the same key.
       if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
     });
   }
@@ -175,8 +174,8 @@ export function createKeyIngest(
           const former = await step(getGroupKey(self, groupId, keyEpoch));
           if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
           const isAllowed = await step(mayGive(sender, group, frame, !!former));
-          // Several members answer a newcomer. The first answer was accepted, and a different one
-          // is ignored.
+          // Several members send a newcomer the same key. Once this device has it, the others'
+          // messages are skipped.
           if (!isAllowed && former && equals(former, frame.key)) return;
           const people = {
             self,

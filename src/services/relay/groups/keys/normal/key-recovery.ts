@@ -118,7 +118,7 @@ export function createKeyRecovery(
       // Asks again later, because the members who were asked may not use the app any more. Others
       // may be online by then, or the owner can draw a new key.
       recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
-      // The owner's device was interrupted before it had made this key, so nobody else can have it.
+      // Nobody has this key, because the owner was interrupted before making it. So it is made now.
       if (isOwed) return ownerRekey(session, group);
 
       await step(recoveries.noteMiss(self, groupId));
@@ -239,9 +239,9 @@ export function createKeyRecovery(
     },
 
     /**
-     * Asks for the group's key after this user has joined by a link. The owner is asked first, and
-     * then tells the group of the newcomer. Questions and answers can get lost, and nothing else
-     * may ask again for a long time.
+     * Asks for the group's key after this user has joined by a link: first the owner, who then
+     * tells the group of the newcomer, and later the members, too. Asks several times, because
+     * requests and answers can get lost.
      */
     async onGroupJoined(groupId: string, owner?: Did): Promise<void> {
       doors.refreshGroupSubs();

@@ -79,7 +79,8 @@ export function createKeyRequestRounds(
     ): Promise<boolean> =>
       inTurn(keyOf(requester), async () => {
         const state = await read(keyOf(requester));
-        // `state` only has people who haven't answered, because an answer clears it.
+        // `state[kind]` lists the people who were asked in vain: `received` deletes it when the key
+        // arrives.
         const next = nextOf(others.map(didHex), state[kind] ?? {}, now());
         let wasTried = false;
         for (const target of new Set([...targets.map(didHex), ...next])) {

@@ -112,10 +112,7 @@ export function createKeyRequests({
       });
     },
 
-    /**
-     * Notes that a key has arrived, so that anybody may be asked again when the next one is
-     * missing. Never fails.
-     */
+    /** Notes that a key has arrived, and forgets which members were asked for it. Never fails. */
     noteReceived: (session: DeviceSession, groupId: string, epoch: number): Promise<void> =>
       rounds
         .received(requesterOf(session, groupId), epoch)

@@ -89,7 +89,7 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
   const before = ann.lines.length;
   const ask = (member: KeyPhone) =>
     ann.flows.onGroupKeyReq(hexToBytes(bodyOf(member.did)), hexToBytes(groupId));
-  // Another device of the newcomer may ask at the same time.
+  // Two devices of the newcomer and one of another member ask for the key at the same time.
   await Promise.all([cat.flows.onGroupJoined(groupId, ownerDid), ask(cat), ask(ben)]);
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
   await ask(cat);
@@ -166,8 +166,8 @@ test('whoever has lost the key gets it from any member, also when those asked fi
     await passTime(5000);
     expect(asked).toHaveBeenCalled();
   });
-  // From here on, time passes by itself. If the test moved the clock, the answer would come too
-  // late for this check.
+  // Here only `waitFor` moves the clock, in small steps. With the long steps of `passTime`, the
+  // answer would come too late for this check.
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0]));
 });
 
@@ -243,7 +243,7 @@ test('a removal counts although its store has named a later epoch for an earlier
   await vi.waitFor(async () => expect(await ben.keysOf(groupId)).toEqual([0, 9, 10]));
   expect(await cat.keysOf(groupId)).not.toContain(10);
 
-  // Phones refuse a new key whose epoch is so high that no later one could follow it.
+  // No key is made for an epoch so high that no later one could follow it.
   await ann.normalGroups.removeGroupMember(groupId, ben.did);
   const far = ann.flows.rotateGroupKeyAfterKick(groupId, 2 ** 40, ben.did);
   await expect(far).rejects.toThrow();

@@ -63,8 +63,8 @@ export function createPrivacyKeyAnswers({
     noteKeyUpdate: (groupId: string): void => void updateSeenAt.set(groupId, serverTimeNow()),
 
     /**
-     * Notes a key message from the store, which keeps only messages of real members. It may already
-     * answer an earlier request.
+     * A key message from the store comes from a real member, so this device needn't answer the
+     * requests that it answers.
      */
     noteStoredKeyUpdate(groupId: string, update: KeyUpdate): void {
       updateSeenAt.set(groupId, serverTimeNow());

@@ -66,8 +66,9 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     )?.members;
 
   /**
-   * Whether a member sent this message with a group key. Anybody can publish on the topic, and
-   * members don't send a key that another message seems to have given already.
+   * Whether a member sent this message with a group key. Messages from others must not count:
+   * anybody can publish on the topic, and members don't send a key that seems to have been sent
+   * already.
    */
   async function isGenuine({ did, groupId, identity }: PrivacyMember, message: Message) {
     const owner = await getGroupOwnerAnon(did, groupId);
@@ -129,7 +130,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       if (keyEpoch > newest) return undefined;
     }
 
-    // The owner's device also accepts a member's key as final, since nobody else could correct it.
+    // A key from a member can later be replaced by the owner's. On the owner's device it is final,
+    // because nobody else could correct it.
     const put = isByOwner || isOwner ? putOwnersKey : putMembersKey;
     await step(put(did, groupId, keyEpoch, key));
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];

@@ -37,8 +37,8 @@ export interface LateAskers {
 export type Recipients = 'everybody' | 'newcomers' | { signPub: string } | LateAskers;
 
 /**
- * Whether keys were sent. "stuck": a newcomer's key can't be derived, because a new key was drawn
- * before they joined.
+ * Whether keys were sent. "stuck": a newcomer's key can't be derived, because a new random key was
+ * made before they joined.
  */
 export type Sealed = 'sent' | 'nothing' | 'stuck';
 
@@ -101,9 +101,8 @@ export function createKeySealing(
     const { did, groupId, identity, signPub, isOwner } = member;
     if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
     const { members } = await step(getPrivacyRoster(groupId, identity));
-    // Reads the notes on which keys can be derived before it reads the keys. Another member may
-    // send a key meanwhile, and each key is stored before its note. So no note can be without its
-    // key.
+    // Reads which keys can be derived before it reads the keys themselves. A key is stored before
+    // the note that it can be derived, so each noted key is found, even if it arrives meanwhile.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(heldGroupKeys(did, groupId));
     const newest = held.at(-1);
@@ -170,9 +169,9 @@ function isMeant(
 }
 
 /**
- * A single member who asks for keys gets all that they may have. Members whose requests are
- * answered late get the newest key, and the first one that they may have, from which they can
- * derive the others. Everybody else gets only the newest.
+ * Chooses which of the keys are sent. A member named by `signPub` gets all. Late askers get the
+ * newest, and the first, from which they can derive the others. Everybody else gets only the
+ * newest.
  */
 function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKey[] {
   if (typeof to === 'object' && 'signPub' in to) return give;

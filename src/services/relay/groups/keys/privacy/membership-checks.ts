@@ -102,8 +102,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
     );
 
   /**
-   * Removes the group from this device if its owner has dissolved it, and returns whether that is
-   * so. Don't look for the group in memory instead: another identity may have signed in.
+   * If the group's owner has dissolved it, removes it from this device and returns true. Callers
+   * can't see that in the list of groups, which may be another identity's by then.
    */
   async function dropIfDissolved(_: DeviceSession, groupId: string): Promise<boolean> {
     const isDissolved = await privacyGroups.refreshPrivacyGroupState(groupId);

@@ -34,11 +34,11 @@ interface OwnerRotationPorts
 export type OwnerRotation = ReturnType<typeof createOwnerRotation>;
 
 /**
- * The owner of a private group draws a new key after each removal:
+ * The owner's device makes a new key for a private group after each removal:
  *
- *     note that one is owed ── store begins an epoch ── keep its key ── seal it for everybody ── done
+ *     note that a key is due ── store begins an epoch ── save the key ── send it to all ── done
  *
- * If this is interrupted anywhere, the note makes the owner finish it later.
+ * If this is interrupted anywhere, the note makes the device finish it later.
  */
 export function createOwnerRotation(ports: OwnerRotationPorts) {
   const { account, announcements, chats, groupStore, recoveries, sealing } = ports;

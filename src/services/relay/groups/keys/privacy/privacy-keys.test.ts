@@ -161,7 +161,7 @@ test('a key that comes while the store is asked about it is missed no more', asy
   expect(ben.groupStore.isGroupRecovering(groupId)).toBe(false);
 });
 
-/** A key that the sender made up, as it would come from the group's topic. */
+/** A group message in which `sealer` sends an invented key to `to`. */
 async function sealed(sealer: KeyPhone, to: KeyPhone, groupId: string, epoch: number, byte = 9) {
   const publish = vi.fn(async (_topic: string, _payload: Uint8Array) => {});
   const stamp = { seq: 1, hlc: { l: 1, c: 0 }, timestamp: 1 };
