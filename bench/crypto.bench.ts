@@ -33,8 +33,8 @@ function session(): { sender: RatchetSession; receiver: RatchetSession } {
   };
 }
 
-// The operations that every implementation needs for one message. The associated data has a
-// realistic length.
+// The least cryptography that a message needs, to compare the app's code with. `associatedData` is
+// as long as in real messages.
 const key = randomBytes(32);
 const salt = new Uint8Array(32);
 const info = randomBytes(9);

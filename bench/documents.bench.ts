@@ -31,7 +31,10 @@ const BARE_SHEET = `
 const server = await servePage(`${import.meta.dirname}/browser/documents.ts`);
 const browser = await chromium.launch(launchOptions);
 
-/** Bundles a script that finds the document in its page and reports when it has shown it. */
+/**
+ * Bundles a script for a document's page. It reads the document's bytes from the page, runs
+ * `source` with them, and then reports "ready".
+ */
 async function programOf(source: string): Promise<string> {
   const [imports, work] = [/^ *import .*$/gm, source.replace(/^ *import .*$/gm, '')];
   const { outputFiles } = await build({

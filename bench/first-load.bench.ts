@@ -36,7 +36,8 @@ async function firstVisit(locale: string): Promise<Map<string, number>> {
   await page.evaluate(() => document.fonts.ready);
   await page.waitForFunction(() => [...document.images].every(({ complete }) => complete));
 
-  // Requests that begin after all fonts and pictures have loaded delay nobody, so they don't count.
+  // Counts only requests that began before the last font or picture had loaded. Later ones delay
+  // nobody.
   const seen = loaded.filter((request) => /font|image/.test(request.resourceType()));
   const shownAt = Math.max(...seen.map(endOf));
   const sizes = new Map<string, number>();

@@ -84,7 +84,8 @@ async function sendFromBrowser(name: string): Promise<number> {
     cat.press('从文件中选择'),
   ]);
   const tasks = await page.evaluateHandle(() => {
-    // The list begins with 50 ms, because the browser reports only longer tasks.
+    // The browser reports only tasks longer than 50 ms. If there are none, 50 ms counts as the
+    // longest.
     const durations = [50];
     const observer = new PerformanceObserver((list) => {
       for (const { duration } of list.getEntries()) durations.push(duration);

@@ -54,8 +54,8 @@ export async function compare(
 }
 
 /**
- * Reports how many times as long the work took as its yardstick. For times that `compare` can't
- * take itself, such as those of a browser.
+ * Reports the ratio of the work's time to that of its yardstick. Call this directly for times that
+ * `compare` can't measure, such as those of a browser.
  */
 export function report(
   name: string,

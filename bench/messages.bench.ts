@@ -50,7 +50,10 @@ await compare('a text from `send` to the other phone, against the least that it 
 await close();
 await phones.stop();
 
-/** Encrypts on one side and decrypts on the other. After a receipt, the ratchet makes a step. */
+/**
+ * Returns functions that encrypt a text on one side and decrypt it on the other, and the same for
+ * the receipt that comes back. After a receipt, the next text begins with new ratchet keys.
+ */
 function ratchets() {
   const account = generateAccountIk();
   const signer = generateSignerKey();

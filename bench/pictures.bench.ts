@@ -6,7 +6,9 @@ const COUNT = sized(1000, 50);
 
 const { openPhone, close } = await openApp();
 
-/** Opens a conversation with texts, or with as many pictures that are already on the phone. */
+/**
+ * Opens a conversation with `COUNT` texts, or with `COUNT` pictures that are already on the phone.
+ */
 async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
   const page = await openPhone();
   const arePictures = kind === 'pictures';
@@ -40,7 +42,10 @@ async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
   return page;
 }
 
-/** Scrolls up and down again, in the steps of a fast finger, and draws each step. */
+/**
+ * Scrolls up and down again as fast as a finger does, and makes the browser lay out the page after
+ * each step.
+ */
 const scroll = (page: Page) =>
   page.locator('section').evaluate(async (list) => {
     for (let step = -50; step <= 50; step++) {

@@ -1,4 +1,7 @@
-/** Runs in the page. Returns everything that the browser stores for the app, by its place. */
+/**
+ * Runs in the page. Returns everything that the browser stores for the app. The keys tell where it
+ * is stored.
+ */
 export async function keptInBrowser(): Promise<Record<string, string>> {
   const kept: Record<string, string> = {
     localStorage: JSON.stringify(localStorage),

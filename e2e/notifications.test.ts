@@ -134,7 +134,7 @@ test('in browsers of phones a worker notifies', async ({ openPhone, startPhone }
   });
   const shown = () =>
     amy.page.evaluate(async () => {
-      // Chromium loses a notification if all of them are requested while it is being shown.
+      // Chromium loses a notification if `getNotifications` is called while it is being shown.
       if (!window.hasWorkerShown) return [];
       const worker = await navigator.serviceWorker.getRegistration();
       return (await worker?.getNotifications())?.map(({ body }) => body);

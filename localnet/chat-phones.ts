@@ -22,7 +22,7 @@ export async function startWorld(...names: string[]) {
   const network = await startLocalNetwork();
   const sessions: DeviceSession[] = [];
   for (const name of names) sessions.push(await signIn(network, name));
-  // Each phone that signs in loads the modules anew, so these modules belong to the last phone.
+  // Each `signIn` loads the modules anew. These belong to the phone that signed in last.
   const modules = await loadModules();
   const kv = new Map<string, unknown>();
   const secure = new Map<string, string>();

@@ -1,4 +1,4 @@
-/** One HTTP server for all servers that the local network plays. Each has its own path prefix. */
+/** Runs all servers of the local network as one HTTP server. Each has its own path prefix. */
 
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';

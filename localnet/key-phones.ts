@@ -8,8 +8,8 @@ import { startPhone } from './app-phone.ts';
 export type KeyPhone = Awaited<ReturnType<Awaited<ReturnType<typeof startKeyPhones>>['signIn']>>;
 
 /**
- * Phones in one process with the real stores and requests. What one phone sends reaches all others
- * at once, except those that are offline.
+ * Phones in one process. They send real requests to the local stores, but pass messages directly to
+ * all other phones that are online.
  */
 export function startKeyPhones() {
   const phones = new Set<KeyPhone>();
@@ -117,8 +117,8 @@ export function startKeyPhones() {
       putKey: (groupId: string, epoch: number, key: Uint8Array) =>
         keyring.putGroupKey(did, groupId, epoch, key),
       /**
-       * Stores a group key as if this phone had derived it from an earlier one. Such a key may be
-       * false until the owner sends the right one.
+       * Stores a group key as if this phone had derived it from an earlier one. The owner's key
+       * replaces it if it turns out to be wrong.
        */
       stepTo: (groupId: string, epoch: number, key: Uint8Array) =>
         putSteppedKeys(did, groupId, [{ epoch, key }], false),
@@ -170,7 +170,7 @@ export function startKeyPhones() {
         },
         lookUpNameForOthers: async (who: Did) => `${bodyOf(who).slice(0, 3)}`,
         async sendPlaintext(to: Did, frame: Uint8Array, { messageType }: { messageType: number }) {
-          // No identity in these tests has a second device.
+          // A message to oneself is for one's other devices, and nobody in these tests has any.
           if (bodyOf(to) === bodyOf(did)) return null;
           if (!self.isOnline) throw new Error('offline');
           const sender = hexToBytes(bodyOf(did));

@@ -59,9 +59,7 @@ export interface LocalNetwork {
   overhear(listener: (topic: string, payload: Uint8Array) => void): () => void;
   /** Delivers a payload to the subscribers of a topic, without putting it into the store. */
   forgeLive(topic: string, payload: Uint8Array): void;
-  /**
-   * Puts a message into the store that it would refuse, as if its sender had the right to write.
-   */
+  /** Stores a message without the server's checks, even one that its sender may not write. */
   forgeStored(payload: Uint8Array): void;
   /** Calls the listener with each push and the token of its phone. Call the result to end it. */
   overhearPushes(listener: (data: PushData, token: string) => void): () => void;

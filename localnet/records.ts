@@ -8,9 +8,7 @@ type Key = readonly string[];
 export interface Page<T> {
   /** The records, sorted by key. */
   items: T[];
-  /**
-   * The last record's key, without the start that all keys share. The next page begins after it.
-   */
+  /** The last record's key without `start`. Pass it as `after` to get the next page. */
   last?: string | undefined;
   isEnd: boolean;
 }

@@ -232,7 +232,8 @@ it('answers instead of rejecting when it cannot do what is asked', async () => {
   expect(JSON.parse(await ann.node.connect(address, 100))).toEqual({
     error: 'relay did not answer within 100 ms',
   });
-  // In a browser, the next attempt starts only after the failed one was given up.
+  // The node must close the connection that failed. Until then, a browser opens no other one to the
+  // same address.
   await givenUp;
   silent.close();
 });

@@ -7,7 +7,7 @@ import type { BuildSettings } from '@/core/build-settings';
 export const APP_ORIGIN = 'http://app.invalid';
 
 /**
- * The same settings for a phone. It has no web address, so sign-in pages open the app by a link.
+ * Adapts the settings to a phone. It has no web address, so sign-in pages open the app by a link.
  */
 export const settingsForPhones = (settings: BuildSettings): BuildSettings =>
   JSON.parse(JSON.stringify(settings).replaceAll(`${APP_ORIGIN}/apple`, 'quendaapp://apple'));

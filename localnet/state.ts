@@ -1,4 +1,7 @@
-/** All data of the network. Identities, devices and keys are written in base64. */
+/**
+ * All data that the servers of the local network keep. Identities, devices and keys are written in
+ * base64.
+ */
 
 import type { accounts, push } from './contract/accounts.ts';
 import type { groupIndex, groups } from './contract/groups.ts';
@@ -104,13 +107,22 @@ export function openState(file?: string) {
     /** Payments of the registration fee. The key is chain, payer and transaction. */
     payments: table<Payment>('payments'),
 
-    /** The stored messages. The key is the address and the message's stamp, which sorts them. */
+    /**
+     * The stored messages. The key is the address to which a message was sent, and a stamp that
+     * grows with each message there.
+     */
     messages: table<StoredMessage>('messages'),
-    /** The highest stamp of the messages at each address. The next message gets a higher one. */
+    /**
+     * The stamp in the key of the newest message at each address. The next message gets a higher
+     * one.
+     */
     newestStamps: table<string>('newest-stamps'),
     /** Address, id and content of stored messages, so that a repeated one isn't stored twice. */
     messageIds: table<true>('message-ids'),
-    /** The reactions. The key is the address and the message that they refer to. */
+    /**
+     * The reactions. The key is the address to which they were sent, and the message that they
+     * refer to.
+     */
     reactions: table<StoredMessage>('reactions'),
     /** Who has written to whom. The key is receiver and sender. */
     senders: table<string>('senders'),
@@ -128,26 +140,34 @@ export function openState(file?: string) {
     settings: table<Settings>('settings'),
 
     groups: table<Group>('groups'),
-    /** The group that an address belongs to. */
+    /** The group that gets the messages to an address. The key is the address. */
     groupAddresses: table<string>('group-addresses'),
     /** The members of groups. The key is the group and the member's identity or signing key. */
     members: table<Member>('members'),
     /** Requests to join a group. The key is the group and the identity. */
     applications: table<Application>('applications'),
-    /** The groups of an identity. The key is owner, kind and group. */
+    /** The groups of an identity. The key is the identity, "normal" or "privacy", and the group. */
     groupIndex: table<IndexEntry>('group-index'),
-    /** The newest revision in an identity's list of groups. The key is the owner. */
+    /** The number of the last change to an identity's list of groups. The key is the owner. */
     indexRevisions: table<string>('index-revisions'),
 
     /** Phones that want pushes. The key is identity and device. */
     pushTokens: table<PushToken>('push-tokens'),
-    /** Phones that want pushes of a private group, by group, signing key and the phone's tag. */
+    /**
+     * Phones that want pushes of a private group. The key is the group, the member's signing key,
+     * and `devTag`, which stands for the phone without revealing it.
+     */
     pushBinds: table<PushBind>('push-binds'),
 
-    /** The encrypted backups. The key is the index of a credential. */
+    /**
+     * The encrypted backups. The key is the `index` that a phone derives from the account or wallet
+     * with which the user signs in.
+     */
     backups: table<Request<(typeof backups)['/v1/backup/put']>['blobs']>('backups'),
     hints: table<Request<(typeof backups)['/v1/pwhint/put']>['hint']>('hints'),
-    /** The shares of backup keys. The key is the threshold node and the index of a credential. */
+    /**
+     * The shares of backup keys. The key is the threshold node and the same `index` as for backups.
+     */
     shares: table<string>('shares'),
 
     /** The owners of usernames. The key is the name in lower case. */

@@ -105,7 +105,8 @@ async function find(folder: string, path: string) {
   const file = join(folder, path);
   const { isFile, version } = await look(file);
   if (isFile) return { file, version };
-  // A missing script must give an error. The page in its place would only hide the problem.
+  // Inside an existing folder, the path belongs to a missing file and not to a page of the app.
+  // That must give an error: `index.html` in its place would only hide the problem.
   const [top = ''] = path.split('/').filter(Boolean);
   if (top && (await look(join(folder, top))).exists) return undefined;
   const page = join(folder, 'index.html');

@@ -8,7 +8,7 @@ const FILE = './firebase/google-services.json';
 module.exports = (config) => {
   if (!existsSync(join(__dirname, '..', FILE))) return config;
   // With this setting, Expo adds what else the build needs. The Firebase package's own plugin would
-  // also require an iPhone's file, and fail the build without it.
+  // also require Firebase's file for iPhones, and fail the build without it.
   config.android = { ...config.android, googleServicesFile: FILE };
   return config;
 };

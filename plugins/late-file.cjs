@@ -13,8 +13,8 @@ const ALONE = /^\/(?:i18n|platform|components\/file-preview\/page-libraries)\//;
 /**
  * In the browser, everything that the app's own code loads with `import()`, including screens,
  * comes as one file: that of `src/boot/late.ts`. Otherwise each such module would be a file, and
- * code that two of them share would be loaded with the first page. Packages, texts, modules in
- * `platform` except pickers, and the scripts of document pages keep files of their own.
+ * code that two of them share would be loaded with the first page. Packages, translations, modules
+ * in `platform` except pickers, and the scripts of document pages keep files of their own.
  */
 exports.withLateFile = (config) => {
   const src = join(config.projectRoot, 'src');
@@ -29,7 +29,7 @@ exports.withLateFile = (config) => {
   return config;
 
   /**
-   * Makes the module `late` import all modules that are loaded later, instead of one file for each.
+   * Makes the module `late` import all modules that are loaded later, so that they share one file.
    */
   function joined(graph) {
     const dependencies = new Map(graph.dependencies);
@@ -45,8 +45,8 @@ exports.withLateFile = (config) => {
       dependencies.set(path, { ...module, dependencies: wanted });
     }
     dependencies.set(late, { ...dependencies.get(late), dependencies: comeLate });
-    // The serializer iterates over these entries to find modules that begin a file of their own, so
-    // modules in the late file are left out.
+    // The serializer iterates over `dependencies` to find the modules for which it starts a new
+    // file. Modules that are in the late file already are left out.
     dependencies[Symbol.iterator] = () =>
       [...dependencies.entries()].filter(([path]) => !comeLate.has(path)).values();
     return { ...graph, dependencies };

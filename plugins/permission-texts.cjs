@@ -4,8 +4,8 @@
 const texts = require('./permission-texts.json');
 
 module.exports = (config) => {
-  // Android gets a file for each language too. Release builds may fail if the app's name is missing
-  // there.
+  // Android gets a file of texts for each language too. If the app's name is missing in one of
+  // them, release builds may fail.
   const android = { app_name: config.name };
   const locales = Object.entries(texts).map(([code, ios]) => [code, { ios, android }]);
   return { ...config, locales: Object.fromEntries(locales) };

@@ -12,8 +12,8 @@ const documents = {
   save: (bytes: Uint8Array) => fileSystem.write(FILE, bytes),
 
   /**
-   * Runs a script that shows the saved document in a frame. Content from strangers may be read only
-   * there.
+   * Shows the saved document with this script. It runs in a frame of its own, as in the app,
+   * because documents from strangers may be read only there.
    */
   showBare(script: string): Promise<void> {
     const page = new Blob([

@@ -16,7 +16,10 @@ const PATIENCE = { timeout: 300_000 };
 
 const NO_SERVERS = settingsFor('http://127.0.0.1:9', '/ip4/127.0.0.1/tcp/9/ws/p2p/nobody');
 
-/** Opens the app in a browser, compiled as for users, with its stores in `appStores`. */
+/**
+ * Opens the app in a browser, compiled as for a release. Within the page, `appStores()` returns the
+ * app's stores.
+ */
 export async function openApp({ config } = { config: NO_SERVERS }) {
   // The ports start at different numbers, because two benchmarks could find the same free port
   // before the bundler uses it.
@@ -30,7 +33,8 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
     address,
 
     /**
-     * Opens the app with its own storage and a signed-in person, by default one without servers.
+     * Opens the app with its own storage and a signed-in person. The default person has no valid
+     * keys.
      */
     async openPhone(device: DeviceSession = nobody()): Promise<Page> {
       // Without a folder, the browser opens a private window, whose database writes six times more
@@ -69,7 +73,10 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
       return page;
     },
 
-    /** From now on, pages load the app as built for users, or another build. Their data stays. */
+    /**
+     * From now on, pages load a release build of the app: the one in the folder `build`, or a new
+     * one of the current code. The pages keep their stored data.
+     */
     async publish(build?: string): Promise<void> {
       await server.stop();
       server = await serveWebApp({ folder: build ?? (await buildWebApp()), config, port });

@@ -19,8 +19,8 @@ export async function startTalk(caller: Person, callee: Person): Promise<void> {
 }
 
 /**
- * Expects that both people are free and silent again, and that the records of their calls with each
- * other have these results, in any order.
+ * Expects that neither person is in a call or its media room any more, and that the records of
+ * their calls with each other have these results, in any order.
  */
 export async function expectEnd(people: [Person, Person], ...results: string[]): Promise<void> {
   await expectPhase('idle', ...people);

@@ -94,8 +94,9 @@ test('the caller gives up while the callee accepts', async ({ startPhone }) => {
   await expectPhase('ringing', ben);
   await Promise.all([ann.phone.hangUp(), ben.phone.answer()]);
   await expectPhase('idle', ann, ben);
-  // The server decides who was first, and in the end both phones show the same result. A call that
-  // was answered but ended before anybody could talk never counts as answered.
+  // The server decides whether the caller hung up before the other person answered, and in the end
+  // both phones show the same result. A call that was answered but ended before anybody could talk
+  // never counts as answered.
   const ends = async () => {
     const [[one], [other]] = await Promise.all([
       ann.phone.callRecords(ben.did),

@@ -25,7 +25,7 @@ export const answer = (): void => callActions.accept(meetingId());
 export const decline = (): Promise<void> => callActions.reject(meetingId());
 export const hangUp = (): Promise<void> => callActions.hangup(meetingId());
 
-/** Lets the microphone fail whenever it is started, after this time. */
+/** From now on, each start of the microphone fails after `afterMs`. */
 export function breakMicrophone(afterMs: number): void {
   microphone.start = async () => {
     await pause(afterMs);

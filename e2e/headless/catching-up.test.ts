@@ -35,8 +35,8 @@ test('one sync brings all that the other own phone wrote to several people', asy
   const second = { did: cem.did, phone: await startPhone('cem2') };
   await second.phone.recover('google', 'cem@example.com');
   await second.phone.stop();
-  // The store lists only strangers among the people who have written, so Dan must be found another
-  // way once he is a contact.
+  // The store's list of people who have written leaves out contacts, so Cem's second phone has to
+  // find the chat with Dan in another way.
   await cem.phone.addContact(dan.did);
   const texts = numbered(130);
   for (const text of texts) {

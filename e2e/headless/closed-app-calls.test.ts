@@ -56,7 +56,8 @@ test('of two who call a closed app, the accepted one is answered', async ({
   }
   await bob.phone.startHidden();
   await expect.poll(async () => (await bob.phone.notifications()).titles, SLOW).toContain('Amy');
-  // Both invites are still on their way, and Eve's may arrive first.
+  // Bob accepts Amy's call before his phone has received the invites. Eve's may arrive first, and
+  // must not be answered.
   await bob.phone.answerNotification('accept', 'Amy');
   await expectPhase('connected', amy, bob);
   await expectPhase('idle', eve);
@@ -81,7 +82,7 @@ test('when the caller gives up, the call that was missed is notified', async ({
   network.overhearPushes(() => {
     pushes += 1;
   });
-  // The server refuses a new call right after the last one, so it is repeated until its push goes
+  // The server refuses a new call right after the last one, so Ann calls again until a push goes
   // out.
   const tryToCall = async () => {
     await ann.phone.call(ben.did);

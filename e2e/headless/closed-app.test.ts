@@ -42,7 +42,7 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   await shown().toEqual({ titles: ['Kelbo', 'Sis', 'Walks'], badge: 3 });
   await expect.poll(async () => (await ann.phone.talk(ben.did))[0]?.status, SLOW).toBe('delivered');
 
-  // The user opens the app, and the same process continues with a screen.
+  // The user opens the app, which continues in the same process.
   await ben.phone.openApp();
   await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(['Hello']);
   await ben.phone.open(ann.did);
@@ -161,14 +161,14 @@ test('a text in a group whose key comes later keeps its only notification', asyn
   await expect.poll(async () => (await rob.phone.talk(walks)).at(-1)?.status, SLOW).toBe('sent');
   const chat = directSessionId(sue.did.slice(7), rob.did.slice(7));
   const allow = network.refuse('/v1/messages', chat);
-  // If Rob's phone were on, it would send the key again, together with a push.
+  // If Rob's phone were on, it would send the group's new key again, together with a push.
   await rob.phone.stop();
   const handled = () => sue.phone.log().split('push_sync_done').length;
   const handledBefore = handled();
   await sue.phone.startHidden();
   const { notifications } = sue.phone;
-  // One notification is for the notice about Tom, which the phone can't tell from a text without
-  // the key.
+  // One notification is for the message that Tom was removed. Without the group's new key, the
+  // phone can't tell this message from a text.
   await expect.poll(notifications, SLOW).toEqual({ titles: ['Walks', 'Walks'], badge: 0 });
   await expect.poll(handled, SLOW).toBe(handledBefore + 2);
   allow();

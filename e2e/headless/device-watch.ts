@@ -20,8 +20,8 @@ export function watchDevice(notify: (notice: string) => void): void {
       storeGetAccountIK,
       onRemoved: () => notify('设备已被移除'),
       onAccountRevoked: () => notify('该账号已注销'),
-      // These answers say that this phone is never in a call or a meeting. Otherwise it would sign
-      // out only after that.
+      // Claims that this phone is never in a call or a meeting, because the sign-out would wait for
+      // its end.
       currentCallState: () => ({ phase: 'idle' }),
       conferenceState: () => ({ meetingId: '', seededFromInvite: false, conn: 'idle' }),
       subscribeCallState: () => () => {},

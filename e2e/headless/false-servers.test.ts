@@ -128,8 +128,8 @@ test('a store that calls a member removed hides their texts only while it lies',
         member.memberDid === self ? member : { ...member, status: 'MEMBER_STATUS_REMOVED' },
       ),
     })),
-    // Only the last text is hidden, because a store without messages seems to have forgotten the
-    // group.
+    // The false server hides only the last text. If it hid all of them, the phone would think that
+    // the store had lost the group.
     network.lie('/v1/messages', ({ messages, ...reply }) => ({
       ...reply,
       messages: (messages as { serverTimestamp: string }[]).filter(

@@ -147,14 +147,14 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
     await Promise.all([ann.phone.write(ben.did, text), ben.phone.write(ann.did, text)]);
     await new Promise((resolve) => setTimeout(resolve, 500));
     const read = [...(await textsOf(ann, ben)), ...(await textsOf(ben, ann))];
-    // Both people write the same text, so it must appear twice on each phone. It can take longer
-    // than the pause to arrive, so the earlier texts are checked again too.
+    // Both people write the same text, so each phone must show it twice, which makes four. A text
+    // can take longer than half a second to arrive, so the earlier ones are checked again too.
     return tries.some((text) => read.filter((each) => each === text).length === 4);
   };
   await expect.poll(understandEachOther, SLOW).toBe(true);
 
-  // A message that never could be decrypted is shown as a notice at its place, once it was tried
-  // again.
+  // Each sync tries again to decrypt the lost messages, and in the end puts a notice in their
+  // place. Then both phones list the same messages.
   const talks = () => Promise.all([ann.phone.talk(ben.did), ben.phone.talk(ann.did)]);
   const countVersions = async () => {
     await Promise.all([ann.phone.sync(), ben.phone.sync()]);

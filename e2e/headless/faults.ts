@@ -61,7 +61,7 @@ export function stopAtAnswer(path: string): void {
 const overheard: Uint8Array[] = [];
 let tellHeard = () => {};
 
-/** Listens to what others send to the identity. Resolves when the relay has subscribed it. */
+/** Records what others send to this peer. Resolves when the relay has accepted the subscription. */
 export async function overhear(peer: Did): Promise<void> {
   await relayService.ensureWakuConnected();
   wakuTransport.subscribe(subscribeTopic(peer), (payload) => {
@@ -71,7 +71,10 @@ export async function overhear(peer: Did): Promise<void> {
   await wakuTransport.refreshSubscriptions('overhear');
 }
 
-/** Resolves when this many payloads were heard. Returns them, beginning with number `from`. */
+/**
+ * Resolves when `overhear` has recorded this many payloads. Returns them, beginning with number
+ * `from`.
+ */
 export async function heard(count: number, from = 0): Promise<Uint8Array[]> {
   while (overheard.length < count) {
     await new Promise<void>((resolve) => {
@@ -88,7 +91,7 @@ export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
 export const callWith = relayService.calls.invite;
 export const inviteWith = relayService.calls.groupInviteDirect;
 
-/** Hands over a message as a push would bring it. */
+/** Gives the app a call's message as if a push had brought it. */
 export const receivePush = (payload: Uint8Array): Promise<boolean> =>
   relayService.ingestPushedCall(payload, 'ref');
 

@@ -4,7 +4,7 @@ import { join, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
 
-/** Makes a group of the first person. The others join, write and read there. */
+/** The first person creates a group. The others join it and write there. */
 async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
   const group = await (kind === 'normal'
     ? owner.phone.makeGroup('Walks')

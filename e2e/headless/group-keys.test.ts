@@ -8,7 +8,7 @@ const SLOW = { timeout: 60_000 };
 const epochsOf = async ({ phone }: Person, groupId: string) =>
   (await phone.groupSecrets(groupId)).keys.map(({ epoch }) => epoch);
 
-/** Makes a group of the first person. The others join and receive a key. */
+/** The first person creates a group. The others join it and receive its key. */
 async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
   const groupId = await (kind === 'normal'
     ? owner.phone.makeGroup('Walks')
@@ -76,7 +76,7 @@ test.for(['normal', 'private'])(
     const member = identity ? bytesToHex(identity.sign.publicKey) : ned.did;
     lea.phone.removeFromGroup(groupId, member).catch(() => {});
     await lea.phone.ended;
-    // The text is written after a start, because a running app may not know of the removal yet.
+    // Max's app is restarted before it writes, because it may not know yet that Ned was removed.
     await max.phone.stop();
     await max.phone.start();
     await max.phone.write(groupId, 'among ourselves');

@@ -115,8 +115,9 @@ test.for(['normal', 'private'])(
 
     const memberOf = (name: string) => network.state.members.get(base64(group), base64(name));
     /**
-     * Whether the named person has been a member ever since the message was sent. What people do
-     * just before they leave may reach some members, but the store no longer accepts it.
+     * Whether this person was a member when the message was sent, and still is. Only what such
+     * people did is compared: the store refuses what somebody did just before leaving, but some
+     * members may have got it.
      */
     const isOfMember = (id: string, name: string) => {
       const member = memberOf(name);

@@ -49,7 +49,10 @@ async function greet(groupId: string, people: Person[]): Promise<string[]> {
   return texts;
 }
 
-/** Makes a group of the first person, with a key that everybody has. */
+/**
+ * Creates a group that the first person owns. Resolves once the others have joined and the owner
+ * has made a new key for each of them.
+ */
 async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
   const groupId = await (kind === 'normal'
     ? owner.phone.makeGroup('Walks')

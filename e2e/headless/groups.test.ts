@@ -88,7 +88,7 @@ test('what somebody writes who does not know yet that they are muted does not co
 
 test('nobody who was muted or removed a moment ago sees a tick', async ({ startPhone }) => {
   const [ida, jon] = await join(startPhone, 'ida', 'jon');
-  /** Writes another text, and returns what becomes of it. */
+  /** Jon writes a text. Returns its status once it was sent or has failed. */
   async function write(group: string, text: string) {
     await jon.phone.write(group, text);
     const last = async () => (await jon.phone.talk(group)).findLast(({ fromMe }) => fromMe);
@@ -144,7 +144,8 @@ test('whoever hears of a mute too late keeps nothing that it has stopped', async
   await leo.phone.write(choir, 'and so on');
   await expect.poll(outcome, SLOW).toBe('failed');
 
-  // Mia has usually received the text that Leo sent after the mute. Her phone has to drop it.
+  // Leo's second text was written after the mute. Mia's phone has usually received it, and has to
+  // drop it.
   const seen = async () => {
     await mia.phone.glanceAtGroup(choir);
     return (await mia.phone.talk(choir)).map(({ text }) => text);

@@ -74,7 +74,7 @@ test('a removed device signs itself out, and so do all once the identity is revo
   expect(await tablet.recover('google', 'eve@example.com')).toBeNull();
   expect(await ben.find('eve')).toEqual({ error: 'not-found' });
   expect(await ben.prekeys(did)).toMatchObject({ devices: [] });
-  // A revoked identity's username is free, but stays reserved for a while.
+  // For a while nobody can take the username of a revoked identity.
   expect(await ben.setUsername('eve')).toEqual({ ok: false, reason: 'cooldown' });
 });
 

@@ -55,8 +55,8 @@ test('media of every kind arrive as they were sent, in the order of their choice
     (await person.phone.talk(peer.did)).map(({ text }) => text);
   expect(await textsOf(ben, ann)).toEqual(await textsOf(ann, ben));
   expect((await textsOf(ben, ann)).at(-1)).toBe('that was all');
-  // The sender's copy is deleted after sending, except for a single video, which the sender can
-  // still play.
+  // The sender's copies are deleted after sending, except for a video that was sent alone, which
+  // the sender can still play.
   expect(await ann.phone.copiesToSend()).toEqual([expect.stringMatching(/\.mp4$/)]);
   const tooLarge = { ok: false, reason: 'too-large', maxBytes: 25 * MIB };
   expect(await ann.phone.sendAlbum(ben.did, [['huge.jpg', 25 * MIB + 1]])).toEqual(tooLarge);

@@ -92,7 +92,7 @@ export const sendVoiceNote = (peer: Did, size: number): Promise<MediaSendResult>
     ...{ kind: 'voice', durationMs: 1500 },
   });
 
-/** Resolves when this part of the newest message is uploaded, from 0 to 1. */
+/** Resolves when the upload of the newest message has reached `progress`, from 0 to 1. */
 export const uploaded = (peer: Did, progress: number): Promise<void> =>
   new Promise((resolve) => {
     const look = () => {

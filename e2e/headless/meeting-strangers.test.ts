@@ -10,7 +10,10 @@ import { test } from '../kit.ts';
 import { SLOW } from './callers.ts';
 import { join } from './person.ts';
 
-/** A media server of an attacker. Counts the devices that connect and so give it a signed join. */
+/**
+ * An attacker's media server. It counts connections, because a device that connects also sends a
+ * signed request to join.
+ */
 async function startFalseServer() {
   const http = createServer();
   const sockets = new WebSocketServer({ server: http });

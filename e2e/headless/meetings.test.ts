@@ -76,8 +76,8 @@ test('whoever joins a meeting while somebody calls is heard there', async ({ sta
   await kim.phone.inviteToMeeting(lee.did);
   await expect.poll(lee.phone.invitedTo, SLOW).toBe(meetingId);
   await max.phone.call(lee.did);
-  // Lee's phone waits in the room of the call while it rings, and the call takes the microphone.
-  // The meeting must get it all the same.
+  // While Max's call rings, Lee's phone already uses the microphone for it. The meeting must get
+  // the microphone all the same.
   await expect.poll(lee.phone.isInRoom, SLOW).toBe(true);
 
   expect(await lee.phone.joinMeeting()).toBe(true);
@@ -86,7 +86,7 @@ test('whoever joins a meeting while somebody calls is heard there', async ({ sta
 });
 
 const ROUNDS = 6;
-/** A person who leaves during an outage is missed only after 20 s. */
+/** The server takes 20 s to notice that somebody has left during an outage. */
 const UNTIL_MISSED = { timeout: 90_000 };
 
 /** Repeats an attempt until it succeeds, as people do after an outage. */

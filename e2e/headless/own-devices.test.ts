@@ -45,7 +45,7 @@ test('a second device sees groups, media and calls as the first does', async ({ 
   await ben.phone.hangUp();
   await expectPhase('idle', ann, ben, second);
   await expectAlike(ann.did, 3);
-  // Ann declines before Ben's second device hears of this call, so it never rings there.
+  // Ben's second device takes no part in this call, but its chat has to show the call, too.
   await ben.phone.call(ann.did, 'video');
   await expectPhase('ringing', ann);
   await ann.phone.decline();

@@ -18,7 +18,8 @@ export async function showCode(): Promise<string> {
   await receiver.open();
   const { offer, qr } = codes.createPairSession(serverTimeNow());
   receiver.listen(offer.channelId, (message) => {
-    // One message is enough, so the receiver closes. The other phone sends it several times.
+    // Stops listening after the first message, because the other phone sends the same one several
+    // times.
     receiver.close().catch(logFailure('[pair] not closed:'));
     join(offer, message).catch(logFailure('[pair] failed:'));
   });
@@ -34,7 +35,10 @@ async function join(offer: PairQrOffer, message: PairMessage): Promise<void> {
   await refreshDeviceActive();
 }
 
-/** Lets a new phone join this phone's identity, by the code that it shows. */
+/**
+ * Lets a new phone join this phone's identity. `qr` is the text of the code that the new phone
+ * shows.
+ */
 export async function letIn(qr: string): Promise<void> {
   const offer = codes.parseAndVerifyOffer(qr, serverTimeNow());
   const { did, method, owner } = identityContext.auth();

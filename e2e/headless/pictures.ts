@@ -12,7 +12,7 @@ export async function setPicture(png: Uint8Array): Promise<void> {
   await setMyAvatarRef(did, await uploadAvatar(PHOTO, did));
 }
 
-/** Returns a profile picture: by default this phone's own, otherwise that of the reference. */
+/** Returns the profile picture that `ref` names, by default this phone's own. */
 export async function picture(ref = profileSnapshot().avatarRef): Promise<Uint8Array | null> {
   const did = currentIdentity();
   return did && ref ? fileSystem.read(await prepareAvatarFile(didHex(did), ref)) : null;

@@ -89,8 +89,8 @@ test.for(['removed', 'revoked', 'removed while another is in use', 'removed as t
 );
 
 /**
- * Where the phone stores keys, files, and its tag in a private group. The app never restores a
- * deleted one, so a missing one shows that it was deleted by mistake.
+ * Finds the storage entries for keys, files and the phone's tags in private groups. The app never
+ * restores such an entry, so a missing one was deleted by mistake.
  */
 const LASTING = /^secret |\/files-v1\/|devtag/;
 

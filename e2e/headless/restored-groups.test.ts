@@ -92,9 +92,9 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   const [dan, eve] = await join(startPhone, 'dan', 'eve');
   const idsOn = async ({ phone }: typeof dan) =>
     (await phone.myGroups()).map(({ groupId }) => groupId).sort();
-  // Nobody knows which write belongs to the creation of the group, because a busy machine does more
-  // unrelated writes before it. So the phone is stopped at a later write each time, until there are
-  // three groups.
+  // Stops the phone at its first write, then at its second and so on, until three groups exist. A
+  // fixed number wouldn't do, because the phone also writes other things, more of them on a busy
+  // machine.
   for (let write = 1; (await idsOn(dan)).length < 3; write += 1) {
     await dan.phone.stopAtWrite(write);
     const made = dan.phone.makeGroup(`Ends at ${write}`, [eve.did]).catch(() => {});

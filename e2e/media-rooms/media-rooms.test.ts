@@ -147,8 +147,8 @@ test('only the right key decodes, and a new one takes over', async () => {
   await receives(bob, ann);
   expect(await decodedOfNextPackets(cat, ann)).toEqual({ pictures: 0, sound: 0 });
 
-  // Key index 17 is beyond the end of the key ring, so it starts again at the front. The others get
-  // the key late.
+  // Key index 17 is beyond the end of the key ring, so the key takes a place at the front. Bob and
+  // Cat get it later than Ann.
   await setKeys(ann, 'second', 17);
   await expect.poll(() => decodedOfNextPackets(bob, ann)).toMatchObject({ pictures: 0 });
   await Promise.all([setKeys(bob, 'second', 17), setKeys(cat, 'second', 17)]);
@@ -205,8 +205,8 @@ test('rights come and go in the room, and outlast a lost socket', async () => {
     await bob.page.evaluate(() => device.publish());
     await allReceive([ann, bob]);
   };
-  // Bob must not receive anything. When Cat, who joined later, receives Ann's media, Bob would have
-  // received them too.
+  // Bob may not receive anything. He joined before Cat, so if he could receive Ann's media, he
+  // would have them by the time Cat does.
   await receives(await join('cat', { publishes: false }), ann);
   rooms.remove(ROOM, 'cat');
   await expect

@@ -45,7 +45,8 @@ export function createMember(ports: MemberPorts) {
   const announced = new Set<Track>();
   const published = new Set<Track>();
   /**
-   * The tracks that the client has chosen or hidden. The keys of both maps are the tracks' `sid`.
+   * By a track's `sid`: whether the client wants to receive the track, and whether it doesn't show
+   * it at the moment.
    */
   const chosen = new Map<string, boolean>();
   const unseen = new Map<string, boolean>();

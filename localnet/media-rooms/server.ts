@@ -27,7 +27,7 @@ export interface MediaRoomsPorts {
 export type MediaRooms = ReturnType<typeof createMediaRooms>;
 
 /**
- * Plays a LiveKit server on sockets that come from another HTTP server. A room starts with its
+ * Imitates the media server, on sockets that come from another HTTP server. A room starts with its
  * first member and ends with its last. Operations on absent members do nothing.
  */
 export function createMediaRooms({
@@ -113,7 +113,7 @@ export function createMediaRooms({
       for (const member of membersOf(room)) member.leave(DisconnectReason.ROOM_DELETED);
     },
 
-    /** Breaks sockets like a bad network: that of one member, or all of them. */
+    /** Cuts connections as a bad network does: those of one member, of one room, or all. */
     cutOff(room?: string, identity?: string): void {
       for (const name of room ? [room] : [...rooms.keys()]) {
         for (const member of membersOf(name)) {

@@ -33,8 +33,8 @@ export interface Outcome {
   ticket?: MediaTicket | undefined;
   invite?: InviteWindow;
   /**
-   * Runs after the reply was sent. A request that ends the meeting ends it here: before that, the
-   * device would miss its reply.
+   * Runs after the reply was sent. A meeting is ended here, because the device gets no reply after
+   * the end.
    */
   afterwards?(): void;
 }

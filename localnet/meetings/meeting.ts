@@ -49,7 +49,8 @@ export type Meeting = ReturnType<typeof createMeeting>;
  *              └─ cancelled, declined, busy, or nobody answers → ENDED
  *   group   ACTIVE ─ the host leaves or stays away → ENDED
  *
- * Media members may be in the room, with the rights that the meeting gives them at that moment.
+ * `mediaMembers` are the devices that may enter the room for sound and pictures, each with
+ * its current rights.
  */
 export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: MeetingPorts) {
   const { meetingId } = join;
@@ -158,7 +159,10 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
     mayLook: (did: string) =>
       [snapshot.ownerDid, snapshot.calleeDid].includes(did) || guests.has(did),
 
-    /** Adds a connection. The new device learns about itself from the answer to its join. */
+    /**
+     * Adds a connection and tells the devices that were connected before. The new one gets the
+     * meeting's snapshot as the answer to its join.
+     */
     connect(connection: Connection): void {
       const { device } = connection;
       if (!isEnded() && !isOnChannel(device)) change(() => snapshot.controlMembers.push(device));

@@ -312,7 +312,7 @@ test('relays name the media server, whose record is signed with the key of its p
   (await enterRoom({ jwt, wsUrl, identity: cat.didText, expiresAtMs: 0n })).close();
 });
 
-/** Requests a room directly, without the meeting. */
+/** Asks the media server for a ticket to a room, without joining the meeting first. */
 function askForToken(phone: TestPhone, meetingId: string) {
   const nonce = randomBytes(16);
   const ts = now();

@@ -1,4 +1,4 @@
-/** Plays the service that brings pushes to phones, even if the app is closed. */
+/** Imitates the service that brings pushes to phones, even if the app is closed. */
 
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';

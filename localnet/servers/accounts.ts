@@ -16,7 +16,9 @@ type Prekey = Device['oneTimePrekeys'][number];
 export function accountsServer(state: State, now: () => number): Handlers<typeof endpoints> {
   const { accounts, devices, deviceOwners, signers, spentPrekeys } = state;
 
-  /** Returns the published device that signed. It must be the device that the request names. */
+  /**
+   * Returns the device with this id. Throws a refusal if it wasn't published with this signing key.
+   */
   function signing(did: string, deviceId: string, signerPub: string): Device {
     const device = devices.get(did, deviceId);
     if (device?.signerPub !== signerPub) {

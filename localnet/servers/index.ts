@@ -75,7 +75,10 @@ export function playServers(
   return { servers, sfu };
 }
 
-/** Adds the prefix to the path again, because the store's contract names whole paths. */
+/**
+ * The prefix in the path has chosen the server, and was then removed. It is added again here,
+ * because the server's contract names whole paths.
+ */
 const within = (prefix: string, server: Server): Server => ({
   answer: (call) => server.answer({ ...call, path: prefix + call.path }),
 });

@@ -100,7 +100,8 @@ function nextStamp({ newestStamps }: State, address: string, { hlc }: Message): 
 }
 
 // The functions from here on convert between a message's id and its key in the store. The key
-// consists of the stamp (10 bytes), the device (16 bytes) and the sequence number (8 bytes).
+// consists of the message's time (10 bytes), the sender's device (16 bytes) and the sequence number
+// (8 bytes).
 
 const placeOf = (id: { senderDeviceId: string; senderSeq: string }) =>
   hex(Buffer.from(id.senderDeviceId, 'base64')) +

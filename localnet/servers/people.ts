@@ -1,4 +1,4 @@
-/** The store's part for contacts, profiles, preferences and settings. */
+/** The part of the store that keeps contacts, profiles, preferences and settings. */
 
 import { isDeepStrictEqual } from 'node:util';
 import type { people as endpoints } from '../contract/people.ts';

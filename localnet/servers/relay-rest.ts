@@ -22,9 +22,9 @@ export const relayRestServer = (
   namesStore: boolean,
   sfu: Pick<Sfu, 'record'>,
 ): Handlers<typeof endpoints> => ({
-  // Tells apps where the store is. Without an endpoint, they use the store from their settings. For
-  // backups there is never one: it would be that same store, and apps would count it as a second
-  // place for backups.
+  // Tells apps where the store is. If the list is empty, they use the store from their settings.
+  // For backups it is always empty: it could only name that same store, and apps would count it as
+  // a second place for backups.
   '/v1/swarm-lookup': ({ type }, { url }) => ({
     endpoints:
       namesStore && type !== 'backup' ? [{ host: OWN_MACHINE, http_port: Number(url.port) }] : [],

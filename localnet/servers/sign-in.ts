@@ -142,7 +142,9 @@ export function createSignIns(state: State, now: () => number) {
     };
   }
 
-  /** Apple's sign-in. It leads back over one of the app's own servers, which is played here too. */
+  /**
+   * Simulates Apple's sign-in, and also the app's own server that leads the user back from there.
+   */
   const apple: Server = {
     answer(call) {
       if (call.path === '/callback') {
@@ -166,10 +168,7 @@ export function createSignIns(state: State, now: () => number) {
 
 interface Request {
   clientId: string;
-  /**
-   * The client id of the app that the token is issued for. If empty, it is the one that asks for
-   * the token.
-   */
+  /** The client id for which the token is issued. If empty, it is `clientId`. */
   audience: string;
   nonce: string;
   responseType: string;

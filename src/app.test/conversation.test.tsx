@@ -262,8 +262,8 @@ test('until the microphone is there, nothing looks like a recording', async () =
   const timer = screen.getByRole('timer');
   const plugged = createDeferred<void>();
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
-    // The first requests only check the microphone and its permission. The recording's own request
-    // waits.
+    // The app first requests the microphone only to check that there is one and that it may be
+    // used. The request for the recording comes when the timer is visible, and has to wait.
     if (timer.query()) await plugged.promise;
     return new AudioContext().createMediaStreamDestination().stream;
   });

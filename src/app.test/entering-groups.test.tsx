@@ -82,8 +82,8 @@ test('who is picked becomes a member, also when the first attempt fails', async 
   await button('下一步').click();
 
   await expect.element(screen.getByText('将创建群聊，含你共 3 名成员')).toBeVisible();
-  // The picture for a failure is loaded in advance, so that it also shows if the device goes
-  // offline.
+  // The picture that appears if the group can't be created is loaded in advance, so that it also
+  // shows offline.
   const isThere = ({ src, naturalWidth }: HTMLImageElement) =>
     src.includes('group-create-failed') && naturalWidth > 0;
   await expect.poll(() => [...document.images].some(isThere)).toBe(true);

@@ -166,7 +166,7 @@ test('a search also leads to a line that the app wrote', async () => {
   const { id, groupId, hear, conversation, screen } = await setUp();
   appendLocalGroupSystemMessage(groupId, 'Ben joined');
   const line = conversation()?.messages.find(({ system }) => system);
-  // The line that the app wrote has the current time, and the next messages have to come after it.
+  // The line "Ben joined" has the current time, and the next messages have to come after it.
   seq = Date.now();
   for (let count = 0; count < 40; count++) hear(`Message ${count}`);
   const shown = screen.getByText('Ben joined');

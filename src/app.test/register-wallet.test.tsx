@@ -18,7 +18,8 @@ const OPTION = { chain: 'eth-sepolia', address: `0x${'0'.repeat(38)}fe` };
 const TOKEN = '0x1c7d4b196cb0c7b01d743fbc6116a902379c7238';
 
 /**
- * Simulates a chain on which every payer has paid once. Only the first request finds the payment.
+ * Simulates a blockchain on which every payer has paid once. Only the first request finds the
+ * payment.
  */
 async function answerOnce(url: string): Promise<Response> {
   const [, payer] = /transfers\/[^/]+\/([^?]+)/.exec(url) ?? [];

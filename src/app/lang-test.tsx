@@ -1,7 +1,9 @@
 import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 
-/** A page that is switched off. No button leads here, only its address. */
+/**
+ * Says only that the language test is switched off. No button leads here, only the page's address.
+ */
 export default function LangTest() {
   return (
     <Screen>

@@ -87,7 +87,7 @@ function Content({ conversation, tab }: ContentProps) {
   );
 }
 
-/** The grid of pictures and videos. The gallery that opens contains those of all months. */
+/** The pictures and videos, by month. A press on one opens a gallery with those of all months. */
 function Media({ sections }: { sections: MediaHubSection<MediaHubEntry>[] }) {
   const [opened, setOpened] = useState<{
     entries: MediaHubEntry[];

@@ -21,8 +21,8 @@ export default function TranslateChatScreen() {
   const { prefs, save } = useTranslatePrefs();
   const [asked, setAsked] = useState<Choice>();
 
-  // Whether a choice is stored as on, although the switch that it depends on is off. This screen
-  // then turns the choice off.
+  // Whether `onlyTranslation` or `sendConfirm` is stored as on, although the switch that it depends
+  // on is off. This screen then turns it off.
   const isStray =
     !!prefs &&
     ((!prefs.receiveOn && prefs.onlyTranslation) || (!prefs.sendOn && prefs.sendConfirm));

@@ -3,8 +3,8 @@ import { appState } from '@/platform/app-state';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { markBootStep } from './boot-clock';
 
-// If the app starts without a screen, the system has started it for a push, and waits for a
-// handler. With a screen there is no hurry: messaging loads the handler later. An iPhone is never
+// If the app starts in the background, the system has started it for a push, and waits for a
+// handler. Otherwise there is no hurry: messaging loads the handler later. An iPhone is never
 // active at this moment, so `hasPushService` is checked as well.
 if (hasPushService && appState.current !== 'active') {
   import('@/services/push/push-background')

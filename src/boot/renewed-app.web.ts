@@ -7,7 +7,8 @@ import { conferenceState } from '@/services/conference/conference-store';
 
 const LOOK_MS = 30 * 60_000;
 /**
- * After the user has chosen "later", the app doesn't ask again for a day, unless a file is missing.
+ * How long the app waits before it asks the user again to reload the page. If a file is missing, it
+ * asks at once.
  */
 const PUT_OFF_MS = 24 * 60 * 60_000;
 
@@ -15,7 +16,7 @@ let isAsking = false;
 
 /**
  * Checks regularly whether the app was updated after this page was opened, and then asks the user
- * to reload. Otherwise the first to notice would be an incoming call, which couldn't be answered.
+ * to reload. Otherwise they might notice it only when a call comes in and can't be answered.
  */
 export async function watchForRenewal(): Promise<never> {
   for (;;) {

@@ -27,8 +27,8 @@ export function showStartNotice(title: string, hint: string): HTMLElement {
 }
 
 /**
- * Loads the texts of the user's language without the app's own translation, which belongs to the
- * code that must not start yet.
+ * Loads the texts of the user's language directly, because the app's own translation code must not
+ * start yet.
  */
 async function loadTranslation(): Promise<(text: string) => string> {
   // If the browser allows no storage, reading fails and the system's language is used.

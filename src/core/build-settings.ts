@@ -1,6 +1,6 @@
 /**
- * Lists a build's settings. Each is an example value within a rule such as `text`, which gives the
- * setting's type and check.
+ * Lists a build's settings. Each has an example value and a rule such as `text`, which checks the
+ * real value.
  */
 
 import { CodedError } from '@/lib/errors';

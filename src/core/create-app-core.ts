@@ -36,7 +36,10 @@ export interface LogPort {
   trace(event: string, fields: object): void;
 }
 
-/** Maps each core to its message state. Only modules that fill the messages may read it. */
+/**
+ * The message state of each object that `createAppCore` has returned. Screens read it through
+ * `state/chats`.
+ */
 const messageStates = new WeakMap<object, MessageState>();
 
 /** The signed-in identity's messages, and the resources that are released when the core stops. */

@@ -27,8 +27,8 @@ export interface MessageCommands
     VideoCommands {}
 
 /**
- * The commands that one service registers. A service has to register a whole group, so the compiler
- * reports a command that was renamed.
+ * What one service registers: all commands of one of these groups. If a command is renamed, the
+ * compiler reports the service that still uses the old name.
  */
 export type CommandShare =
   RelayCommands | ChatCommands | FileCommands | ImageCommands | VideoCommands;
@@ -51,9 +51,8 @@ interface RelayCommands {
   pullPeerNow(peer: Did): Promise<void>;
   pullGroupNow(groupId: string): Promise<void>;
   /**
-   * Fetches the messages of one conversation, with `afterCurrent` even while all conversations are
-   * synced. Returns -1 if that sync brings them or if more may follow, and null if this phone
-   * doesn't know the conversation, so that a full sync is needed.
+   * Fetches the messages of one conversation, with `afterCurrent` even during a full sync. Returns
+   * -1 if more may follow or a running full sync brings them, and null if a full sync is needed.
    */
   pullForPush(
     target: { peerDid: Did } | { groupAddrHex: string },
@@ -83,7 +82,7 @@ interface SendOptions {
 
 type SendText = (conversationId: string, text: string, options?: SendOptions) => void;
 
-/** The commands return no result of sending. It shows in the message's status. */
+/** These commands don't tell whether the message has been sent. Its status shows that. */
 interface SendingCommands {
   sendMessage: SendText;
   sendGroupMessage: SendText;
@@ -211,7 +210,10 @@ interface IncomingCommands {
 
 interface StorageCommands {
   isPersistReady(): boolean;
-  /** Waits until messages are written. Returns false if some can't be, because the disk is full. */
+  /**
+   * Waits until all changed messages are in the database. Returns false if the disk is too full for
+   * some.
+   */
   isAllWritten(): Promise<boolean>;
   loadChatForDid(did: Did): Promise<void>;
   loadOlderMessages(conversationId: string, until?: string): Promise<void>;

@@ -39,7 +39,10 @@ export interface MessageDeps {
   keyDiagnostic?(event: string, keys: PublicKeySnapshot): void;
 }
 
-/** The journal of received messages, in the database that was open when it was requested. */
+/**
+ * The journal of received messages. It stays with the database that was open when `open` was
+ * called.
+ */
 export interface PendingInboundHandle {
   listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
   /** Returns the complete entries, including the received bytes. */

@@ -87,8 +87,8 @@ test('of a burst that others write, the first shows at once and the rest togethe
   vi.runAllTimers();
   expect([changed.mock.calls.length, shown()]).toEqual([2, [3]]);
 
-  // Of two messages in a row, the second is held back for a moment. A change by the user shows it
-  // at once.
+  // When two messages arrive in a row, the screens show the second one a moment later. A change by
+  // the user makes them show it at once.
   for (const _ of [4, 5]) arrive();
   expect(shown()).toEqual([4]);
   state.replace('1', (old) => ({ ...old, muted: true }));

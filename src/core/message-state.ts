@@ -10,8 +10,8 @@ import { serverTimeNow } from './server-clock';
  */
 const LONGEST_SILENCE_MS = 100;
 /**
- * After an update for received messages, the next one waits this many times as long as drawing
- * took. Without the pause, a slow phone would only draw and not react to touches.
+ * After the screens have drawn received messages, newer ones wait this many times as long as the
+ * drawing took. Without the pause, a slow phone would only draw and not react to touches.
  */
 const PARTS_FREE = 4;
 const LONGEST_REST_MS = 400;
@@ -31,7 +31,8 @@ export class MessageState {
   /** The conversation on screen. */
   activeConversationId: string | null = null;
   /**
-   * The number of the last local id. Messages written on this device also use it as their order.
+   * The number of the last local id. It also orders messages that this device has made at the same
+   * time.
    */
   idSequence = 0;
 
@@ -98,7 +99,7 @@ export class MessageState {
     this.batchDepth += 1;
   }
 
-  /** Must be called in a `finally`. Otherwise conversations are never written again. */
+  /** Ends a merge. Must be called in a `finally`, because no conversation is written before. */
   endMergeBatch(): void {
     this.batchDepth = Math.max(0, this.batchDepth - 1);
     if (this.batchDepth === 0) this.release(() => true);
@@ -122,8 +123,8 @@ export class MessageState {
   }
 
   /**
-   * Writes the conversations that were changed while batches of received messages were added. Call
-   * this before another identity's conversations take their place, because only those in memory can
+   * Writes the conversations that have changed while batches of received messages were added. Call
+   * this before the identity changes: its conversations then leave the memory, and could no longer
    * be written.
    */
   writeCollected(isDue: ConversationTest = () => true): void {
@@ -143,7 +144,8 @@ export class MessageState {
   private announce(): void {
     clearTimeout(this.rest);
     const start = performance.now();
-    // This timer ends after the screens are drawn, so it measures how long that took.
+    // This timer can't fire before the screens are drawn, so the time until then shows how long
+    // drawing took.
     this.rest = setTimeout(() => {
       const drawingMs = performance.now() - start;
       const restMs = Math.min(LONGEST_REST_MS, PARTS_FREE * drawingMs);

@@ -12,8 +12,8 @@ export const MILESTONES = {
 };
 
 /**
- * Steps of reading stored data for which the report shows when they were reached, counted from the
- * start.
+ * Steps of reading stored data. The report shows how long after the loading of the diagnostics each
+ * was reached.
  */
 const HYDRATE_OFFSETS = {
   layoutLoaded: '模块加载完',

@@ -11,7 +11,9 @@ import type { SyncTimingSummary } from './sync-timing';
 const NET = '网';
 const PHONE = '机';
 
-/** Phases of the offline sync. `kind` tells waiting for the network from work on the phone. */
+/**
+ * Phases of the offline sync. `kind` says whether the phone waits for the network or works itself.
+ */
 const PHASES: readonly [name: string, label: string, kind: string][] = [
   ['strangersSign', '首次签名(含建表)', PHONE],
   ['strangersResolve', '陌生人·swarm定位', NET],

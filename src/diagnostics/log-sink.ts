@@ -44,8 +44,8 @@ export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
 /** Returns null if this platform keeps no log. */
 export function openLogUploadPort(profile: 'test' | 'prod'): LogUploadPort | null {
   if (!nativeLog) return null;
-  // The log is opened before this run writes to it, because the last run may have left lines to
-  // send.
+  // The upload opens the log itself: this run may not have written to it yet, but the last one may
+  // have left lines to send.
   nativeLog.open(profile);
   const { buildUploadBundle: build, discardUploadBundle: discard } = nativeLog;
   return { build, upload: uploadLogFile, discard };

@@ -9,9 +9,9 @@ type Timeline = Record<TimelineKind, number[]>;
 export interface SyncTimingSummary {
   total: number;
   msgs: number;
-  /** 0 if there were no messages. */
+  /** The average time for a message, or 0 if there were none. */
   perMsg: number;
-  /** For each phase its total time, and the number of measurements. */
+  /** The total time of each phase. `counts` says how often it was measured. */
   phases: Record<string, number>;
   counts: Record<string, number>;
   peers: number;
@@ -19,7 +19,8 @@ export interface SyncTimingSummary {
   counters: Record<string, number>;
   /**
    * The moments at which the sync of a chat began and ended, and at which the session lock was
-   * taken and released. Counted from the start of the whole sync. Only the first moments are kept.
+   * taken and released, counted from the start of the whole sync. Each list ends after
+   * `TIMELINE_MAX` moments.
    */
   timeline: Timeline;
 }

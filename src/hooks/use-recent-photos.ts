@@ -11,8 +11,8 @@ const SORT_BY = mediaAlbumPlatform === 'ios' ? 'creationTime' : 'modificationTim
 
 interface Library {
   /**
-   * Tells which access to the phone's photos these were read with. If the access has changed since,
-   * they are out of date.
+   * Number of the permission with which these photos were read. If the permission has changed
+   * since, the photos are out of date.
    */
   revision: number;
   photos: MediaAsset[];

@@ -15,9 +15,9 @@ export function useRouteConversation(parameter: 'id' | 'convId' = 'id'): Convers
   // after a reload. So the address gets the final id.
   useEffect(() => {
     if (lastingId === id) return;
-    // The browser's history can bring the old id back. The address is changed a moment later: if
-    // the router hasn't handled that step yet, it would take the change for a new step, and the
-    // browser would need a second for it.
+    // The browser's back button can bring the temporary id back. The timer lets the router finish
+    // that step first. Otherwise the router would take the new id for another step, and the browser
+    // would need a second for it.
     const timer = setTimeout(() => navigation.setParams({ [parameter]: lastingId }));
     return () => clearTimeout(timer);
   }, [navigation, parameter, id, lastingId]);

@@ -30,7 +30,7 @@ export function useToast(usualMs = 1200) {
 
 export type ShowToast = ReturnType<typeof useToast>[1];
 
-/** How long a toast stays if its sentence appears nowhere else on the page. */
+/** For messages that appear nowhere else on the page, so the user needs time to read them. */
 export const NOTICE_MS = 2400;
 
 /** For errors, which take longer to read. */

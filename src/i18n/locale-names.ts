@@ -364,7 +364,10 @@ const LOCALE_NAMES: Record<LocaleCode, Record<LocaleCode, string>> = {
   },
 };
 
-/** Falls back to the language's own name for itself, then to its code. */
+/**
+ * The name of one language in another. If it isn't translated, the language's own name for itself,
+ * or else its code.
+ */
 export function localeNameIn(code: string, display: string): string {
   const names: Partial<Record<string, string>> = LOCALE_NAMES[display as LocaleCode] ?? {};
   const name = names[code];

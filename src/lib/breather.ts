@@ -36,7 +36,7 @@ export function createBreather({ now = () => performance.now(), pause = nextTurn
 }
 
 /**
- * To be awaited between the small steps of background work. All such tasks share one period, so
- * many at once hold the thread no longer than a single one.
+ * To be awaited between the small steps of background work. All such tasks take their breaks
+ * together, so many at once hold the thread no longer than a single one.
  */
 export const breathe = createBreather();

@@ -7,8 +7,8 @@ const PNG = '\x89PNG\r\n\x1a\n';
 /** PNG text chunks in which programs store Exif or XMP data, compressed or as hex digits. */
 const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/i;
 /**
- * Text chunks with metadata are overwritten and get this type, which no program knows, because
- * readers skip unknown chunks.
+ * The type that a PNG's text chunks get after their metadata was overwritten. No program knows this
+ * type, so all of them skip the chunk.
  */
 const UNKNOWN_PART = 'blAn';
 

@@ -1,6 +1,6 @@
-// Finds extended grapheme clusters, as Unicode Standard Annex #29 defines them, by one regular
-// expression. Not every phone has `Intl.Segmenter`, and existing ones attach marks to lone
-// surrogates.
+// Finds extended grapheme clusters, which Unicode defines and readers see as single characters, by
+// one regular expression. `Intl.Segmenter` is missing on some phones, and on others it attaches
+// marks to lone surrogates.
 
 const EXTEND = '[\\p{Grapheme_Extend}\\p{Emoji_Modifier}\\u200D]';
 const SPACING_MARK =
@@ -9,7 +9,7 @@ const SPACING_MARK =
 const PREPENDED =
   '\\u0600-\\u0605\\u06DD\\u070F\\u0890\\u0891\\u08E2\\u0D4E\\u{110BD}\\u{110CD}\\u{111C2}\\u{111C3}\\u{113D1}\\u{1193F}\\u{11941}\\u{11A84}-\\u{11A89}\\u{11D46}\\u{11F02}';
 
-/** Characters to which nothing can be attached, including lone surrogates. */
+/** Characters that can't carry accents or other marks, including lone surrogates. */
 const CONTROL = '[\\p{Cc}\\p{Cf}\\p{Cs}\\p{Zl}\\p{Zp}]';
 const NO_CONTROL = `(?:${EXTEND}|[${PREPENDED}]|(?!${CONTROL})[^])`;
 

@@ -31,8 +31,8 @@ export function forgetPlaceInMarkup(text: Uint8Array): void {
 }
 
 /**
- * Removes the location from Exif data. This consists of lists of entries with 12 bytes each. Values
- * that don't fit into an entry are stored elsewhere.
+ * Removes the location from Exif data, which consists of lists of 12-byte entries. A value that
+ * doesn't fit into its entry is stored elsewhere, and the entry holds its address.
  */
 function blankPlace(notes: Uint8Array): void {
   const view = new DataView(notes.buffer, notes.byteOffset, notes.length);

@@ -42,6 +42,9 @@ export const PRIVACY_FIELDS = {
   online: { scope: 'whoCanSee', list: 'seeAllowlist' },
 } as const satisfies Record<PrivacyRule, { scope: keyof PrivacyPrefs; list: keyof PrivacyPrefs }>;
 
-/** The rule that a screen's address names. If it names none, the rule for messages. */
+/**
+ * The rule that a page shows, taken from `field` in its address. Without `field` it is the rule for
+ * messages.
+ */
 export const privacyRuleOf = (field: string | undefined): PrivacyRule =>
   field === 'call' || field === 'online' ? field : 'msg';

@@ -7,7 +7,10 @@ export interface SlotLayout {
   index: number;
 }
 
-/** Returns a function that gives a slot's position. Slots beyond either end have a length of 0. */
+/**
+ * Returns a function that gives the position of a slot: a row, header or footer. Its length is 0 if
+ * the list has no slot with this index.
+ */
 export function layoutFromLengths(lengths: readonly number[]): (index: number) => SlotLayout {
   const offsets = [0];
   let total = 0;
@@ -49,6 +52,6 @@ interface GroupedList {
   rowH: number;
 }
 
-/** The slot lengths of a list whose items are whole sections, each with its header and rows. */
+/** The heights of a list's items, if each item is a whole section with its header and rows. */
 export const groupSlotLengths = ({ counts, headerH, rowH }: GroupedList): number[] =>
   counts.map((count) => headerH + count * rowH);

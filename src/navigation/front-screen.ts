@@ -2,8 +2,8 @@ import { useFocusEffect } from 'expo-router';
 import { useCallback, useRef, useState } from 'react';
 
 /**
- * Helps screens that navigate by themselves, for example after a wait. If another screen is above
- * by then, that one would be closed instead.
+ * Lets a screen that navigates by itself, for example after a wait, do so only while it is in
+ * front. Otherwise it would close the screen above it.
  */
 export function useFrontScreen() {
   const isInFront = useRef(false);

@@ -1,7 +1,7 @@
 import { router } from 'expo-router';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 
-/** After this time the new page covers the old one, even on a slow phone. */
+/** How long a new page takes at most to cover the old one, on a slow phone. */
 const COMING_MS = 1000;
 
 let last: { address: string; at: number } | undefined;
@@ -27,8 +27,8 @@ router.push = (href, options) => {
   push(href, options);
 };
 
-// After going back, the user may open the same page again at once. `noteOpenPages` allows that,
-// too, but it isn't told of pages inside another one, such as those of a meeting.
+// Lets the user open the same page again right after going back. `noteOpenPages` isn't enough,
+// because it isn't told of pages inside another one, such as those of a meeting.
 router.back = () => {
   last = undefined;
   back();

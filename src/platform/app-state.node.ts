@@ -4,7 +4,7 @@ import type * as Phones from './app-state';
 const listeners = createListeners<[Phones.AppState]>('[app-state]');
 
 /**
- * An environment variable can say that the app was started without a screen, as a push does on a
+ * An environment variable can say that the app was started in the background, as a push does on a
  * phone.
  */
 let current: Phones.AppState =

@@ -18,8 +18,8 @@ export const noteFirstPage: typeof Phones.noteFirstPage = () => note();
 export const firstPageShown: typeof Phones.firstPageShown = () => shown;
 
 async function picturesLoaded(): Promise<void> {
-  // The page requests its pictures and fonts only after it was drawn, so they aren't loading
-  // before.
+  // Waits until the page is drawn, because only then does the browser begin to load its pictures
+  // and fonts.
   await pause(0);
   await Promise.allSettled([
     document.fonts.ready,

@@ -7,15 +7,16 @@ import { getPermission } from './permissions';
 const KEPT_MS = 1000;
 
 /**
- * Many computers have no microphone until a headset is plugged in. On others another program uses
- * the microphone, or the system blocks it: only opening it shows this.
+ * Whether a microphone can be used. Only opening it shows whether another program uses it or the
+ * system blocks it.
  */
 export const hasMicrophone: typeof Phones.hasMicrophone = async () => {
   const { mediaDevices } = navigator;
   const { granted } = await getPermission('microphone');
   try {
     const devices = await mediaDevices.enumerateDevices();
-    // Opening the microphone would make the browser ask the user, who may have just refused.
+    // Without the permission, it is enough that a microphone is listed. Opening it would make the
+    // browser ask the user, who may have just refused.
     if (!granted && devices.some(({ kind }) => kind === 'audioinput')) return true;
     const stream = await mediaDevices.getUserMedia({ audio: true });
     setTimeout(() => {

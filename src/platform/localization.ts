@@ -6,8 +6,8 @@ export function systemLocale(): string | null {
 }
 
 /**
- * Tells the native side that the app's language or the notification settings have changed. Does
- * nothing as long as the app has no native side of its own.
+ * Would tell native code of the app that its language or the notification settings have changed.
+ * Does nothing yet, because the app has no such code.
  */
 export async function syncPreferredLocalization(
   _locale: string | null,

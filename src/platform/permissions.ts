@@ -19,7 +19,7 @@ export const getPermission = async (device: 'camera' | 'microphone'): Promise<Pe
       : Camera.getMicrophonePermissionsAsync()),
   );
 
-/** Asks the user if the system still allows that. */
+/** Asks the user for the permission, unless the system no longer shows the question. */
 export async function requestPermission(device: 'camera' | 'microphone'): Promise<Permission> {
   // A call may be answered before the app has a screen. Without one, Android counts the request as
   // refused for good.

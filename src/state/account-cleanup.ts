@@ -190,7 +190,8 @@ export function createIdentityRemoval(
   }
 
   async function endUse(): Promise<void> {
-    // The identity's services must end first, or they would write again what is being removed.
+    // The services must end before the data is removed, or they would write it again. `late` is the
+    // error if they take too long.
     const late = () => new Error('still running');
     await attempt('停止通话和消息', () => limitTime(deps.endServices(), SERVICES_MS, late));
     await attempt('清理通知', deps.push.clearNotifications);

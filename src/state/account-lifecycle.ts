@@ -203,7 +203,7 @@ function createChainRefresh(
       .catch(logFailure('[wallet-identity] save restored identity failed', { did: record.did }));
   }
 
-  /** Runs once for each sign-in. Never fails. */
+  /** Returns the running lookup if there already is one for this sign-in. Never rejects. */
   return function refreshWalletCreationChain(): Promise<void> {
     const { loggedIn, did, method, creationChain } = context.auth();
     const generation = context.authGeneration();

@@ -96,7 +96,7 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   };
 }
 
-/** The identity's chats, contacts and groups in memory and in its database. */
+/** Functions for the identity's chats, contacts and groups, in memory and in its database. */
 interface AccountDataHooks {
   chatOwnerDid(): Did | null;
   /** Settles when the most recently started load has ended. */
@@ -186,8 +186,8 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
       wallet
         .remember(did, creationChain)
         .catch(logFailure('[wallet-identity] save creation chain failed', { did }));
-    // Both writes have already begun. They are put into the queue only so that `written` waits for
-    // them too.
+    // `flag` and `chain` are already being written. They are put into the queue only so that
+    // `written` waits for them too.
     inTurn(() => Promise.all([flag, chain]));
   }
 

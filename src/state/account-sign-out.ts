@@ -24,7 +24,10 @@ export function createAccountSignOut(
     await push.bind(did).catch(logFailure('[push] sign-out rollback failed:'));
   }
 
-  /** Finds another identity with keys on this device, and forgets those without keys. */
+  /**
+   * Signs in another identity that has keys on this device. Removes those without keys from the
+   * list.
+   */
   async function switchToNext(did: Did): Promise<Did | null> {
     for (const entry of accounts.list()) {
       if (isSameIdentity(entry.did, did)) continue;

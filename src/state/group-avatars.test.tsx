@@ -41,8 +41,8 @@ test('a picture picked here shows at once, and until that of the group’s recor
   await shows('builtin:mood-03');
 
   loadGroupAvatarsForDid('');
-  // Nobody is signed in now. The picture that was drawn last stays until the group's record has
-  // been read again.
+  // The last picture stays while nobody is signed in, and after the next sign-in until the group's
+  // record has been read again.
   await shows('builtin:mood-03');
   loadGroupAvatarsForDid(ME);
   await shows('builtin:mood-03');

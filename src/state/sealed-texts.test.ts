@@ -73,7 +73,7 @@ test('a key store that fails loses nothing', async () => {
   vi.spyOn(store, 'getString').mockRejectedValueOnce(new Error('disk I/O error'));
   await expect(locked.get(NAME)).rejects.toThrow('User interaction is not allowed');
 
-  // Android deletes a secret that it can't decrypt.
+  // Simulates Android, which deletes a secret that it can't decrypt.
   kept.delete('sealing.key.v1');
   expect(await start().get(NAME)).toBe('text');
   kept.delete('sealing.key.copy.v1');

@@ -12,9 +12,9 @@ const COPY = 'sealing.key.copy.v1';
 const NONCE_BYTES = 24;
 
 /**
- * Stores secrets that change with each message: encrypted, among the plain texts. Some secure
- * stores write all their entries with each change, so there only the encryption key is kept.
- * Secrets that earlier versions put into the secure store move when they change, because moving all
+ * Stores secrets that change with each message. They are encrypted and kept in `texts`, because
+ * some secure stores write all their entries with each change. Only the encryption key is in the
+ * secure store. Secrets that earlier versions put there move when they change, because moving all
  * at once would be slow.
  */
 export function createSealedTexts(

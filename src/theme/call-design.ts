@@ -33,7 +33,7 @@ export const CallMetrics = {
   ctlSize: 60,
   ctlIcon: 30,
   ctlRowPadH: 36,
-  /** Measured from the bottom safe area. */
+  /** The space between the buttons and the bottom safe area. */
   ctlRowBottom: 30,
   /**
    * The rings around the answer button. The largest one determines how much space the button takes.
@@ -45,7 +45,7 @@ export const CallMetrics = {
   avatar: 96,
   avatarPhoto: 80,
   minimize: 24,
-  /** Measured from the top safe area. */
+  /** The space between the top safe area and the top bar. */
   topBarOffset: 7,
   minimizeLeft: 20,
   /** The distance from the top bar to the name in a voice call. */
@@ -86,7 +86,10 @@ export const ConfColors = {
   on: CallColors.answer,
   /** The colour of the button that leaves the meeting, and of members whom the host has muted. */
   leave: CallColors.hangup,
-  /** The ring around the microphone button while it is off, and around the selected picture. */
+  /**
+   * The ring around the microphone button while it is off, and around the picture of a selected
+   * member.
+   */
   haloOff: '#877BA6',
   addBg: 'rgba(245,246,250,0.10)',
   videoNameBar: 'rgba(30,35,43,0.90)',

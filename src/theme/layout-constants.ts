@@ -7,7 +7,7 @@ export const HOME_INDICATOR = 34;
 export const MIN_VISIBLE_GAP = 12;
 /** The distance of the welcome buttons from the bottom edge, on a screen as high as `DESIGN_H`. */
 export const BOTTOM_GAP = 30;
-/** The controls may reach this far into the bottom safe area. */
+/** How far the lowest controls of a page may reach into the bottom safe area. */
 export const BOTTOM_INSET_TRIM = 0;
 
 // All constants from here on belong to the welcome pages.

@@ -76,9 +76,9 @@ export function groupBook(
         isDissolved: false,
         keyEpoch: 1,
         membersRevision: 1,
-        // New groups have version 1. An app that couldn't read the group's texts believes that
-        // there are none, and writes version 1 too. The store refuses that, so nothing is
-        // overwritten.
+        // New groups have version 1. An app that couldn't read the group's description and
+        // announcement takes them for missing, and sends version 1 too. The store refuses that, so
+        // neither is overwritten.
         metaVersion: '1',
         muteAllUntil: '0',
         invite: NO_INVITE,
@@ -155,8 +155,8 @@ export function groupBook(
     },
 
     /**
-     * Changes the group's name, picture and texts. A missing name or picture stays as it was, but a
-     * missing encrypted text is cleared.
+     * Changes the group's name, picture, description and announcement. A missing name or picture
+     * stays as it was, but a missing description or announcement is cleared.
      */
     describe(groupId: string, { metaVersion = '0', ...description }: Description): void {
       const group = findOpen(groupId);

@@ -56,8 +56,8 @@ function ContactInfoScreen() {
       <Screen title="">{isLoaded && <ScreenMessageText>联系人不存在</ScreenMessageText>}</Screen>
     );
   }
-  // The key resets the page for another person or identity, because an open editor must not be
-  // applied to them.
+  // The key closes an open editor when another contact is shown or another identity signs in.
+  // Otherwise its text could be saved for the wrong person.
   return <Profile key={`${own} ${conversation.did}`} conversation={conversation} />;
 }
 
@@ -181,8 +181,8 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
   const isAboveChat = useIsAboveChat(id);
   const close = () => onChange(undefined);
   /**
-   * The conversation was created with the contact's first remark as its name. It has to be cleared,
-   * otherwise the old remark would still be shown.
+   * Clears the conversation's name. This is the remark that the contact had at first, and would
+   * still be shown.
    */
   const forgetRemark = () => updateRemark(id, '');
   const call = useConversationCall({ peerDid: did, onRefused: (reason) => tell(reason, 'err') });

@@ -19,8 +19,8 @@ import { StepHeader } from './step-header';
 interface Props {
   did: Did;
   /**
-   * The icon of the Google or Apple account that owns the identity. Leave it out if a wallet owns
-   * it: the header then counts the steps.
+   * The icon of the Google or Apple account that owns the identity. Missing if a wallet owns it:
+   * then this page is the last of five numbered steps.
    */
   ownerIcon?: ReactNode;
   ownerName: string;

@@ -18,7 +18,7 @@ export const showFailure = (title: string, error: unknown): void =>
  */
 export const failureText = (error: unknown): string => t(plainText(error));
 
-/** The Chinese key of a sentence that users understand. */
+/** Returns a sentence that users understand, in Chinese, as the key for its translation. */
 function plainText(error: unknown): string {
   if (hasCode(error, 'ERR_NOTHING_KEPT')) return '该登录方式当前对应另一个账号';
   if (UNREACHED.some((code) => hasCode(error, code))) return '网络错误，请重试';

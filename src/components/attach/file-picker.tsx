@@ -24,7 +24,8 @@ interface Props {
   onBackToAlbum: () => void;
   onSystemFile: () => void;
   /**
-   * `payload` is the text of the earlier message with this file, so the file isn't uploaded again.
+   * `payload` is the content of the earlier message with this file. It is sent again as it is, so
+   * the file needn't be uploaded again.
    */
   onSendRecentFile: (payload: string) => void;
 }

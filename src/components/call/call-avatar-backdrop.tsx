@@ -14,8 +14,8 @@ const BLUR_RADIUS = 64;
 /** The size of a built-in avatar, as a share of the page's width. */
 const BUILTIN_SHARE = 0.72;
 /**
- * Browsers blur the picture itself. A layer that blurs so strongly would let the picture's edge
- * show.
+ * Whether the picture itself is blurred, as in browsers, or a layer above it. In browsers such a
+ * layer would let the picture's edge show.
  */
 const BLURS_PICTURE = Platform.OS === 'web';
 

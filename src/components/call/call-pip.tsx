@@ -7,7 +7,7 @@ import { useDraggable } from './hooks/use-draggable';
 
 const { w, h, radius, right, bottom } = CallMetrics.pip;
 
-/** The smallest distance between the small picture and the top edge of the screen. */
+/** The smallest distance between the small, movable video and the top edge of the screen. */
 const ROOM_ABOVE = 80;
 const ROOM_BELOW = 24;
 

@@ -59,9 +59,9 @@ export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: P
 }
 
 /**
- * True for a moment after the buttons have changed. The first buttons of the screen work at once,
- * unless the call rings: the screen has then opened by itself, perhaps under a finger that was
- * typing.
+ * True for a moment after the buttons have changed. They can't be pressed meanwhile, because the
+ * finger may have aimed at the former ones. The screen's first buttons work at once, unless the
+ * call rings: the screen has then opened by itself, perhaps under a finger that was typing.
  */
 function useIsNew(mode: CallControlsMode): boolean {
   const [settled, setSettled] = useState<CallControlsMode>(mode === 'choice' ? 'none' : mode);

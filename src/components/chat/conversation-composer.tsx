@@ -39,7 +39,7 @@ export function ConversationComposer({ composer, authorOf, ...props }: Props) {
 
   const isBlocked = useVoiceMessageBlocked();
   const goOnTyping = useEffectEvent(() => {
-    // If a call has ended the recording, the focus belongs to the call.
+    // Returns the focus to the text field after a recording, unless a call has ended the recording.
     if (!isBlocked) composer.awaitTyping();
   });
   useEffect(() => {

@@ -36,7 +36,10 @@ interface Props {
   target: MenuTarget;
   /** The same message in its present state, as it may have been sent while the menu is open. */
   current: ChatMessage;
-  /** What the menu's copy of the message shows in addition to its own content. */
+  /**
+   * What the menu's copy of the message shows besides its own content, such as a quote or a
+   * translation.
+   */
   contextOf: (message: ChatMessage) => MessageContext;
   /**
    * Handlers for actions that the menu doesn't carry out itself. Actions without a handler aren't

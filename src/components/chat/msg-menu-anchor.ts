@@ -17,7 +17,8 @@ export interface MenuAnchor {
 }
 
 /**
- * Distances from the top of the window. If the menu is centred, it shows no copy of the message.
+ * Distances from the top of the window. A centred menu has no copy of the pressed message between
+ * the reactions and the actions.
  */
 export type MenuPlacement =
   { centered: true } | { centered: false; barTop: number; bubbleTop: number; menuTop: number };

@@ -240,8 +240,8 @@ const card = {
 
 const styles = StyleSheet.create({
   layer: { ...StyleSheet.absoluteFill, elevation: 110, zIndex: 110 },
-  // The copy of the message keeps its own distance from the screen's edge, so the menu's distance
-  // is removed.
+  // The copy of the message has its own distance from the screen's edge, so that of the menu,
+  // `SIDE_PAD`, is taken away.
   copy: { marginHorizontal: -SIDE_PAD, position: 'absolute' },
   mine: { right: SIDE_PAD },
   theirs: { left: SIDE_PAD },

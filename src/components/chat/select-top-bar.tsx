@@ -27,7 +27,8 @@ export function SelectTopBar({
   const t = useT();
   const button = useRef<View>(null);
 
-  // Takes the focus. The message that had it was rendered anew as a checkbox and has lost it.
+  // Moves the focus to the cancel button, because the message that had it was replaced by a
+  // checkbox.
   useEffect(() => {
     if (keyboard.isAlwaysThere()) button.current?.focus();
   }, []);

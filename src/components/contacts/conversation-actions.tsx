@@ -21,7 +21,10 @@ interface Props {
    */
   onCall?: ((tile: View | null) => void) | undefined;
   onSearch: () => void;
-  /** Called with the whole bar of buttons, beside which a menu can be opened. */
+  /**
+   * Called when the last button is pressed. `bar` is the whole row of buttons, so that a menu can
+   * open beside it.
+   */
   onMore: (bar: View | null) => void;
 }
 

@@ -26,7 +26,9 @@ import {
 } from '@/state/group-invite-preview';
 import { getMyGroup } from '@/state/groups';
 
-/** How long the camera must not have seen a declined code before the code is accepted again. */
+/**
+ * A code that the user has declined is accepted again once the camera hasn't seen it for this long.
+ */
 const LOST_MS = 1500;
 
 export const leaveScanner = (): void => router.replace('/contact-add');
@@ -36,7 +38,7 @@ export function useContactScan() {
   const t = useT();
   const [stranger, setStranger] = useState<{ did: Did; rescan: () => void }>();
   const isOpen = useIsOpen();
-  // If a call has opened on top of the scanner, the page changes only after the call.
+  // If a call covers the scanner, the page that the code leads to opens only after the call.
   const { whenInFront } = useFrontScreen();
   const closePreview = useRef(() => {});
   const declined = useRef({ text: '', seenAt: 0 });
@@ -138,8 +140,8 @@ const refusal = (error: unknown): string =>
   isInviteInvalidError(error) ? INVALID_INVITE : '网络错误，请重试';
 
 /**
- * Calls `onGone` when the user has closed the invitation to a group that is now shown. Returns a
- * function that closes the invitation without calling `onGone`.
+ * Calls `onGone` when the group invitation that is on the screen now has been closed. Returns a
+ * function that closes it without calling `onGone`.
  */
 function followPreview(onGone: () => void): () => void {
   const preview = getGroupInvitePreview();

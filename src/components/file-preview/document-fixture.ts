@@ -90,8 +90,8 @@ export async function letter(
 }
 
 /**
- * A .pptx file with one slide. `shapes` is added to its text; `related` and `parts` are relations
- * and further files of the package.
+ * A .pptx file with one slide. `shapes` is added after its text, `related` lists the files to which
+ * the slide refers, and `parts` are further files in the archive.
  */
 export async function slides(
   text: string,

@@ -43,7 +43,7 @@ export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...view
     [focus],
   );
 
-  // This effect depends on `id`, because each new prompt has a text field of its own.
+  // Focuses the text field. Depends on `id`, because each new prompt has a field of its own.
   useEffect(() => {
     if (closing) {
       isKeyboardLeaving.current = false;

@@ -13,6 +13,9 @@ import {
   type FilePreviewRequest,
   useOpenFilePreview,
 } from './file-preview-provider';
+// The provider loads this module when the first file is opened. On a busy machine, that takes almost
+// as long as a test waits for one step.
+import './active-file-preview';
 
 const ANN = `did:zq:${'a'.repeat(32)}`;
 const bytesOf = (text: string) => new TextEncoder().encode(text);

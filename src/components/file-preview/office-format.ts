@@ -50,8 +50,8 @@ export const knownOfficeCode = (code: unknown): string =>
   typeof code === 'string' && KNOWN_CODES.has(code) ? code : 'ERR_OFFICE_PREVIEW';
 
 /**
- * Recognises the container by the file's first 8 bytes. Throws if the file can't be an Office
- * document of this kind.
+ * Tells by the file's first 8 bytes whether it is a compound file or a zip file. Throws if it can't
+ * be an Office document of this kind.
  */
 export function officeContainer(head: Uint8Array, kind: OfficeKind): OfficeContainer {
   const beginsWith = (signature: number[]) => signature.every((byte, at) => head[at] === byte);

@@ -1,7 +1,7 @@
 // Opens a received Office file that may be locked. An engine in a hidden page looks into it, and
 // unlocks it with the password that the user types. Nothing leaves the phone.
 //
-//   plain newer file ───────────────────────────────────────────────▶ shown as it is
+//   newer file without a password ──────────────────────────────────▶ shown as it is
 //   any other: engine's page ─▶ file goes over in pieces ─▶ "inspect"
 //     not locked ───────────────────────────────────────────────────▶ shown as it is
 //     locked ─▶ password ─▶ "decrypt" ─▶ the copy comes back in pieces ─▶ shown from the copy

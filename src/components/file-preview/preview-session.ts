@@ -63,7 +63,7 @@ export type PreviewFailure = 'storage' | 'download' | 'preview' | 'unsupported-e
 
 /** Something that a viewer holds outside React, such as a page, a player or a folder. */
 interface PreviewResource {
-  /** Stops the resource's work at once. */
+  /** Stops at once what the page, player or folder is doing. */
   cancel?(): unknown;
   /** Frees the resource. Called once nothing uses it any more. */
   dispose(): unknown;

@@ -43,7 +43,8 @@ export function requireGroupMembership(
 ) {
   return function GroupMemberScreen() {
     const { [parameter]: id = '' } = useRouteParams<typeof parameter>();
-    // A profile can also be opened from outside a group, without this parameter.
+    // A profile that was opened from outside a group has no such parameter, and everybody may see
+    // it.
     if (!id && parameter === 'sourceGroupConversation') return <Screen />;
     // The address can change while the screen stays. The key makes it start anew, so that text
     // written for one group never goes to another.

@@ -20,7 +20,7 @@ interface Props {
     /** Address of the first item's file. */
     uri?: string;
   };
-  /** The sender's own files, with the same indexes as the items. */
+  /** For each item that this device has sent: the address of its own copy of the file. */
   localUris?: readonly (string | undefined)[];
   /** Addresses of all pictures, if they are already on this device. */
   cachedUris?: readonly (string | null)[];

@@ -17,8 +17,8 @@ interface Props {
    */
   allowPreview?: boolean;
   /**
-   * The size of the file. If it is given, the overlay shows a download button, whose presses the
-   * element below must handle.
+   * The size of the file. If it is given, the overlay shows a download icon. Presses go through the
+   * icon to the picture below, which has to start the download.
    */
   downloadSize?: string;
   onCancel?: () => void;

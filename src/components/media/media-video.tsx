@@ -25,7 +25,10 @@ interface Props {
   /** Address of the video's file on this device. */
   localUri?: string;
   onLongPress?: () => void;
-  /** Whether the message is still being sent. It then shows the progress itself. */
+  /**
+   * Whether the message is still being sent. The buttons for playing and downloading are then
+   * hidden.
+   */
   transferring?: boolean;
   /** Fills the parent instead of taking the video's own size. */
   fill?: boolean;
@@ -126,10 +129,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
           {clipTime(Math.round(durationMs / 1000))}
         </AppText>
       )}
-      {/*
-       * The download button is hidden during the first check, so that a video on this device never
-       * seems to be missing.
-       */}
+      {/* The download button is hidden until the app knows whether the video is on this device. */}
       {!checking && !transferring && (
         <MediaTransferOverlay
           allowPreview

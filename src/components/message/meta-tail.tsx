@@ -13,7 +13,7 @@ export const NBSP_EM = 0.224;
 export const TAIL_GAP = GROUP_BUBBLE_GAP;
 export const GHOST_COLOR = 'rgba(255,255,255,0)';
 
-/** A piece of invisible text that keeps room at the end of a message. */
+/** A piece of invisible text that keeps room for the time and ticks at the end of a message. */
 export interface GhostPiece {
   text: string;
   /** Font size in points. */

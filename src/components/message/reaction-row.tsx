@@ -5,8 +5,8 @@ import { REACT_COL_GAP, REACT_MAX_H, REACT_ROW_GAP } from '@/theme/bubble-metric
 import { ReactionPill } from './reaction-pill';
 
 /**
- * The row hides reactions beyond its height. This margin keeps it from also hiding the area around
- * the outer ones that can be pressed.
+ * The row cuts off what lies outside it. This margin keeps the space around the outermost reactions
+ * inside, because it takes presses too.
  */
 const MARGIN = REACT_ROW_GAP;
 

@@ -19,7 +19,10 @@ interface Options extends Pick<MessageTranslation, 'translateDraft'> {
    * ready.
    */
   confirm: boolean;
-  /** Whether the text is sent without a translation, as an edited message or a reply is. */
+  /**
+   * True while the user edits a message, replies or records, because such messages aren't
+   * translated.
+   */
   off: boolean;
   onTooLong: () => void;
 }

@@ -11,7 +11,7 @@ import { AppText } from './app-text';
 export const NAV_HEIGHT = 52;
 /** Width and height of the leading slot and of the back button. */
 export const NAV_SLOT = 44;
-/** Smallest width of the trailing slot. */
+/** Smallest width of the space for buttons at the end of the bar. */
 export const NAV_SLOT_RIGHT = 120;
 /** Smallest distance between the title and each edge of the bar. */
 const TITLE_INSET = 58;

@@ -60,8 +60,8 @@ interface SwipeRowProps {
 }
 
 /**
- * A row whose actions appear when it is swiped to the left. They are drawn only then, because a
- * list moves hundreds of rows at once. The keyboard can reach them at any time.
+ * A row whose actions appear when it is swiped to the left, or when the keyboard reaches them.
+ * Their icons and labels are drawn only then, because a list can have hundreds of rows.
  */
 export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: SwipeRowProps) {
   const t = useT();

@@ -84,8 +84,8 @@ export function WalletSheet({ kit }: { kit: WalletKit }) {
 }
 
 /**
- * Copies the code's address for wallets on this phone that apps can't open directly: such a wallet
- * can't scan a code on its own screen.
+ * Copies the address in the QR code, for a wallet on this phone that the app can't open: the wallet
+ * can't scan the phone's own screen.
  */
 function CopyButton({ text }: { text: string }) {
   const [isCopied, setCopied] = useState(false);

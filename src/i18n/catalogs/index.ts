@@ -3,8 +3,7 @@ import type { Catalog } from '../create-i18n';
 import type { LocaleCode } from '../locales';
 
 /**
- * In Chinese, this text must also say that the user was removed from the group, which the source
- * text leaves out.
+ * The key only says "You were removed". The Chinese text must also say that it was from the group.
  */
 const CHINESE_REMOVED = { 你已被移出: '你已被移出群聊' };
 

@@ -1,6 +1,9 @@
 import { b, h, type LegalTexts, li, p } from './blocks';
 
-/** Most languages show this text. The catalogs translate the titles, so these stay Chinese here. */
+/**
+ * In most languages the app shows this English text. Only the titles are translated, by the
+ * catalogs, which need them in Chinese.
+ */
 const texts: LegalTexts = {
   terms: {
     title: '用户协议',

@@ -14,7 +14,7 @@ export function contactProfile(did: Did, contact: Contact | undefined, card: Pee
   return {
     relation: relationTo(contact),
     ...{ remark, nickname, handle, title },
-    /** Shown below the title, because two people can have the same one. */
+    /** Shown below the title, because two people can have the same title. */
     subtitle: handle && handle !== title ? handle : shortDid(did),
     avatarRef: contact?.avatarRef || card.avatarRef,
   };

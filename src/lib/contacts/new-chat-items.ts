@@ -19,7 +19,7 @@ export type NewChatItem =
 interface Search {
   query: string;
   contacts: readonly Contact[];
-  /** The people found by the name server. */
+  /** The people whom the server found for the query. */
   hits: readonly NameCard[];
   isSearching: boolean;
 }

@@ -29,7 +29,10 @@ export const canSeeInviteLink = (capabilities: GroupCapabilities, isOwner: boole
 export type GroupInfoRowKey =
   'members' | 'addMember' | 'inviteLink' | 'media' | 'desc' | 'announce';
 
-/** The rows of the group's page, from top to bottom. Former members can still read the chat. */
+/**
+ * The rows of the group's page, from top to bottom. Former members still get those for media,
+ * description and announcement.
+ */
 export function groupInfoRows(
   kind: Kind,
   { isMember, isOwner }: { isMember: boolean; isOwner: boolean },

@@ -23,8 +23,8 @@ export async function applyAudioOutput(
 }
 
 /**
- * Notes for the speaker button which output plays in a call that began with the loudspeaker. If
- * headphones are connected, they take the sound instead, and count as the earpiece.
+ * Sets what the speaker button shows when a call has begun with the loudspeaker. If headphones are
+ * connected, the sound goes there, and the button shows the loudspeaker as off.
  */
 export async function noteUsualOutput(session: SfuAudioSession): Promise<void> {
   const hasHeadset = await session.hasHeadset().catch(logFailure('[livekit] 查找耳机失败:'));

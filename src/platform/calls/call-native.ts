@@ -56,8 +56,8 @@ const SERVICE_TYPES: Record<CallNotification['uses'], AndroidForegroundServiceTy
 };
 
 /**
- * The task of the foreground service. Until it ends, the app's timers run without a screen, so it
- * must end with the call.
+ * The task of the foreground service. Until it ends, the app's timers run in the background too, so
+ * it must end with the call.
  */
 const task = { isWanted: false, end: () => {} };
 

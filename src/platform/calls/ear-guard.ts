@@ -1,12 +1,11 @@
 import { DeviceEventEmitter, Dimensions, Platform } from 'react-native';
-// The app uses only this package's proximity sensor here. `sound-mode` and the call's room control
-// the sound.
+// The app uses only the proximity sensor of this package. Other modules control the sound of calls.
 import phone from 'react-native-incall-manager';
 
 /**
- * The size of the screen. Tablets and unfolded phones don't use the sensor, because many can't turn
- * the display off and would stay dim for good. The package's own check runs only once, perhaps
- * while the phone is still folded.
+ * The size of the screen. Tablets and unfolded phones don't use the proximity sensor: many can't
+ * turn the display off, and it would stay dim for good. The package checks the size only once,
+ * perhaps while the phone is still folded.
  */
 const { width, height } = Dimensions.get('screen');
 const isPhoneSized = Math.min(width, height) < 600;

@@ -41,12 +41,12 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
     dynacast: true,
     e2ee: { e2eeManager: (keys as FrameEncryption).manager },
   });
-  // The package sends an encrypted camera in several sizes only if it recognises the browser. On
-  // phones everybody would get the full size, without a limit. The package reads this property for
-  // nothing else.
+  // Makes the package for calls send an encrypted camera in several sizes. By default it does so
+  // only in browsers that it knows, and on phones everybody would get the full size. Nothing else
+  // that the app uses depends on this property.
   Object.defineProperty(room, 'hasE2EESetup', { value: false });
-  // The cast is safe: `SfuRoom` also accepts tracks that the package for calls hasn't created, but
-  // there are none on phones.
+  // `SfuRoom` also accepts tracks that don't come from the package for calls. Phones have no such
+  // tracks, so the cast is safe.
   return room as Room & SfuRoom;
 }
 
@@ -78,8 +78,8 @@ async function findHeadset(): Promise<string | undefined> {
 /** Whether the loudspeaker plays if no headphones are connected. */
 let prefersSpeaker = false;
 /**
- * Whether the user has chosen the output. The choice that a call makes when it begins must not take
- * the sound away from headphones.
+ * Whether the next choice of the output counts as the user's. The first one is usually made by the
+ * call itself, and must not take the sound away from headphones.
  */
 let isUsersChoice = false;
 
@@ -165,7 +165,7 @@ export const audioSession: SfuAudioSession = {
       await AudioSession.selectAudioOutput(isLoud && byUser ? 'force_speaker' : 'default');
       return;
     }
-    // The session begins with the earpiece or headphones by itself. An explicit choice would ignore
+    // A call begins with the earpiece or headphones anyway. An explicit choice would ignore
     // headphones that are connected later.
     if (!isLoud && !byUser) return;
     await AudioSession.selectAudioOutput((!isLoud && (await findHeadset())) || output);

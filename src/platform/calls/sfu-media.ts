@@ -14,8 +14,8 @@ export type * from './sfu-media.types';
 let loaded: typeof import('./phone-rooms') | undefined;
 
 /**
- * Throws if this build lacks the native code for calls. The global objects of the package for calls
- * are only registered before the first call.
+ * Throws if this build lacks the native code for calls. Registers nothing, because `phone-rooms`
+ * does that when it is loaded for the first call.
  */
 export function registerMediaGlobals(): void {
   if (!hasPeerConnection()) {

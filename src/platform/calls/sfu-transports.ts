@@ -1,7 +1,9 @@
 import type * as LiveKit from 'livekit-client';
 import type { SfuRoom, SfuTransport } from './sfu-media.types';
 
-/** The package's object that holds a room's connections. The silent rooms of tests have none. */
+/**
+ * The object that holds a room's connections. Rooms without sound, which only tests use, have none.
+ */
 const engineOf = (room: SfuRoom) => (room as Partial<LiveKit.Room>).engine;
 
 /**

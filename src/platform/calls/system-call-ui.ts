@@ -18,7 +18,7 @@ export interface SystemCallEntry {
  */
 export interface SystemCallAction {
   action: 'accept' | 'end' | 'gone' | 'mute';
-  /** The `ref` of the call. */
+  /** The `ref` of the call's `SystemCallEntry`. */
   id: string;
   /** Present if the system waits until the app has carried out the action. */
   requestId?: string;

@@ -6,7 +6,8 @@ import { unlockWith } from './unlock';
 export const openDatabase: OpenDatabase = async (fileName, key) => {
   const connection = await openDatabaseAsync(fileName, {
     finalizeUnusedStatementsBeforeClosing: false,
-    // A shared connection would get its key a second time, perhaps in the middle of a transaction.
+    // Each call sets the key. On a connection that is already in use, that could happen in the
+    // middle of a transaction.
     useNewConnection: true,
   });
   try {

@@ -59,8 +59,8 @@ export const coverPage: typeof Phones.coverPage = (view) => {
 export const pressCover = (): void => topCover()?.click();
 
 /**
- * The newest visible dialog, menu or page that covers another one. Screens further down the stack
- * may have open menus, too.
+ * The newest menu, dialog or covering page that is open and visible. Those of hidden screens don't
+ * count.
  */
 const topCover = (): HTMLElement | undefined =>
   covers.findLast((cover) => {

@@ -25,8 +25,8 @@ export const fieldScrollY: typeof Phones.fieldScrollY = (event) =>
   (event.currentTarget as unknown as HTMLElement).scrollTop;
 
 /**
- * Also reads the text's height, because browsers don't report it separately when a paste makes the
- * field grow.
+ * Returns the text's height together with the field's. Browsers don't report it in another event
+ * when a paste makes the field grow.
  */
 export const fieldHeights: typeof Phones.fieldHeights = ({ nativeEvent }) => {
   const { layout, target } = nativeEvent as typeof nativeEvent & { target: HTMLElement };

@@ -5,7 +5,8 @@
 const places = new Map<string, HTMLElement>();
 
 /**
- * How long to wait until the page is visible again: that takes a few frames after the navigation.
+ * How long to wait for the page to which the user goes back. Usually it is visible after a few
+ * frames.
  */
 const PATIENCE_MS = 1000;
 

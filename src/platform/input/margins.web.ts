@@ -7,8 +7,9 @@ import { pressCover } from './covered-page.web';
 const isBeside = (target: EventTarget | null): boolean =>
   target === document.body || target === document.documentElement;
 
-// Whether the current press began beside the column. The click alone can't tell: if a long press
-// opens a modal window, the click belongs to the body even if the press began inside the column.
+// Whether the current press began beside the app's column. The click's own target isn't enough: if
+// a long press opens a modal window, the target is the body, even if the press began inside the
+// column.
 let hasBegunBeside = false;
 document.addEventListener(
   'pointerdown',

@@ -49,8 +49,8 @@ document.addEventListener(
 // React Native sees the end of a right click, but not its beginning, and would log a warning.
 document.addEventListener('mouseup', (event) => event.button > 0 && event.stopPropagation(), true);
 
-// If a key press moves the focus, the rest of that press and its repetitions would go to the new
-// element.
+// Stops the rest of a key press that has moved the focus, or it would press the newly focused
+// element too.
 document.addEventListener('keydown', onKey, true);
 document.addEventListener('keypress', onKey, true);
 

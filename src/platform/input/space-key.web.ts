@@ -1,6 +1,6 @@
 /**
- * Further roles that the space bar has to press. React Native for the web lets it press buttons
- * only.
+ * The space bar also has to press elements with these roles. React Native for the web lets it press
+ * buttons only.
  */
 const ALSO_PRESSED = ['checkbox', 'menuitem', 'radio', 'switch', 'tab'];
 

@@ -1,10 +1,13 @@
 /** The time constant of the movement: after it, about a third of the way is left. */
 const GLIDE_MS = 60;
-/** In page heights. For a goal further away, the list first jumps to this distance from it. */
+/**
+ * In page heights. If the list has to scroll further than this, it first jumps to this distance
+ * from the goal.
+ */
 const LEAP = 1.5;
 
 interface Scrolling {
-  /** The visible height. */
+  /** The height of the list's visible part. */
   height(): number;
   offset(): number;
   /** The largest possible offset. */
@@ -37,8 +40,8 @@ export function createGlide({ height, offset, end, scrollTo }: Scrolling) {
     place = placeNow;
 
     function step(now: number): void {
-      // One more frame is needed after the arrival: by then the rows at the goal have been
-      // measured.
+      // After the list has reached its goal, one more frame corrects the position, because the rows
+      // there have been measured by then.
       const isThere = Math.abs(rest) < 1;
       // In the first frame, `now` may be earlier than `began`, because it is the time at which the
       // frame began. The distance must not grow then.

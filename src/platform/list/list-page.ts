@@ -226,9 +226,9 @@ export function createListPage() {
     },
 
     /**
-     * The rows to render for a new list of items. Many new rows must not push out those that are
-     * being read, because these would lose their state. So the range moves along with them, or
-     * includes the new rows if the list must not move.
+     * The rows to render for a new list of items. The rows that the user is reading must stay among
+     * them, or they would lose their state. So the range moves along when new rows shift these, or
+     * also includes the new rows if the list must not move.
      */
     rowsOf(next: readonly { id: string }[], { first, end }: Rows, isStill: boolean): Rows {
       if (isStill || isCovered) {
@@ -270,8 +270,9 @@ export function createListPage() {
   }
 
   /**
-   * Finds the row that is being read in the new list. `edge` is where it was in the old list, so
-   * that the list can scroll by the difference. If the row is gone, the next one above it is used.
+   * Finds the place in the new list of the row that the user is reading. If that row is gone, the
+   * next one above it is used. `edge` is the row's position in the old list, so that the list can
+   * scroll by the difference.
    */
   function placeOf(next: readonly { id: string }[], row: number): { index: number; edge: number } {
     for (let index = row; next !== items && index < items.length; index += 1) {

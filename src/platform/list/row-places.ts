@@ -30,7 +30,7 @@ export function createRowPlaces() {
   const edgeOf = (index: number): number =>
     edges[Math.max(0, Math.min(index, ids.length))] as number;
 
-  /** The row at this height, or the nearest one. */
+  /** The row at this distance from the list's lower end, or the nearest one. */
   function rowAt(height: number): number {
     let [low, high] = [0, ids.length - 1];
     while (low < high) {

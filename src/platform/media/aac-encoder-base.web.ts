@@ -1,8 +1,8 @@
 import { loaded } from './audio-encoder.web';
 
 /**
- * The members that the AAC encoder imports from the package that loads it. `metro.config.cjs`
- * redirects its import to this file.
+ * Replaces the package `mediabunny` for the AAC encoder, which `metro.config.cjs` arranges. These
+ * are all the members that the encoder imports.
  */
 export const { CustomAudioEncoder, EncodedPacket, Logging, registerEncoder } =
   loaded.mediabunny as typeof import('mediabunny');

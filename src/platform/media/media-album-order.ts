@@ -13,7 +13,10 @@ interface AlbumOrderModule {
   getAlbumOrder(): Promise<string[] | NativeAlbumOrder>;
 }
 
-/** `null` if the phone has no such order. Never rejects. */
+/**
+ * Returns the order of the albums in the phone's gallery app. `null` if it isn't known. Never
+ * rejects.
+ */
 export async function getNativeAlbumOrder(): Promise<NativeAlbumOrder | null> {
   try {
     const module = requireOptionalNativeModule<AlbumOrderModule>('MediaAlbumOrder');

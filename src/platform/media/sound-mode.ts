@@ -68,7 +68,7 @@ const heard = new Set<object>();
 let silence: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Lets other apps' music continue on an iPhone, which pauses it until the app gives up the sound.
+ * Lets other apps' music continue. An iPhone keeps it paused until this app ends its audio session.
  */
 function letMusicGoOn(): void {
   if (Platform.OS !== 'ios') return;

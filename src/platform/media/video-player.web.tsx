@@ -36,8 +36,8 @@ export const VideoView: typeof Phones.VideoView = ({ player, controls = false, .
     const parent = place.current as unknown as HTMLElement;
     const tell = () => tellFirstFrame.current?.();
     parent.append(element);
-    // The first frame may have been drawn before this view existed. During a seek the previous
-    // frame stays visible.
+    // If the first frame was drawn before this view existed, the event below doesn't come again.
+    // During a seek, the previous frame is still visible.
     if (element.readyState >= element.HAVE_CURRENT_DATA || element.seeking) tell();
     element.addEventListener('loadeddata', tell);
     return () => {

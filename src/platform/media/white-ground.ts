@@ -34,7 +34,7 @@ export function onWhite(png: Uint8Array): Uint8Array | null {
   return bmp;
 }
 
-/** The compressed pixels of a PNG can be split into many chunks. */
+/** Joins the compressed pixels of a PNG, which can be split into many chunks. */
 function pixelsOf(png: Uint8Array, view: DataView): Uint8Array {
   const packed = new Uint8Array(png.length);
   let length = 0;
@@ -47,7 +47,10 @@ function pixelsOf(png: Uint8Array, view: DataView): Uint8Array {
   return packed.subarray(0, length);
 }
 
-/** A PNG stores for each row only the difference from the pixels to the left and above. */
+/**
+ * Restores the pixels of a row. A PNG stores only their difference from the pixels to the left and
+ * above.
+ */
 function restore(row: Uint8Array, above: Uint8Array, filter: number): void {
   for (let at = 0; at < row.length; at += 1) {
     const left = at < 4 ? 0 : (row[at - 4] ?? 0);

@@ -59,7 +59,8 @@ function createMessaging(service: string): Phones.FirebaseMessaging {
   }
 
   /**
-   * If the phone was registered before, it connects at once and gets the pushes that it has missed.
+   * If the phone was registered before, connects to the push service at once and gets the pushes
+   * that it has missed.
    */
   async function hearAgain(): Promise<void> {
     const token = await texts.getItem('token');

@@ -146,7 +146,10 @@ const toPress = (
 const categoryOf = (buttons: readonly NotificationButton[]): string =>
   buttons.map(({ action }) => action).join(' ');
 
-/** Registers the buttons as a category of notifications. An iPhone shows no others. */
+/**
+ * Registers the buttons as a category of notifications, because an iPhone shows only registered
+ * ones.
+ */
 async function offerButtons(buttons: readonly NotificationButton[]): Promise<void> {
   if (Platform.OS !== 'ios') return;
   const id = categoryOf(buttons);

@@ -28,7 +28,8 @@ withWorker(() => closeByWorker()).catch(logFailure('[push] 撤回通知失败:')
 export const showNotification: typeof Phones.showNotification = async (notification) => {
   const { id, title, body, channel, callButtons, hasToRing } = notification;
   if (!('Notification' in window) || Notification.permission !== 'granted') return;
-  // The page can't play a ringtone before the user has clicked somewhere.
+  // The page can't play a ringtone before the user has clicked somewhere. Until then, the
+  // notification itself makes the sound.
   const isHeard = channel.sound || (hasToRing && navigator.userActivation?.hasBeenActive === false);
   const renotify = nowMonotonic() - (heardAt.get(id) ?? Number.NEGATIVE_INFINITY) > QUIET_MS;
   if (renotify) heardAt.set(id, nowMonotonic());
@@ -44,8 +45,8 @@ export const showNotification: typeof Phones.showNotification = async (notificat
     own.close();
   };
   own.onclose = () => {
-    // A new notification with the same id closes the older one, whose event must not remove the new
-    // one.
+    // A new notification with the same id closes the older one. This must not remove the new one
+    // from `shown`.
     if (shown.get(id) === own) shown.delete(id);
   };
 };

@@ -21,9 +21,9 @@ export const openAuthBrowser: typeof Phones.openAuthBrowser = (url, returnUrl) =
       if (String(data).startsWith(returnUrl)) end({ type: 'success', url: data });
     };
 
-    // If the sign-in page cuts the link between the windows, its window seems to be closed,
-    // although it has the focus. The result may still arrive after the window has closed, so the
-    // check has to succeed twice.
+    // A sign-in page may cut the link to its window, which then seems closed. So the window counts
+    // as closed only if this page has the focus, and only at the second look, because the result
+    // may arrive a little later.
     let looksClosed = 0;
     const timer = setInterval(() => {
       looksClosed = page.closed && document.hasFocus() ? looksClosed + 1 : 0;

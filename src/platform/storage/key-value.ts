@@ -10,10 +10,10 @@ export interface KeyValueStore {
   keys(): Promise<string[]>;
 }
 
-// By default the package's database waits for the disk several times at each write. This switches
-// it to a faster mode that stays in the file. The connection must not be shared: as soon as it is
-// released, Android closes it for the package, too. The package's own connection is opened first,
-// because closing the only connection would rewrite the whole file.
+// Switches the package's database to a mode with faster writes, which the file remembers. This
+// needs a second connection, because on Android closing a shared one also closes it for the
+// package. The package opens its own connection first, because closing the only one would rewrite
+// the whole file.
 Storage.getItemSync('');
 const connection = openDatabaseSync('ExpoSQLiteStorage', { useNewConnection: true });
 connection.execSync('PRAGMA journal_mode=WAL');

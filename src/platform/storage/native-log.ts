@@ -3,9 +3,12 @@ import { fileSystem } from './file-system';
 export type LogChannel = 'key' | 'detail';
 
 export interface LogBundleRequest {
-  /** The time of the last line that was already sent, in milliseconds. */
+  /** The time of the last log line that was already uploaded, in milliseconds. */
   sinceT: number;
-  /** Makes no bundle if none of the new lines is worth sending. */
+  /**
+   * Whether to return `null` if the new lines contain only what the log itself writes at each start
+   * and upload.
+   */
   onlyIfEvent: boolean;
   manifest: Record<string, string | number | null>;
 }
@@ -55,8 +58,8 @@ function createFileLog(): NativeLog {
   let newest: Partial<Record<LogChannel, { uri: string; text: string }>> = {};
 
   /**
-   * The log files of a channel, oldest first. Their names contain the time of creation, so sorting
-   * by name is enough.
+   * The log files for important lines ("key") or for details, oldest first. Their names contain the
+   * time of creation, so sorting by name is enough.
    */
   const files = (channel: LogChannel) =>
     fileSystem

@@ -1,5 +1,7 @@
 /** Forgets the files that the user has chosen. Does nothing on phones, which copy them. */
 export function forgetPickedFiles(): void {}
 
-/** Whether the file exists only until the page is closed. */
+/**
+ * Whether the user has chosen the file in a browser, where it exists only until the page is closed.
+ */
 export const isPicked = (_uri: string): boolean => false;

@@ -4,8 +4,8 @@ import type * as Phones from './secure-store';
 const texts = createNodeTexts('secure-store');
 
 /**
- * Node's store doesn't rewrite all entries with each change, as Android's does. But with `true` the
- * tests also cover the code that stores changing secrets elsewhere.
+ * Only Android's secure store rewrites all entries with each change, so the app keeps secrets that
+ * often change outside of it. With `true`, tests in Node cover that too.
  */
 export const writesAllEntries: typeof Phones.writesAllEntries = true;
 

@@ -83,8 +83,8 @@ function createStore(store: typeof Package): SecureStore {
 }
 
 /**
- * Android words some errors of the biometric check differently. This gives them the words that
- * `SecureStore` promises.
+ * Gives errors of the biometric check the messages that `SecureStore` promises. Android words some
+ * of them differently.
  */
 function failInContractWords(error: Error): never {
   if (/no biometrics.* enrolled/i.test(error.message))

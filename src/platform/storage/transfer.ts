@@ -55,7 +55,7 @@ export function startUpload(
     clearTimeout(timer);
     const since = Date.now();
     timer = setTimeout(() => {
-      // The app was suspended, and the system may have continued the upload.
+      // If the timer is this late, the app was suspended. The system may have continued the upload.
       if (Date.now() - since > SILENCE_MS + LATE_MS) return listen();
       isLost = true;
       void cancel();

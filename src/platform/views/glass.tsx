@@ -33,8 +33,8 @@ export interface BlurViewProps extends ViewProps {
 }
 
 export function BlurView({ reductionFactor, tint, target, ...props }: BlurViewProps): ReactNode {
-  // The package that blurs looks for the target only when the `target` prop changes. If the target
-  // is mounted together with this view, it may not exist yet, so it is passed after the first
+  // The blur package looks for the view to blur only when `blurTarget` changes. If that view is
+  // mounted together with this one, it may not exist yet, so it is passed after the first
   // rendering.
   const [drawn, setDrawn] = useState(false);
   useLayoutEffect(() => setDrawn(true), []);

@@ -6,7 +6,10 @@ export const needsBlurTarget: typeof Phones.needsBlurTarget = false;
 
 export const GlassView: typeof Phones.GlassView = () => null;
 
-/** The colours that phones lay over the blur: white at full intensity, and a dark grey tint. */
+/**
+ * The colour that phones lay over the blur, for the light and the dark tint. A higher intensity
+ * makes it less transparent.
+ */
 const TINT = {
   light: (intensity: number) => `rgba(255, 255, 255, ${intensity * 0.0097})`,
   dark: (intensity: number) => `rgba(25, 25, 25, ${intensity * 0.0069})`,

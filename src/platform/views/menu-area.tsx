@@ -4,7 +4,7 @@ import { type StyleProp, View, type ViewStyle } from 'react-native';
 export interface MenuAreaProps {
   /** Opens the same menu as a long press on the content. */
   onMenu?: () => void;
-  /** Whether pressing has a purpose of its own. Then Enter doesn't open the menu. */
+  /** Whether a press on the content does something else, so that Enter must not open the menu. */
   isPressable?: boolean;
   style?: StyleProp<ViewStyle>;
   children: ReactNode;

@@ -55,8 +55,8 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
       // listed, and `onShouldStartLoadWithRequest` refuses the unwanted ones.
       originWhitelist={['*']}
       onShouldStartLoadWithRequest={({ url }) => isOwn(url)}
-      // If the app is too busy to answer `onShouldStartLoadWithRequest` in time, Android loads the
-      // page anyway.
+      // Reports a foreign page. Android loads it anyway if the app is too busy to answer
+      // `onShouldStartLoadWithRequest` in time.
       onLoadStart={({ nativeEvent }) => {
         if (!isOwn(nativeEvent.url)) onFailure('load', 'The page has gone elsewhere');
       }}
@@ -74,7 +74,8 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
       domStorageEnabled={false}
       mixedContentMode="never"
       setSupportMultipleWindows={false}
-      // The system's larger text size would move texts away from their places on a drawn page.
+      // The system's larger text size would shift texts on pages that give each text a fixed
+      // position.
       textZoom={100}
     />
   );

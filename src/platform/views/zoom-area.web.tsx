@@ -159,7 +159,7 @@ function followGestures(element: HTMLElement, target: Target): () => void {
     target.end();
   }
 
-  // Otherwise two fingers would scroll or zoom the whole page.
+  // Keeps two fingers from scrolling or zooming the whole page.
   const keepFingers = (event: TouchEvent) => event.touches.length > 1 && event.preventDefault();
   const active = { passive: false, signal };
   element.addEventListener('touchstart', keepFingers, active);

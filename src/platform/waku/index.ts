@@ -25,7 +25,7 @@ const ownNodeKey = async () => deriveWakuNodeKey(await getInstallDeviceId());
  */
 export const newNodeKey = async () => '';
 
-/** Creates a transport with a node of its own, for callers that can't use the account's. */
+/** Creates a transport with a node of its own, for callers that can't use `wakuTransport`. */
 export const createNativeWakuTransport = (nodeKey = ownNodeKey) =>
   createWakuTransport({
     loadNode: loadWakuNative,

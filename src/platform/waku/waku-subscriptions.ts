@@ -24,8 +24,8 @@ const ALIVE_MS = 5000;
 const PATIENT_MS = 10_000;
 
 /**
- * The `why` of a refresh after the relay was changed. If that refresh fails, too, the relay isn't
- * changed again.
+ * The reason given for a refresh after the app has changed to another relay. If that refresh fails,
+ * too, the app keeps the relay.
  */
 const FAILOVER = 'relay-failover';
 
@@ -163,8 +163,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       const next = nextRefresh;
       nextRefresh = '';
       if (next && !signal.aborted) void refresh(next);
-      // The relay recovered while the topics were being subscribed. Nothing else would soon repeat
-      // those that had failed before.
+      // The relay recovered while the topics were being subscribed. Those that had failed before
+      // are tried again now, because nothing else would do it soon.
       else if (confirmed.size > 0) subscribeUnconfirmed();
     });
   }

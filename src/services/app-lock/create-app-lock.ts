@@ -52,7 +52,9 @@ interface AppLockPorts
 export function createAppLock(ports: AppLockPorts) {
   const state = createSnapshot({ ready: false, locked: true, config: DEFAULT_LOCK_CONFIG });
   let bioHash = '';
-  /** Whether the settings could not be read yet. They may still contain a lock. */
+  /**
+   * Whether the lock's settings couldn't be read yet. The user may have turned the lock on in them.
+   */
   let isUnread = false;
   const { beginSystemUI, finishSystemUI, endSystemUI, ...absence } = createAbsence();
 

@@ -16,7 +16,8 @@ export type BioResult = 'ok' | 'cancelled' | 'unsupported' | 'failed';
 interface VaultPorts {
   pinLength: number;
   /**
-   * Whether the system's own check is enough. Otherwise the check must also release a stored token.
+   * Whether the system's check of the face or finger is enough to unlock the app. Otherwise the
+   * phone must also release a stored token.
    */
   useSystemBiometrics: boolean;
   localAuth: LocalAuth | null;

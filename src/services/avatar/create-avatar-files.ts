@@ -17,7 +17,7 @@ import { type AvatarRef, avatarHash } from './avatar-ref';
 
 /** The timeout for one attempt, including the request for the download address. */
 export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
-/** The pauses between the four attempts. */
+/** The pauses between the four attempts to download a picture. */
 export const AVATAR_RETRY_DELAYS_MS = [1000, 3000, 8000];
 /**
  * The size of the largest file that is downloaded. Otherwise a single picture could use up the data

@@ -62,7 +62,8 @@ export function createCallDiagnostics(ports: DiagnosticsPorts) {
     hasKeyProvider: (): boolean => keyProvider !== undefined,
 
     /**
-     * Enters the room. Without keys, the others should only get noise, which proves the encryption.
+     * Enters the room. If `withKeys` is false, this device's key isn't set. The others should then
+     * get only noise from it, which proves the encryption.
      */
     async connect(room: TestRoom, withKeys: boolean, log: Log): Promise<SfuConnection> {
       if (!session) throw new Error('Device session unavailable');

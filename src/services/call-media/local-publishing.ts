@@ -44,9 +44,9 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
   const turnsIn = oncePer((_room: SfuRoom) => createKeyedQueue());
 
   /**
-   * Sends the sound or picture of a device that has just started. If the call has ended meanwhile,
-   * the device is stopped. Otherwise it would stay on for as long as the media library waits for a
-   * room.
+   * Sends the sound or picture of a microphone or camera that has just started. If the call has
+   * ended meanwhile, the microphone or camera is stopped. Otherwise it would stay on for as long as
+   * the media library waits for a room.
    */
   async function send(room: SfuRoom, source: string, track: SfuLocalTrack): Promise<void> {
     state.starting.add(track);

@@ -160,7 +160,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     get raw(): SfuRoom | null {
       return state.room;
     },
-    /** Accepts the media keys of the current room. */
+    /** The object that takes the media keys of the current room. */
     get rawKeyProvider(): SfuKeyProvider | null {
       return state.keyProvider;
     },
@@ -309,8 +309,8 @@ export const liveKitClient = createLiveKitClient({
 });
 
 /**
- * Switches a meeting's sound between loudspeaker and earpiece, unless the meeting has canceled the
- * request.
+ * Switches a meeting's sound between loudspeaker and earpiece. Does nothing if `isActive` says that
+ * the meeting has ended.
  */
 export const requestConferenceSpeaker = async (
   speakerOn: boolean,

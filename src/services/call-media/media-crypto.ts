@@ -128,7 +128,8 @@ export function createMediaCrypto() {
     activeGenerations: (): number[] => [...secrets.keys()],
 
     /**
-     * Overwrites a secret of the meeting, but keeps its number, so that no other secret can get it.
+     * Overwrites a secret of the meeting. Its number stays taken, so that no other secret can get
+     * that number.
      */
     retireGeneration(generation: number): void {
       const mms = secrets.get(generation);

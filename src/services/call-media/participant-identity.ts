@@ -4,7 +4,10 @@ import type { Did } from '@/lib/did';
 /** Participants in a media room are named "did#device", with the device's id in hex, or "did". */
 const SEPARATOR = '#';
 
-/** From this client version on, the server of a 1:1 meeting gives each device its own identity. */
+/**
+ * From this client version on, the server of a 1:1 call names participants by DID and device, and
+ * not only by DID.
+ */
 export const ONE_TO_ONE_CLIENT_VERSION = '0.6.1';
 
 export const deviceParticipantIdentity = (did: Did, deviceId: Uint8Array): string =>

@@ -6,7 +6,10 @@ import { getLastCallStep } from '@/services/call-media/call-step-timing';
 
 const TICK_MS = 250;
 const STALL_MS = 800;
-/** How many stalls of the thread are logged for each call. Further ones are only counted. */
+/**
+ * For each call, the log names this many moments when the app's thread was blocked. Further ones
+ * are only counted.
+ */
 const MAX_LOGS_PER_CALL = 20;
 
 interface StallMonitorPorts {

@@ -172,8 +172,8 @@ export function createConversationPrefs(
     },
 
     /**
-     * Shows a hidden conversation again, unless it is just being removed and a late message
-     * arrives.
+     * Shows a hidden conversation again, because something new was added to it. Does nothing while
+     * the user is removing the conversation.
      */
     reviveConv(id: string): void {
       const sessionId = sessionOf(id);

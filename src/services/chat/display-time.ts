@@ -15,10 +15,10 @@ interface ClockedMessage {
 /**
  * The time at which a message was written, according to its sender's clock. That clock is always
  * later than the messages which the sender had read, so an answer never counts as read too early.
- * The result is never in the future, because such a message would mark all later ones as read. A
- * little tolerance stays: with the time of arrival as the limit, each own device would have another
- * time, and a message read on one would stay unread on the next. Times before 1970 count as 1970,
- * because calendars end some way before it.
+ * The result is never more than a few seconds in the future, because such a message would mark all
+ * later ones as read. Without these seconds, the result could depend on when a device received the
+ * message, and a message read on one device would stay unread on another. Times before 1970 count
+ * as 1970, because a date can't be made from every negative number.
  */
 export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   const clock = hlc && ('l' in hlc ? hlc.l : hlc.physicalTime);

@@ -84,8 +84,8 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
    */
   const inFlight = new Map<MessageRowId, number>();
   /**
-   * When the next planned attempt is due. If a text is tried before that, a failure doesn't count
-   * towards giving it up.
+   * When the next planned attempt to send each text is due. An attempt that fails before that time
+   * doesn't count towards the limit after which a text is given up.
    */
   const scheduled = new Map<MessageRowId, number>();
   const wakeups = new OutboxWakeups(tick);
@@ -295,7 +295,7 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       if (!db) return;
       const ids = await store.ids(db).catch(logWriteFailure);
       if (!isCurrent()) return;
-      // If the outbox couldn't be read, it is unknown which messages were interrupted.
+      // Without the outbox it is unknown which messages were interrupted, so all stay as they are.
       for (const { id: conversationId, messages } of ids ? chat.conversations() : []) {
         for (const message of messages) {
           const isMedia = isMediaPayload(message.text);

@@ -24,7 +24,7 @@ interface Refusal {
   reason: 'canceled' | 'no-permission' | 'too-large' | 'unavailable';
   /** An error text for the user. Missing if the user cancelled. */
   message?: string;
-  /** The permission that a screen should explain to the user. */
+  /** The missing permission, if the screen should explain to the user why the app needs it. */
   scene?: 'camera';
 }
 

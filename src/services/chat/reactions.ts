@@ -8,7 +8,7 @@ export interface ReactionSummary {
   emoji: string;
   count: number;
   mine: boolean;
-  /** The other people: DIDs, or signing keys in a private group. */
+  /** Who has reacted, without this user: DIDs, or signing keys in a private group. */
   reactors: string[];
 }
 

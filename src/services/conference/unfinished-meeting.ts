@@ -120,8 +120,8 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
   });
 
   /**
-   * Tells the group that the meeting is over, if that is necessary. Returns false if it must be
-   * tried again.
+   * Tells the group that the meeting is over, if this user was its host. Returns false if the group
+   * still has to be told.
    */
   async function tell(owner: Did, meeting: Meeting): Promise<boolean> {
     const record = recordOf(owner, meeting);

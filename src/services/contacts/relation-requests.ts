@@ -12,7 +12,7 @@ import { didFrom, wireDid } from '@/services/store/wire-did';
 import type { ContactState, RelationEdge } from './contact-types';
 import { checkOwner, proofOf, relationSession, timedProofOf } from './request-parts';
 
-// This file sends the requests for the contacts of an identity, which its store keeps.
+// This file reads and changes an identity's list of contacts, which is kept in its store.
 
 export * from './profile-requests';
 

@@ -14,8 +14,8 @@ export const DEFAULT_OPK_COUNT = 4;
  */
 export const MAX_SKIP = 1000;
 /**
- * How many missing messages the user's other devices may skip at once. They may have sent messages
- * for weeks while this device was off.
+ * The same limit for messages from the user's other devices. They may have sent messages for weeks
+ * while this device was off.
  */
 export const OWN_MAX_SKIP = 10 * MAX_SKIP;
 

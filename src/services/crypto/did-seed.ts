@@ -15,6 +15,9 @@ export function didFromSeed(seed: string): string {
   return PREFIX + digits.slice(DID_SEED_SKIP_HEX, SEED_HEX_LENGTH);
 }
 
-/** Accepts only the exact written form. For text that users type, use `lib/did`. */
+/**
+ * Accepts a DID only with lower-case digits and without spaces. For text that users type, use
+ * `lib/did`.
+ */
 export const isValidDid = (text: string): boolean =>
   text.startsWith(PREFIX) && /^[0-9a-f]{32}$/.test(text.slice(PREFIX.length));

@@ -67,8 +67,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // If `progress` has entries but no cutoff, all messages of this device were counted by chains.
-  // The sequence number is only needed for messages that were received before that.
+  // Entries without a cutoff mean that the progress of this device was always saved by chain. The
+  // sequence number is only needed for messages from before chains were saved.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);

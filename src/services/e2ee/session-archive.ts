@@ -18,8 +18,9 @@ export interface SessionArchive {
 }
 
 /**
- * A handshake that this device has answered. It is remembered long after its session has ended,
- * because the keys for answering it are kept, so a repeat could start a session again.
+ * A handshake that this device has answered. It is remembered long after its session has ended.
+ * Otherwise a repeat of the handshake could start a session again, because this device keeps the
+ * keys for answering it.
  */
 interface AnsweredHandshake {
   id: string;

@@ -66,8 +66,8 @@ const messageOf = (error: unknown): string | undefined =>
   (error as { message?: string } | null | undefined)?.message;
 
 /**
- * Handles errors while reading: if the phone is locked, `SessionStoreUnavailable` is thrown. Other
- * errors go to `recover`.
+ * Returns a handler for errors while a stored session is read. If the phone is locked, it throws
+ * `SessionStoreUnavailable`. It passes other errors to `recover`.
  */
 export function unlessLocked<T>(recover: (error: unknown) => T) {
   return (error: unknown): T => {

@@ -15,7 +15,7 @@ import type { ZkMaterial } from './zk-material';
 
 const RANDOMNESS_LENGTH = 16;
 
-/** A sign-in or wallet that belongs to an identity. It finds and decrypts the backup. */
+/** A sign-in or wallet that belongs to an identity, whose backup is found and decrypted with it. */
 export interface Credential {
   /** The name of the backup: 32 bytes in base64. */
   readonly index: string;

@@ -20,7 +20,7 @@ const DEFAULT_MAX_EPOCH = 142;
  * are decimal texts.
  */
 export interface ZkMaterial {
-  /** Also contains the two halves of the public key as numbers. */
+  /** The key pair. `ephPkHi` and `ephPkLo` are the two halves of its public key. */
   eph: KeyPair & { ephPkHi: string; ephPkLo: string };
   randomness: string;
   salt: string;

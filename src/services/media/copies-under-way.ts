@@ -2,10 +2,7 @@ import { bodyOf, type Did } from '@/lib/did';
 import { mediaItemRefs } from '@/services/chat/codecs/media-items';
 import type { FileReference } from './cache-keys';
 
-/**
- * Decrypted copies that are being written. The keys consist of the identity and the first encrypted
- * object.
- */
+/** Decrypted copies that are being written, by identity and by the hash of the encrypted file. */
 const making = new Map<string, Set<Promise<unknown>>>();
 
 /**

@@ -33,7 +33,7 @@ async function photo(width: number, height: number): Promise<string> {
   return uri;
 }
 
-/** The folder in which the browser's version stores the smaller picture. */
+/** The folder in which the image package stores the smaller picture in browsers. */
 const DRAWN = `${fileSystem.cacheFolder}ImageManipulator/`;
 fileSystem.makeFolder(DRAWN);
 

@@ -23,8 +23,8 @@ vi.mock('expo-video', () => ({
 }));
 
 /**
- * Whether the film's address can be decoded. Only the player decodes it. The function that takes a
- * frame from the film uses it unchanged.
+ * Whether the video player can open this address, which it decodes first. The function that takes a
+ * frame from the video uses the address unchanged.
  */
 function isEncoded(uri: string): boolean {
   try {

@@ -184,8 +184,9 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     }
 
     /**
-     * Fails if this identity is in the meeting at another server. A signed join doesn't name its
-     * server, so a false server could use it at the true one.
+     * Fails if the user's devices know another server for this meeting. A false server could
+     * otherwise use this device's signed join at the true one, because the join doesn't name its
+     * server.
      */
     async function checkServer(): Promise<void> {
       if (join.mode === JoinMode.JOIN_MODE_CREATE) return;

@@ -199,8 +199,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     async function waitInRoom(signal: AbortSignal): Promise<SfuConnection | undefined> {
       try {
         const ticket = await steps.measureCallStep(meetingId, 'standby_ticket', newTicket);
-        // This ticket only lets the device wait in the room. After the answer, it gets one with
-        // more rights.
+        // This ticket only lets the device wait in the room. Once the call is answered, the device
+        // gets another ticket with more rights.
         channel.dropTicket();
         if (!ticket || signal.aborted) return undefined;
         const perDevice = isDeviceIdentity(ticket.identity);

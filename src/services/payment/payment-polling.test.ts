@@ -38,7 +38,7 @@ function setUp(...replies: (ScanTransfer[] | Error)[]) {
   let now = NOW;
   const traces: (Record<string, unknown> & { stage: string })[] = [];
   const trace = (_: string, fields: object) => traces.push(fields as (typeof traces)[number]);
-  // `activate` warns because the app's own core is already active.
+  // Hides the warning of `activate` that another core is already active.
   vi.spyOn(console, 'warn').mockReturnValue();
   activate(core, { log: { trace } } as never);
   const getRecentTransfers = vi.fn(async () => {

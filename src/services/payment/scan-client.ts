@@ -15,7 +15,7 @@ export interface TransfersQuery {
   windowSeconds?: number | undefined;
 }
 
-/** Requests payments from the service that watches the chains. */
+/** Asks the service that watches the blockchains for payments and ways to pay. */
 export function createScanClient(ports: ScanClientPorts) {
   return {
     getPayOptions: (chain?: string) =>

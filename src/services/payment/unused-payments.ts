@@ -15,8 +15,8 @@ export interface ConfirmedPayment {
 const keyOf = (payer: string) => `payment.unused.v1.${payer.toLowerCase()}`;
 
 /**
- * Returns a payment whose identity hasn't been created yet. It is stored so that users don't have
- * to pay again after a failure: the chain is only searched for the last half hour.
+ * Returns a payment with which no identity was created yet. It is stored so that users don't have
+ * to pay again after a failure: the blockchain is only searched for payments of the last half hour.
  */
 export const unusedPayment = async (payer: string): Promise<ConfirmedPayment | null> =>
   ((await kvGet(keyOf(payer)).catch(

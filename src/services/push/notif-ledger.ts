@@ -94,8 +94,8 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         for (const { ref } of own) {
           await presenter.dismiss(ref).catch(logFailure('[push] 撤回通知失败:'));
         }
-        // Removes the conversation from the records of these notifications, which are gone. So the
-        // next call skips them.
+        // These notifications are gone. Without a conversation in their records, they are skipped
+        // when this function is called again.
         await write(
           records.map((record) =>
             own.includes(record) ? { ref: record.ref, at: record.at } : record,

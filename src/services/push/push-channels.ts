@@ -7,7 +7,7 @@ export type PushChannel = Pick<
   'id' | 'platform' | 'isAvailable' | 'register' | 'onTokenRefresh' | 'onMessage'
 >;
 
-/** In order of preference. */
+/** The push services that the app can use, the preferred one first. */
 const CHANNELS: readonly PushChannel[] = [fcmChannel];
 
 /** The first service that works on this device, or null. */

@@ -68,7 +68,7 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
       signaling: sending.calls,
       answerConference: sending.answerConference,
       async askForMeetingAnswers() {
-        // A push may have started the app, and brought a call before the relay is connected.
+        // If a push with a call has started the app, the relay may not be connected yet.
         await lifecycle.ensureWakuConnected();
         await sending.askForMeetingAnswers();
       },

@@ -68,7 +68,10 @@ export interface SendOptions extends MessageRemarks {
    * isn't sent.
    */
   beforePublish?: ((message: SentMessage) => Promise<void>) | undefined;
-  /** Gets the sealed message instead of the relay, to send it over another channel. */
+  /**
+   * If this is set, the sealed message is passed to it and not to the relay. The caller then sends
+   * the message over another channel.
+   */
   envelopeSink?: ((bundle: Uint8Array) => void) | undefined;
   /**
    * Only with `envelopeSink`: the one device of the peer that the message is sealed for, if there

@@ -9,7 +9,7 @@ export interface RelayTransport {
   publish(topic: string, payload: Uint8Array, options?: { ephemeral?: boolean }): Promise<void>;
   /**
    * Receives what is published on a topic, until the returned function is called. Payloads may
-   * arrive twice. While `onFilterHealth` reports that subscriptions don't deliver, they are lost.
+   * arrive twice. They are lost while `onFilterHealth` reports that subscriptions don't deliver.
    */
   subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void;
 

@@ -82,7 +82,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
       advanceSeq(counter, (seq) => Math.max(seq, above) + 1),
 
     /**
-     * Skips the numbers up to `taken`, because another device with the same counter has used them.
+     * Skips the numbers up to `taken`, because another device of this user has used them. In a
+     * private group, all devices of a user share one counter.
      */
     passSeq: (counter: string, taken: number): Promise<number> =>
       advanceSeq(counter, (seq) => Math.max(seq, taken), taken - 1),

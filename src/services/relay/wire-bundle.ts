@@ -140,7 +140,7 @@ function packWrap({ header, ct }: SealedWrap, target?: WrapTarget): Wrap {
   };
 }
 
-/** Reads a sealed key. One that is too short becomes one that can never be opened. */
+/** Reads a sealed key. If it is too short, the result can't be opened, but this doesn't throw. */
 function unpackWrap({ wrap }: Wrap): SealedWrap {
   const header = new Uint8Array(HEADER_BYTES);
   header.set(wrap.subarray(0, HEADER_BYTES));

@@ -9,8 +9,8 @@ export const DEPRIORITIZE_MS = 300_000;
 const PROBE_TIMEOUT_MS = 1500;
 const MAX_SAMPLE_AGE_MS = 30_000;
 /**
- * A relay is also used if its score is at most this many times that of the best one. This spreads
- * the clients over several relays.
+ * Lower scores are better. A relay is also used if its score is at most this many times that of the
+ * best one. This spreads the clients over several relays.
  */
 const NEAR_BEST = 1.2;
 

@@ -1,6 +1,6 @@
 /**
- * Tokens with which a device enters the rooms of media servers. A server issues one for a signed
- * request. For meetings, the control channel sends one.
+ * Tokens with which a device enters the rooms of media servers. The device gets one by sending the
+ * server a signed request or, for a meeting, over the channel to the meeting's server.
  *
  * The signed bytes may never change: tag · meeting id · DID · 16 random bytes · time, 104 bytes.
  */
@@ -51,7 +51,7 @@ export interface RoomToken {
   expiresAt: number;
   roomExisted: boolean;
   numParticipants: number;
-  /** The peer id of the server. */
+  /** The id by which the list of media servers names this one. */
   peerId: string;
   meetingId: string;
 }
@@ -297,7 +297,8 @@ export function createRoomTokenCache() {
 
   return {
     /**
-     * Returns the kept token, or requests a new one. Calls for the same meeting share one request.
+     * Returns the kept token, or requests a new one. If several callers need a token for the same
+     * meeting, they share one request.
      */
     async get(...asked: Parameters<typeof exchangeToken>): Promise<RoomToken> {
       const [, meetingId, did] = asked;

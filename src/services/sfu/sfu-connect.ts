@@ -76,7 +76,8 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
   let isFollowing = false;
 
   /**
-   * Keeps the connection's state up to date with the events of the room. Further calls do nothing.
+   * Keeps the connection's state up to date with the events of the room. Does nothing if it already
+   * does that.
    */
   function followRoom(): void {
     if (isFollowing) return;

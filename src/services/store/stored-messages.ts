@@ -78,8 +78,8 @@ let mostOnPage = Number.POSITIVE_INFINITY;
 const CLOCKS_DIFFER_MS = 60_000;
 
 /**
- * Cursors in the future that needn't be doubted, because the store has a message there. Each is
- * stored with its conversation.
+ * Cursors that lie in the future but are right, because the store has a message there. Each entry
+ * consists of the conversation's id and the cursor's time.
  */
 const confirmed = new Set<string>();
 

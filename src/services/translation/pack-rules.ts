@@ -33,8 +33,8 @@ export interface PackRow {
 }
 
 /**
- * Estimates the progress, because the system reports none before the end. The estimate slows down
- * as it gets closer to its limit.
+ * Estimates the progress of downloading language models, because the system reports none before the
+ * end. The estimate slows down as it gets closer to its limit.
  */
 export function fakeProgressPercent(elapsedMs: number, models: number): number {
   if (elapsedMs <= 0) return 0;

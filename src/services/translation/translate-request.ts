@@ -16,8 +16,8 @@ export type RemoteService = Exclude<TranslateServiceKind, 'offline'>;
 export interface TranslationJob {
   text: string;
   /**
-   * The codes of both languages are spelled as the servers expect. "thirdparty" also accepts "auto"
-   * as `src`.
+   * The codes of both languages are spelled as the servers expect. The proxy to other translation
+   * services also accepts "auto" as `src`.
    */
   src: LanguageCode;
   tgt: LanguageCode;

@@ -14,7 +14,7 @@ const SIGN_MS = 120_000;
 /** A connected wallet that has agreed to sign for one of its addresses. */
 export interface ConnectedWallet {
   address: string;
-  /** The ids of the chains that the wallet has approved. */
+  /** The ids of the blockchains that the wallet lets this app use. */
   evmChains: number[];
   walletId: WalletId | undefined;
   /** The wallet asks the user for each signature. `chain` has the form "eip155:1". */

@@ -14,8 +14,8 @@ export const senderDeviceHexFromRef = (ref: unknown): string | null =>
   msgRefParts(ref)?.senderDeviceHex ?? null;
 
 /**
- * The parts of a reference. It has a group's address if the message came on that group's topic.
- * Null if it isn't valid.
+ * The sending device and the group's address in a message's reference. The address is null if the
+ * message didn't come on a group's topic. Returns null if the reference isn't valid.
  */
 export function msgRefParts(
   ref: unknown,

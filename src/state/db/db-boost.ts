@@ -49,7 +49,7 @@ export function unboostPeerDb(peerDid: string): void {
 }
 
 /**
- * Lets the database tasks of a new conversation run before others, if those of its peer do so now.
+ * If the peer's database tasks run before others now, those of their new conversation do so too.
  */
 export function boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void {
   if (isDbKeyBoosted(peerKey)) boostDbKey(conversationKey);

@@ -332,7 +332,7 @@ export const MIGRATIONS: readonly Migration[] = [
   },
   {
     // Remembers which media files deleted messages used, until the files are deleted too. "media:"
-    // may follow a few other characters, because JSON bodies begin with a mark.
+    // may not be at the very start, because `body-codec` puts a mark before some texts.
     version: 27,
     sql: `
       CREATE TABLE IF NOT EXISTS deleted_media (
@@ -357,10 +357,10 @@ export const MIGRATIONS: readonly Migration[] = [
       ) WHERE last_read_ts = 0 AND unread = 0;`,
   },
   {
-    // Group texts that were taken out of their chat because the group's store seems to have refused
-    // them. A text that arrives after all is no longer set aside. The sender is compared because
-    // members choose the ids of their messages. If an id is already taken by another message, "~"
-    // and a hash are appended to it.
+    // Adds a table for group texts that were taken out of their chat, because the group's store
+    // seems to have refused them. A text that arrives after all is deleted from the table. The
+    // sender is compared because members choose the ids of their messages. If an id is already
+    // taken by another message, "~" and a hash are appended to it.
     version: 29,
     sql: `
       CREATE TABLE IF NOT EXISTS set_aside_text (

@@ -149,7 +149,7 @@ const styles = StyleSheet.create({
   progressTitle: { ...T.itemTitle, color: C.ink },
   message: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
   warning: { borderBottomColor: C.divider, borderBottomWidth: 1, padding: S.lg },
-  // The request to sign in the wallet is shown above the sheet. Inside the sheet, it would cover
+  // The window for connecting a wallet is shown above the sheet. Inside the sheet, it would cover
   // the text.
   aboveSheet: {
     bottom: '100%',

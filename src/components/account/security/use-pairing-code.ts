@@ -73,8 +73,8 @@ export function usePairingCode() {
     };
   }, [code]);
 
-  // The device must not fall asleep while the code is shown: nobody touches it, and asleep it would
-  // miss the grant.
+  // The device must not fall asleep while the code is shown. Nobody touches it, and asleep it would
+  // miss the other device's answer.
   useEffect(() => (isExpired ? undefined : keepAwake('pairing')), [isExpired]);
 
   return { qr: code?.qr, isExpired, isSigningIn, renew };
@@ -100,7 +100,8 @@ function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) =
       console.warn('[pair] D2 acceptPairGrant ✗', messageOf(error));
       isHandled = false;
       setSigningIn(false);
-      // Each further copy of the grant is tried too, but the user is told of the failure only once.
+      // The other device sends the grant several times, and each copy is tried. The user is told
+      // only of the first failure.
       if (hasFailed) return;
       hasFailed = true;
       const unknown = '授权验证未通过,请重试或换一台已登录设备。';

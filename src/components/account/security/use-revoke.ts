@@ -7,7 +7,8 @@ import { revokeIdentityAndSwitch, useAuth } from '@/state/chats';
 import { useOwnerAction } from './use-owner-action';
 
 /**
- * Deletes the signed-in identity for good, after its owner has typed a word and signed in again.
+ * Deletes the signed-in identity for good, after its owner has typed a word to confirm it and
+ * signed in again.
  */
 export function useRevoke() {
   const t = useT();

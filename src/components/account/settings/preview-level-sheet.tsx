@@ -20,7 +20,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Asks how much of a message notifications show on the locked phone. */
+/** Asks how much of a message its notification shows while the phone is locked. */
 export const PreviewLevelSheet = (props: Props) => (
   <ChoiceSheet
     title="通知预览"

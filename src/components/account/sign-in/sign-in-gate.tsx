@@ -4,8 +4,7 @@ import { useRouteParams } from '@/hooks/use-route-params';
 import { useAuth } from '@/state/chats';
 
 /**
- * Goes around every sign-in screen. A signed-in user is sent home, unless they want to add an
- * identity.
+ * Wraps every sign-in screen. A signed-in user is sent home, unless they want to add an identity.
  */
 export function SignInGate({ children }: { children: ReactNode }) {
   const { add } = useRouteParams<'add'>();

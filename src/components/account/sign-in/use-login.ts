@@ -23,8 +23,8 @@ interface EmailToken extends OidcToken {
 
 /** Recovers the identity that belongs to a Google or Apple account. */
 export function useLogin() {
-  // The key that proves a sign-in with Google or Apple. All attempts share it, because their token
-  // is only valid with the key from which its nonce was made.
+  // The key that proves a sign-in with Google or Apple. The token from the sign-in contains a nonce
+  // made from this key, so another attempt with the same token needs the same key.
   const [material] = useState(() => prepareZkMaterial());
   const [isLoggingIn, setLoggingIn] = useState(false);
 

@@ -75,8 +75,8 @@ export function useRegister(autostart?: string) {
     if (isAlreadyRegistered(outcome)) {
       console.log('[register] 该账号已有身份 → 提示登录(不新建),did=', didHex(outcome.did));
       const identity = { ...outcome, email, kind };
-      // If this phone has keys for the identity, recovering it has just replaced them. The user
-      // can't turn back any more, so they are signed in at once.
+      // If this phone had keys for the identity, the recovery has just replaced them. So the user
+      // is signed in at once, without being asked.
       if (await hasDeviceSession(outcome.did)) await enter(identity);
       else setFound(identity);
       return;

@@ -13,7 +13,7 @@ import { C, S, T } from '@/theme/tokens';
 import { FEE_GAP, FeeAmount, FeeBody, FeeCard, type FeeProps, NONE } from './fee-parts';
 
 const AMBER = '#F59E0B';
-/** The extra gap above the amount, in addition to the gap between all parts of the page. */
+/** The gap between the progress ring and the amount, without the gap that the page itself adds. */
 const PROGRESS_GAP = 16 - FEE_GAP;
 
 const RINGS = {

@@ -193,7 +193,10 @@ function StageControls(props: Props) {
 
 const TOP_H = 108;
 const PERSON_TOP = 177;
-/** The height of the top row on a low screen, where it lies on top of the video. */
+/**
+ * The height of the top row if the window is too low for bars above and below the video. The row
+ * then lies on top of the video.
+ */
 const LOW_TOP_H = 48;
 const CONTROLS_H = 170;
 /** By how much the strip of members overlaps the area of the controls. */

@@ -16,7 +16,9 @@ import { roomVideos } from './dev-livekit-tiles';
 const MAX_LINES = 120;
 const NO_IDENTITY = 'loadDeviceSession() 返回空 —— 本机还没注册身份,请先走注册/登录流程';
 
-/** Joins a room by hand. Failures appear as lines of the page's log. */
+/**
+ * Lets a developer join the media room of any meeting. Failures appear as lines of the page's log.
+ */
 export function useDevLiveKit() {
   const t = useT();
   const params = useRouteParams<'room' | 'mms'>();

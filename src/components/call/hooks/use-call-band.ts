@@ -10,8 +10,8 @@ import { S } from '@/theme/tokens';
 import { useSystemCallUiState } from './use-system-call-ui-state';
 
 /**
- * The band's height on a screen that is `DESIGN_W` wide. On other screens it grows or shrinks with
- * the width.
+ * The height of the band that leads back to a call, on a screen that is `DESIGN_W` wide. On other
+ * screens it grows or shrinks with the width.
  */
 export const BAND_DESIGN_H = 66;
 

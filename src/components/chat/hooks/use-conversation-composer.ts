@@ -237,8 +237,8 @@ export function useConversationComposer(options: Options) {
     sendCard: (card: ContactCardPayload) => sendBody(id, frameContactCard(card)),
 
     /**
-     * `payload` is the text of the earlier message with this file, so the file isn't uploaded
-     * again.
+     * `payload` is the content of the earlier message with this file. It is sent again as it is, so
+     * the file needn't be uploaded again.
      */
     sendRecentFile: (payload: string) => sendBody(id, payload),
   };

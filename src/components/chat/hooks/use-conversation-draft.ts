@@ -40,7 +40,7 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
       : chosenReply,
   };
   const { text } = draft;
-  // The quote needs the id that the message got when it was sent, because others know no other id.
+  // Other people know the quoted message only by the id that it got when it was sent.
   const replyTo = draft.replyTo && latestOf(messages, draft.replyTo);
 
   const save = useEffectEvent(() => {
@@ -58,8 +58,8 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   });
 
   useEffect(() => {
-    // The last change is saved only when another page covers this one, because a phone may correct
-    // the last word when its keyboard closes.
+    // Saves at once when another page covers this one, and again if the phone corrects the last
+    // word while its keyboard closes.
     if (!isInFront) return handOver();
     // The draft is saved after a pause in typing, because each saved draft updates the chat list.
     const timer = setTimeout(save, PAUSE_MS);

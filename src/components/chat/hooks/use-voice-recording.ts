@@ -21,7 +21,7 @@ type Callbacks = Pick<VoiceRecordingPorts, 'onSend' | 'onCancel' | 'onNoPermissi
 /** Recordings that were interrupted by the app lock. The keys are the pages that made them. */
 const heldClips = new Map<string, HeldClip>();
 
-/** Whether this page has a recording from before the app was locked, which is still to be sent. */
+/** Whether the app lock has interrupted a recording of this page that is still to be sent. */
 export const useHasHeldClip = (): boolean => heldClips.has(useLockProofKey());
 
 /**

@@ -15,8 +15,9 @@ export async function convertLegacyToOoxml(bytes: Uint8Array) {
 }
 
 /**
- * Extends the stated length of the list data. Word stores the levels of lists behind that length
- * ([MS-DOC] 2.9.201), where the parser stops, so lists would lose their numbers and bullets.
+ * Extends the stated length of the list data. Word doesn't count the levels of lists in it,
+ * although they follow directly. The parser would skip them, and lists would lose their numbers and
+ * bullets.
  */
 function withListLevels(bytes: Uint8Array) {
   const file = openCompoundFile(bytes);

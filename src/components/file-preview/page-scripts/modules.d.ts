@@ -1,4 +1,4 @@
-// Modules that exist only through the build of the page scripts and its plugin.
+// Modules that only the build of the page scripts can find.
 declare module '@extend-ai/react-docx/docx_wasm_bg.wasm' {
   const bytes: Uint8Array;
   export default bytes;

@@ -33,7 +33,8 @@ export function addStyles(css: string): void {
 const scrollers = [root, document.documentElement];
 
 /**
- * The visible worksheet, and the function that opens another one. Other documents have only part 0.
+ * The number of the visible worksheet, and the function that opens another one. In documents
+ * without worksheets the number is always 0.
  */
 export const parts = { shown: 0, open: async (_part: number): Promise<void> => {} };
 

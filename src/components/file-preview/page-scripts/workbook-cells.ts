@@ -19,9 +19,9 @@ const FORMAT_MAX = 255;
 const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 
 /**
- * The library's versions of built-in formats, which files name only by a number because they differ
- * by country. It uses the American date order, which most people would misread, and a time format
- * that is a date in Japan.
+ * Two built-in formats as the library writes them. Files name them only by a number, because they
+ * differ by country. The first is an American date, which most people would misread. The second is
+ * a time, but in Japan a date.
  */
 const AMERICAN_DAY = /^m\/d\/yy(?= h:mm$|$)/;
 const DAY_OR_TIME = /^"上午\/下午 .*/;
@@ -34,8 +34,8 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
     rows.forEach((row, at) => {
       row?.forEach((cell, column) => {
         if (cell.t !== 'n' || cell.z !== undefined) return;
-        // The library applies most built-in formats only while it reads a file, so the file is read
-        // again with texts.
+        // The library applies most built-in formats only while it reads a file. So the file is read
+        // again, this time with the formatted text of each cell.
         withTexts ??= read(bytes, { ...READING, cellText: true });
         const text = withTexts.Sheets[name]?.['!data']?.[at]?.[column]?.w;
         if (/\/.*\//.test(text ?? '')) cell.z = DAY;

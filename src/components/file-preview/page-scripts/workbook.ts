@@ -83,7 +83,8 @@ async function build(book: WorkBook, name: string): Promise<void> {
         }
       }
       table.append(line);
-      // The first block isn't cut short, because it has to fill the screen until the others appear.
+      // Later blocks of rows end after a time limit. The first one doesn't, because it has to fill
+      // the screen until the others appear.
       if (!isFirst && performance.now() - startedAt >= BATCH_MS) rows = BATCH_ROWS;
     }
     (isFirst ? sheetElement : later).append(blockOf(table));

@@ -34,7 +34,7 @@ export interface SearchResult {
   total: number;
 }
 
-/** The functions that the view provides for an attempt. */
+/** What an attempt to show a document needs from the view. */
 interface AttemptScreen {
   /** Loads the page in a web view. */
   show(pageUri: string): void;

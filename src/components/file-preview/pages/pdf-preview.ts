@@ -5,7 +5,7 @@
 //             ▼    └─ the user has typed one; no time limit meanwhile
 //          "password"
 //
-// A failure, the time limit or the end of its task ends the preview.
+// The preview also ends if it fails, takes too long or is cancelled.
 
 import { createForegroundTimer } from '@/components/file-preview/foreground-timer';
 import type { FilePreviewSession, PasswordDomain } from '@/components/file-preview/preview-session';

@@ -4,8 +4,8 @@
 //     ▲                                                    ▲                                  │
 //     └─ retryListing                                      └────────────── closeEntry ────────┘
 //
-// Each listing has a worker of its own, which deletes its unpacked file when the next listing begins.
-// That happens after a file is closed, and after one couldn't be shown.
+// Each listing has a worker of its own. When a file is closed or can't be shown, the archive is
+// listed again, and the old worker deletes the unpacked file.
 
 import { useEffect, useRef, useState } from 'react';
 import {
@@ -75,7 +75,7 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     }
   }
 
-  // This effect depends on `round`, whose changes list the same archive again.
+  // Lists the archive. `relist` changes `round` to list the same archive again.
   useEffect(() => {
     if (!uri || !session.isActive()) return;
     const created = createZipPreviewSession(uri);

@@ -10,8 +10,8 @@ const RECEIVED =
   /^(?:files-v1\/[0-9a-f]+\/[0-9a-f]{64}\/content\.bin|mfile-[0-9a-f]{16}\/(?!.*%(?:2f|5c|00))[^/?#]+)$/i;
 
 /**
- * Removes files that are left if the app was killed, and those that earlier versions unpacked
- * beside the archive.
+ * Removes unpacked files: those that stayed behind when the app was killed, and those that earlier
+ * versions wrote beside the archive.
  */
 export function cleanupZipPreviewCache(
   archive: string,

@@ -22,8 +22,8 @@ export type ZipPreviewSession = ReturnType<typeof createZipPreviewSession>;
 const inTurn = createQueue();
 
 /**
- * Reads one archive for the preview. At most one of its files is unpacked at a time. It is deleted
- * when the next one is requested or the session ends.
+ * Reads one archive for the preview. Only one unpacked file exists at a time: it is deleted when
+ * another one is requested or the session ends.
  */
 export function createZipPreviewSession(
   archive: string,

@@ -53,7 +53,7 @@ export function useGroupPeople({ conversationId, group, composer, askToRemove }:
 }
 
 /**
- * Passes the group's members and actions to its messages. It is a context because all conversations
- * share the list that draws them.
+ * Passes the group's members and actions to its message rows. This is a context because the list
+ * around the rows is the same for all conversations.
  */
 export const GroupPeople = createContext<ReturnType<typeof useGroupPeople> | null>(null);

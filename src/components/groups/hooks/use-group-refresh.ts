@@ -3,7 +3,7 @@ import { watchVisibleGroup } from '@/services/groups/visible-group-refresh';
 import { useAuth } from '@/state/chats';
 
 /**
- * Keeps a group up to date while a screen that shows it is open, also on pages above that screen.
+ * Keeps a group up to date as long as the component is mounted, even while another page covers it.
  * Does nothing without an id.
  */
 export function useGroupRefresh(groupId: string | undefined, isPrivate = false): void {

@@ -4,7 +4,7 @@ import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 
 interface Options {
-  /** The saved text. It may load or change later, which is shown until the user starts typing. */
+  /** The saved text. The page shows it, and later changes of it, until the user starts typing. */
   current: string;
   save: (text: string) => Promise<unknown>;
   onFailed: (error: unknown) => void;

@@ -40,8 +40,8 @@ export function fractionToExpiryDays(fraction: number): number {
 }
 
 /**
- * The width of the room for a tick's label, and the offset inside it that centres a label `text`
- * points wide above the tick.
+ * Returns how wide a tick's label may be, and how far its text has to be indented to be centred on
+ * the tick. `text` is the width of the text in points.
  */
 export function expiryTickLayout(
   line: number,

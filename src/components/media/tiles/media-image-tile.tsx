@@ -18,7 +18,10 @@ interface Props {
   localUri?: string;
   onOpen: (uri: string) => void;
   onLongPress?: () => void;
-  /** Whether the message is still being sent. It then shows the progress itself. */
+  /**
+   * Whether the message is still being sent. The tile then shows no progress, because the message
+   * does.
+   */
   transferring?: boolean;
   /**
    * The picture's part of an album's download. Given if the album loads all its pictures together.
@@ -80,8 +83,8 @@ export function MediaImageTile({
         />
       )}
       {/*
-       * The button lies over the picture instead of around it. In browsers it becomes another
-       * element once it can be pressed, which would draw a picture inside it anew.
+       * The button lies over the picture instead of around it. In browsers the button becomes
+       * another HTML element after a transfer, and a picture inside it would be drawn anew.
        */}
       <Pressable
         role={transferring ? undefined : 'button'}

@@ -136,7 +136,7 @@ export function createVideoControls(player: VideoPlayer) {
       return () => {
         clearTimeout(hiding);
         conditions = undefined;
-        // The player may no longer exist. In that case there is nothing to restore.
+        // The player may no longer exist. Then there is nothing to pause.
         attempt('pause_failed', () => {
           for (const stop of stops) stop();
           player.pause();

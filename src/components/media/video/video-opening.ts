@@ -92,7 +92,8 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
     const uri = await inTime((step) => step(onDevice())).catch(
       logFailure('[media.video] availability_failed', { sha: sha() }),
     );
-    // If the user has tapped meanwhile, that tap has started a check of its own.
+    // If the user has tapped the video meanwhile, it is already being opened, and this result isn't
+    // needed.
     if (uri === 'stale' || !state.get().checking) return;
     show({ checking: false, uri: uri ?? undefined });
     prepare();
@@ -205,7 +206,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
       };
     },
 
-    /** Tells whether the video's page is on the screen. */
+    /** Call this when the video's page comes onto the screen or leaves it. */
     setActive(active: boolean): void {
       if (active === isActive) return;
       isActive = active;

@@ -330,7 +330,8 @@ export function createSilentRoom(): SfuRoom {
   }
 
   async function announce(track: SfuLocalTrack, source: string, muted: boolean): Promise<void> {
-    // Like a room of the package for real rooms, this waits while it is reconnecting.
+    // While the room is reconnecting, a new track has to wait, as in a room with sound and
+    // pictures.
     while (state !== 'connected') await once(emitter, 'connectionStateChanged');
     const cid = crypto.randomUUID();
     const taken = new Promise<TrackInfo>((resolve, reject) => {

@@ -184,8 +184,8 @@ export async function listConvPrefs(
 }
 
 /**
- * Loads the settings of all conversations that have changed since the last call. If a page is
- * missing, `maxOwnerSeq` doesn't grow, so that the next call loads the same changes again.
+ * Loads the conversation settings that were changed after `sinceOwnerSeq`. If a page is missing,
+ * `maxOwnerSeq` doesn't grow, so that the same changes are loaded again next time.
  */
 export async function listAllConvPrefs(
   sinceOwnerSeq: number,

@@ -5,7 +5,7 @@ import { receivedVersion } from '@/services/store/received-version';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ConversationPref } from './conv-pref-model';
 
-/** The name of the database row that stores up to which record the settings were loaded. */
+/** The name of the database row that stores how far the settings were loaded from the store. */
 export const CONV_PREF_SCOPE = 'conv_pref';
 
 interface PrefRow {

@@ -33,8 +33,8 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
    */
   let result: CallEndResult | null = null;
   /**
-   * Stands for the current call. A new object when a call becomes live or ends tells unfinished
-   * steps of older calls to stop.
+   * An object that stands for the current call. It is replaced when a call becomes live or ends, so
+   * that unfinished steps of an older call notice that they must stop.
    */
   let liveRun = {};
 

@@ -60,7 +60,8 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
         .snapshot(meetingId)
         ?.mediaMembers.find(({ device }) => device && bodyOf(device.did) === body)?.connected;
     const peerConnected = isInRoom(peer);
-    // If the server misses both sides, this device's own connection is down, not the peer's.
+    // If the server reports both sides as disconnected, this device's own connection is down, not
+    // the peer's.
     const isRoomLost = peerConnected === false && self && isInRoom(bodyOf(self.did)) === false;
 
     const now = nowMonotonic();

@@ -35,8 +35,7 @@ interface RecoveryWitnessesPorts {
 
 interface TerminalArrival {
   /**
-   * The reference of the message in which the peer reports how the call ended. Notifications use
-   * the same one.
+   * The name that notifications use for the message in which the peer reports how the call ended.
    */
   notificationRef?: string | undefined;
   /** Whether another device of this user has mentioned the call. If not, it may be made up. */
@@ -96,10 +95,10 @@ export function createRecoveryWitnesses(
   }
 
   /**
-   * Whether this device knows better than the server how the call ended. After the answer, the
-   * server reports every end as a hang-up, but if this device hasn't heard the peer yet, the call
-   * may have failed. After a restart, this device can judge that only if both people were in the
-   * room.
+   * Whether this device knows better than the server how the call ended. Once a call was answered,
+   * the server reports every end as a hang-up. But if the two people couldn't hear each other yet,
+   * the connection may have failed. After a restart, this device can judge that only if both people
+   * were in the room.
    */
   const isBetterToldHere = (context: CallRecoveryContext, { answeredBy }: Snapshot): boolean =>
     context.isSilent === true &&

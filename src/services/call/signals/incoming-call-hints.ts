@@ -16,7 +16,7 @@ export interface BannerPress {
 
 /** Created when a push announces a call. The invite itself follows over the relay. */
 export interface IncomingCallHint {
-  /** The reference of the message with the invite. */
+  /** The name that the push uses for the message with the invite. */
   ref: string;
   accountDid: Did;
   /** Missing if the push didn't name the caller. */

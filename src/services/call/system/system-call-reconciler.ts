@@ -21,12 +21,15 @@ export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallRe
     systemCallUiState: status.get,
     subscribeSystemCallUiState: status.subscribe,
 
-    /** The listener is called when a host answered a second call, which was declined instead. */
+    /**
+     * Calls the listener when the user has answered a second call while hosting a meeting. Hosts
+     * can't leave for a call, so it was declined.
+     */
     subscribeHostDeclineOnlyNotice: hostDeclines.add,
 
     /**
-     * Replaces the runner that keeps the system's call screen in step. Returns null if the system
-     * has no call screen.
+     * Starts to show the app's calls on the system's call screen, and stops the runner that did so
+     * before. Returns null if the system has no call screen.
      */
     bindSystemCallReconciler(
       options: Omit<SystemCallOptions, 'native'> & { native: SystemCallUi | null },

@@ -14,7 +14,10 @@ const FIELDS = ['ownsIncoming', 'answeredPending', 'waitingOnSystem'] as const;
 
 export type SystemCallStatus = ReturnType<typeof createSystemCallStatus>;
 
-/** Before the first comparison, a system with a call screen counts as showing incoming calls. */
+/**
+ * Holds what the system's call screen shows. Until the app has compared its own calls with that
+ * screen, a system that has one counts as showing incoming calls.
+ */
 export function createSystemCallStatus(hasSystemUi: boolean) {
   const state = createSnapshot<SystemCallUiState>({
     ownsIncoming: hasSystemUi,

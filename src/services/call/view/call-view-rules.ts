@@ -37,7 +37,7 @@ export const ringingCallKey: Rule<string | null> = ({ calls }) => {
   return isInMeeting ? null : (meetings.find(isUnanswered)?.key ?? null);
 };
 
-/** Keys of the calls that a push may still ring for. */
+/** Keys of the calls whose push notifications may stay, because the calls aren't over. */
 export const pushRingHolderKeys: Rule<string[]> = ({ calls }) =>
   calls
     .filter((call) => (isOneToOne(call) ? !isEnding(call) : isPrimary(call) && isUnanswered(call)))

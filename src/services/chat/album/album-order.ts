@@ -21,7 +21,7 @@ export interface AlbumListEntry {
 }
 
 /**
- * Sorts the albums like the phone's own gallery, as far as the phone tells. On iPhones the system's
+ * Sorts the albums as in the phone's own gallery, if that order is known. On iPhones the system's
  * albums come first.
  */
 export function orderMediaAlbums(

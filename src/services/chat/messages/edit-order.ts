@@ -5,7 +5,10 @@ interface Authorship {
   editorDeviceHex?: string;
   authorDid?: Did;
   authorDeviceHex?: string;
-  /** In private groups the author is checked by signing key, because members have no DID. */
+  /**
+   * Whether the message is in a private group. Its author is then checked by signing key, because
+   * members have no DID.
+   */
   privacy?: boolean;
 }
 

@@ -103,8 +103,8 @@ export function createIncomingGroupMessages(
       const receiving = { writeMessage, applyEarly, isForeground };
       receiveMessage(state, receiving, conversationId, message);
       const conversation = conversationById(state, conversationId);
-      // A message that is too old for memory may have been read before. It must neither show a
-      // hidden conversation again nor notify.
+      // A message that is too old to be kept in memory may have been read before. It must neither
+      // show a hidden conversation again nor cause a notification.
       const isNew = messageById(conversation, id) !== undefined && !item.system && !item.meeting;
       if (isNew) ports.reviveConv(conversationId);
       const isOpen = state.activeConversationId === conversationId && isForeground();

@@ -92,7 +92,7 @@ export interface Receipt {
  * decrypted count.
  */
 export interface ReceiptCache {
-  /** The highest acknowledged number of each own device. */
+  /** For each of the user's devices, the number of its last message that was acknowledged. */
   w: ReadonlyMap<string, number>;
   /** The messages that the peer's device has refused, according to its last receipt. */
   exclusions: ReceiptExclusions;

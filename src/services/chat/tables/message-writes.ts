@@ -183,7 +183,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     isDiskFull(error) || !rows.has(conversationId);
 
   /**
-   * Waits until the writes are done, and never fails. Those that may succeed later are repeated.
+   * Waits until the writes have ended, and never fails. Failed ones are repeated if they may
+   * succeed later.
    */
   function settleWrites(written: Promise<void>, writes: readonly Write[]): Promise<void> {
     const end = written.catch((error) => {

@@ -15,7 +15,10 @@ import type { GroupMeetingInvite } from './group-invites';
 /** The longest time that an invite rings. A press on a notification counts for the same time. */
 export const INVITE_FRESH_MS = 60_000;
 
-/** The invite that waits for an answer. A change makes a new record with the same `invite`. */
+/**
+ * The invite that waits for an answer. If another field changes, a new object is made with the same
+ * `invite`.
+ */
 export interface PendingConferenceInvite {
   invite: GroupMeetingInvite;
   /** Empty if the invite named no group. */

@@ -27,7 +27,10 @@ const WINDOW = InviteWindow.create({
 
 type Answer = MeetingErrorCode | (() => void);
 
-/** One answer for each request: an error code, or a function that changes the meeting. */
+/**
+ * Creates a session. Its server answers the requests in turn: with an error code, or by calling a
+ * function that changes the meeting.
+ */
 function setUp(...answers: Answer[]) {
   const snapshot = Snapshot.create({ meetingId: 'm', state: MeetingState.MEETING_STATE_ACTIVE });
   const sent: Partial<ClientFrame>[] = [];

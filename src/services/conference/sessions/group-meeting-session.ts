@@ -138,7 +138,10 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     /** Whether another device of this user is in the meeting. */
     otherDeviceJoined,
 
-    /** Opens a period in which the invitee may join. `inviteeDid` has to be in canonical form. */
+    /**
+     * Opens a period in which the invitee may join. `inviteeDid` has to be in lower case, with
+     * "did:zq:".
+     */
     async invite(inviteeDid: Did): Promise<InviteWindow> {
       const frame = {
         startInvite: {

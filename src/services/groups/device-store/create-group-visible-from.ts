@@ -64,8 +64,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
   const groupVisibleFrom = (groupId: string): number | undefined => shown?.times.get(groupId);
 
   /**
-   * Returns from when on messages are shown, in one group or on this device. If no such time is
-   * stored, `timeFrom` chooses one, given all stored times.
+   * Returns the time from which messages are shown. `name` is a group's id, or `DEVICE` for this
+   * device. If no time is stored for it, `timeFrom` chooses one and gets all stored times.
    */
   const mark = (
     did: Did,

@@ -63,7 +63,7 @@ export const isOpenTo = <Group extends InvitedGroup>(
   ver: number,
 ): group is Group => !!group && !group.dissolved && ver >= (group.inviteVer ?? 0);
 
-/** Leads the user from an invitation to the membership. */
+/** Shows the group of an invitation, and lets the user join it. */
 export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
   const { relayService } = ports;
 

@@ -18,8 +18,8 @@ const inTurn = createKeyedQueue();
 const keyOf = (did: Did, groupId: string): string => `group-doubts.${didHex(did)}.${groupId}`;
 
 /**
- * The epochs whose keys may be false, kept in memory because each message of a private group asks
- * for them.
+ * The epochs whose keys may be false. They are kept in memory because they are needed for each
+ * message of a private group.
  */
 const known = new Map<string, readonly number[]>();
 

@@ -7,8 +7,8 @@ import { chainPosition } from './group-key-chain';
 import { sealingGroupKey } from './owed-rotation';
 
 // Notes which members were removed from a normal group before this device got its newest key. They
-// don't have that key, so the group can go on using it. Without this note, nobody could write until
-// the owner makes a new key.
+// never had that key, so the group can go on using it. Without this note, the app would wait for a
+// new key from the owner, and nobody could write until then.
 
 type Stay = Pick<GroupMember, 'memberRef' | 'joinedEpoch' | 'status'>;
 

@@ -110,7 +110,7 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       }
       await noteOwedAdmissions(owner, groupId, initialMemberDids.slice(1));
       await noteOwedLine(owner, groupId, { text: creationLine() });
-      // Members who join from now on are announced to the group.
+      // Notes the first members, so that only people who join later are announced to the group.
       await baselineAnnouncedJoins(owner, groupId, initialMemberDids).catch(
         logFailure('[group-join] 已播报名单读取失败:'),
       );

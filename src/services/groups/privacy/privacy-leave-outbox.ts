@@ -16,7 +16,7 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();
   const flushes = createSharedRuns<void>();
   /**
-   * Identities that have no notice about a left group to send. Without this list, the slow secure
+   * Identities whose groups have all been told that they left. Without this list, the slow secure
    * store would be read each time messages are fetched.
    */
   const knownEmpty = new Set<DidHex>();

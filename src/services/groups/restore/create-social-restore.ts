@@ -216,8 +216,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     },
 
     /**
-     * Restores again what couldn't be restored before. Costs almost nothing if all is there, so it
-     * can run often.
+     * Tries again to restore the contacts and groups that are still missing. If there are none,
+     * this costs almost nothing, so it can run often.
      */
     async retryRestore(did: Did): Promise<void> {
       const task = { did, isCurrent: () => isDeviceOf(did) };

@@ -144,8 +144,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
 
   /**
    * Adds or forgets the group, depending on what its store answers. Returns false if this has to be
-   * tried again. Each group is handled by one restore at a time, because a second one would see the
-   * group change and get no clear answer.
+   * tried again. Only one restore at a time handles a group: if another one changed it while the
+   * store is being asked, the answer wouldn't count.
    */
   const settle = (task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> =>
     inTurn(`${task.did}:${keyOf(entry)}`, async () => isHere(entry) || decide(task, entry));

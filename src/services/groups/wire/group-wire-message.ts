@@ -70,8 +70,8 @@ export function publishToGroup(
 }
 
 /**
- * The fields that all received group messages share. `dev` names the sender where messages are put
- * in order.
+ * The fields that all received group messages share. `dev` identifies the sender's device when
+ * messages are sorted.
  */
 export function itemOf(
   message: Message,

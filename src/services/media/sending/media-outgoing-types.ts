@@ -40,7 +40,10 @@ export type MediaSendResult = { ok: true } | MediaSendFailure;
 
 export interface MediaOutgoingPorts {
   fileTasks: MediaSendTasks;
-  /** The functions for own texts, which also give media messages their position. */
+  /**
+   * The functions that send the user's texts. They also send media messages and give them their
+   * position in the chat.
+   */
   texts: Pick<ReturnType<typeof createOutgoingMessages>, 'waiting' | 'publish' | 'confirm'> & {
     resendText: MessageCommands['resend'];
   };
@@ -69,7 +72,10 @@ export interface MediaOutgoingPorts {
   removeDeletedCopies(db: AccountDb, owner: Did): Promise<void>;
   /** Shows a hidden or deleted conversation again. */
   reviveConvOnSend(conversationId: string): void;
-  /** Requests a peer's messages again. Null while the relay service isn't running. */
+  /**
+   * Returns the function that tries again to decrypt a peer's messages. Null while the relay
+   * service isn't running.
+   */
   retryHandler(): ((peer: Did) => unknown) | null;
   /** Loads the code for uploads, which is only needed when media are sent. */
   loadSender(): Promise<typeof mediaSender>;

@@ -12,7 +12,9 @@ export interface PreparedMedia {
   /** The text of the message until everything is uploaded. */
   text: string;
   files: Pick<ChatMessage, 'mediaUri' | 'mediaUris' | 'pendingMediaUris'>;
-  /** Uploads the media and returns the final text. Missing if they are already uploaded. */
+  /**
+   * Uploads the media and returns the message's final text. Missing if they are already uploaded.
+   */
   upload?(sender: typeof mediaSender, options: SendOptions): Promise<string>;
 }
 

@@ -16,9 +16,9 @@ import type { ChatSessions } from './chat-sessions';
 import type { NotifyChoices } from './notify-choices';
 
 /**
- * When a push wakes the app, a full sync starts too, and can take longer than the system lets the
- * app run. With this option, the push's conversation is fetched at the same time. Only another full
- * sync has to wait.
+ * When a push wakes the app, a full sync also starts, which may take longer than the system lets
+ * the app run. With this option, the conversation that the push names is fetched without waiting
+ * for that sync. Only another full sync has to wait for it.
  */
 const AFTERWARDS = { afterCurrent: true };
 

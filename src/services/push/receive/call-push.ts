@@ -126,8 +126,8 @@ export async function handleCallPush(
       pushLog('call', 'warn', 'push sync failed', { ctx: { ...ctx, err } });
     },
   );
-  // The invite arrives before everything else that `isFetched` waits for, so the phone may ring
-  // before that is over.
+  // The phone may ring as soon as the invite has arrived, while `isFetched` still waits for the
+  // rest.
   await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
   const meetingId = await ringsWithin(RINGING_WAIT_MS);
   const outcome = { ctx: { ...ctx, mid: callTag(meetingId), ms: now() - startedAt } };
@@ -160,8 +160,8 @@ async function retire(ref: MessageRef, ports: CallPushPorts): Promise<CallPushRe
 }
 
 /**
- * Removes the banner. The ringtone and the foreground service continue if another call needs them
- * by now.
+ * Removes a call's notification. Also stops the ringtone and the foreground service, unless another
+ * call needs them by now.
  */
 async function takeBack(
   ref: MessageRef,

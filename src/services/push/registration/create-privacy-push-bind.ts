@@ -27,8 +27,8 @@ export const BIND_STATE_PREFIX = 'push.bind.state.v1.';
 export interface PushBindState {
   token: string;
   /**
-   * In hex. The tag depends on the member's keys, so it changes if the user joins again or with
-   * another identity.
+   * The tag by which the group identifies this phone, in hex. It depends on the member's keys, so
+   * it changes if the user joins again or with another identity.
    */
   devTag?: string;
   /**
@@ -56,7 +56,7 @@ interface PrivacyBindPorts {
   devTagFor: typeof devTagFor;
   acquireToken(): Promise<Pick<PushToken, 'token'> | null>;
   gateway: { getPushKey(did: Did): Promise<PushKey>; putPushBind: typeof putPushBind };
-  /** Tells the push service which store belongs to the identity. */
+  /** The name by which the push service finds the identity's store. */
   homeHintOf(did: Did): Promise<string | undefined>;
   deviceIdOf(did: Did): Promise<string | null>;
   /** The server's time. */

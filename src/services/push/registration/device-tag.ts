@@ -12,8 +12,8 @@ interface DeviceTagPorts {
 }
 
 /**
- * The prefix of the storage keys for the secrets from which tags are derived. Each key ends with
- * the group's address in hex.
+ * The prefix of the storage keys for the secrets from which this phone's tags in private groups are
+ * derived. Each key ends with the group's address in hex.
  */
 export const DEVICE_TAG_PREFIX = 'push.devtag.v1.';
 

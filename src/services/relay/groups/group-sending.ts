@@ -79,8 +79,8 @@ export function formerStampOf(
   dev: string,
   { order, reuseSeq, takeClock }: TextAttempt,
 ): FormerStamp {
-  // The place of an earlier attempt to send this text. One from another device doesn't count,
-  // because this device may already have used its number.
+  // The number and clock of an earlier attempt from this device. Those of an attempt from another
+  // device can't be used, because this device may already have sent a message with that number.
   const former = order?.dev === dev ? order : undefined;
   return {
     seq: order ? former?.seq : reuseSeq,

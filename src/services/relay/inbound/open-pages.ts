@@ -56,8 +56,9 @@ export function withOpenPage<T>(
 }
 
 /**
- * Adds live messages to their chats after fetched messages that were decrypted earlier. If the live
- * ones have to wait or are many, later messages wait for them in turn.
+ * Adds live messages to their chats, after the fetched messages that were decrypted before them.
+ * Messages that are decrypted later wait for the live ones, unless that is a single message which
+ * could be added at once.
  */
 export function afterOpenPages<T>(
   peers: readonly Did[],

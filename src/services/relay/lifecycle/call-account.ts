@@ -25,7 +25,9 @@ interface CallAccountPorts {
 
 export type CallAccount = ReturnType<typeof createCallAccount>;
 
-/** Tells the modules that store data about calls and meetings for which identity messaging runs. */
+/**
+ * Tells the modules for calls and meetings which identity is signed in, so that they use its data.
+ */
 export function createCallAccount(ports: CallAccountPorts) {
   const { callEvents, callRefs, meetingAnswers } = ports;
 

@@ -146,9 +146,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     sendWaiting();
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
-    // Asks the stores of all peers again. From now on the relay delivers new messages, and the
-    // stores soon have all earlier ones. Peers that a running sync asks after that moment are left
-    // out.
+    // Asks the stores of all peers again. The relay delivers all messages from now on, and the
+    // stores have the earlier ones after `STORED_WITHIN_MS`. Peers that a running sync asks later
+    // than that aren't asked twice.
     syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );

@@ -28,7 +28,10 @@ export function createSyncRetry(sync: () => Promise<unknown>) {
   return {
     reset,
 
-    /** Notes that a sync has ended. If it couldn't ask all peers, another follows later. */
+    /**
+     * Call this after each sync. If the messages of some peers couldn't be fetched, another sync
+     * follows later.
+     */
     noteSync(isComplete: boolean): void {
       if (isComplete) reset();
       else syncLater().catch(logFailure('[relay-service] 补拉失败:'));

@@ -87,8 +87,9 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
   }
 
   /**
-   * Stops the chat store from sending. Handlers that aren't listed here stay: they notice
-   * themselves that messaging doesn't run, and still do what is possible.
+   * Stops the chat store from sending. Functions that were set in `bindSenders` but aren't listed
+   * here stay: they check themselves whether messaging runs, and have work to do even if it
+   * doesn't.
    */
   function unbindSenders(): void {
     chatStore.setMessageSender(null);

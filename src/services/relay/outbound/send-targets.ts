@@ -37,8 +37,8 @@ interface Addressing {
 }
 
 /**
- * Finds the devices that a message is sealed for. The result is empty if the peer has none. If the
- * caller has chosen a device that has a session with this one, it is the only target.
+ * Finds the devices that a message is sealed for. The result is empty if the peer has none. If
+ * `chosenDeviceHex` has a session with this device, it is the only target.
  */
 export async function findTargets(
   about: Addressing,

@@ -95,8 +95,8 @@ export async function pullGroupPages<Message, Cursor>(
 }
 
 /**
- * Decides where the pull begins. If the keys of an earlier scan are still missing, it goes on where
- * that scan ended.
+ * Decides where the pull begins. If an earlier pull has read messages whose keys are still missing,
+ * this one goes on where that one ended.
  */
 async function startOf<Message, Cursor>({
   cursor,

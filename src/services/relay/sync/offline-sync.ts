@@ -54,7 +54,10 @@ export function createOfflineSync(work: Work) {
         : counts.reduce((sum, count) => sum + count, 0);
     },
 
-    /** Gives up the running work. It goes on, but its result is ignored. */
+    /**
+     * Gives up the running work and the next one. Their callers get -1 at once, and later results
+     * are ignored.
+     */
     reset(): void {
       const abandoned = [active, queued];
       active = undefined;

@@ -102,7 +102,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       await moveFormer(did);
       await reviewOnce();
     })().catch(() => {
-      moved = undefined; // Older versions' cursors weren't converted. The next call retries.
+      moved = undefined; // The cursors weren't moved, so the next `loadCursor` tries again.
     });
     return moved;
   }

@@ -16,8 +16,8 @@ interface Options {
   isInvited: boolean;
   joined: boolean;
   /**
-   * Only set for an invitation. "previous" means that the user can go back to the page below this
-   * one.
+   * Where to go after an invitation: "previous" is the page below this one, "chats" the list of
+   * chats. Undefined if the user wasn't invited.
    */
   returnTo: string | undefined;
 }

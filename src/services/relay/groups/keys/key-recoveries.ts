@@ -24,8 +24,8 @@ const FEWEST_ATTEMPTS = 2;
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
 /**
- * The pause between two questions for a key is longer by this time for each member, because each
- * question keeps many phones busy.
+ * The pause between two requests for a key grows by this time for each member of the group, because
+ * each request keeps many phones busy.
  */
 const PAUSE_PER_MEMBER_MS = 1000;
 
@@ -64,8 +64,8 @@ export function createKeyRecoveries({
   }
 
   /**
-   * Calls `look` again and again while the group's key is missing. A member who has the key may
-   * only come online later, and nothing else may ask for a long time.
+   * Calls `look` again and again while the group's key is missing. The members who have the key may
+   * be offline now, and it could take long until something else asks for it.
    */
   function lookAgain(groupId: string, look: () => Promise<void>, members = 0): void {
     const last = looks.get(groupId);

@@ -8,10 +8,10 @@ import { createGroupDoubts } from './group-doubts';
 import type { Doubt, GroupReader } from './intake';
 
 /**
- * The pauses before the store is asked again about a sender. After the last one, only the next pull
- * starts another review.
+ * The pauses before the store is asked again about a sender. After the last one, the group's next
+ * pull starts another review.
  */
-const PAUSES_MS = [0, 10_000, 60_000, 5 * 60_000];
+const PAUSES_MS = [0, 10_000, 30_000, 60_000, 60_000, 60_000, 60_000];
 const QUESTIONS_AT_ONCE = 16;
 
 interface DoubtReviewPorts {

@@ -34,8 +34,8 @@ interface GroupEpoch {
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
   /**
-   * Tells the user that the epoch's key is missing, and goes on asking for it. Called again with
-   * each further attempt.
+   * Tells the user that the epoch's key is missing, and keeps trying to get it. Called again each
+   * time a text fails because of that.
    */
   noteMiss(epoch: number): void;
 }
@@ -57,8 +57,8 @@ interface Group {
    */
   look: Promise<void> | undefined;
   /**
-   * The group's newest epoch when this device last asked for it. If a newer one is known by now,
-   * the next text asks again.
+   * The group's newest epoch when this device last asked the store. If a newer one is known by now,
+   * the device asks again before it sends the next text.
    */
   seenEpoch: number;
   /**
@@ -79,7 +79,7 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  * offline. So the device asks the store before it first sends to a group. It asks again after a
  * connection loss, after a failed text, and if the store has named a newer epoch since:
  *
- *     somebody joined ........ with the list of members, their key is derived from the held one
+ *     somebody joined ........ the new key is derived from the held one and the list of members
  *     somebody was removed ... the text waits for the new key, however long that takes
  *
  * The store's answers aren't signed, so it could invent a removal. That only holds texts up while
@@ -156,8 +156,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       const unlessFutile = (error: unknown) => {
         const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);
         if (!isFinal && !isOffline) return log(error);
-        // Makes the next text ask the store again. By then, the user may have been let in again, or
-        // the key or the network may be there.
+        // The store is asked again before the next text is sent. By then, the user may have been
+        // let in again, or the key or the network may be there.
         group.look = undefined;
         throw error;
       };

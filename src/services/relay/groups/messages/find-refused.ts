@@ -82,9 +82,9 @@ export async function findMissing<Text extends MessageOrder>(
 }
 
 /**
- * Returns in `names` which texts the store doesn't have. Newer messages don't end the search,
- * because the store puts a text that arrives late behind them. `isEnd` is false if the search
- * stopped at `maxPages`.
+ * Finds out which texts the store doesn't have, and returns their names. The search doesn't end at
+ * newer messages, because the store puts a text that arrives late behind them. `isEnd` is false if
+ * the search stopped at `maxPages`.
  */
 async function missingFrom(
   session: DeviceSession,

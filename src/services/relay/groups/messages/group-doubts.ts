@@ -19,7 +19,7 @@ interface Doubts {
    * Undefined if no page had been read yet.
    */
   before?: PullCursor | undefined;
-  /** The senders whose messages were left out. `at` is when that last happened. */
+  /** The senders whose messages weren't shown. `at` is when that last happened. */
   list: readonly (Doubt & { at: number })[];
 }
 

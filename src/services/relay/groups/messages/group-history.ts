@@ -26,8 +26,8 @@ const ASK_PAUSE_MS = 2000;
 /** The longest pause between two questions while the store doesn't answer. */
 const MAX_PAUSE_MS = 15_000;
 /**
- * The pauses before each attempt to read a group to its end. The first attempts may fail because
- * messaging is still starting.
+ * The pauses before each attempt to fetch a group's last messages before the group is removed. The
+ * first attempts may fail because messaging is still starting.
  */
 const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
 
@@ -115,8 +115,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   }
 
   /**
-   * Fetches a group's new messages. Calls during a running pull share the next one, because the
-   * running one has already passed some of the messages.
+   * Fetches a group's new messages. If a pull is already running, all callers share the next one,
+   * because the running one has already passed some of the messages.
    */
   async function pullGroup(groupId: string): Promise<boolean> {
     // Doesn't fetch messages of a group that the user has left, because that could bring its chat

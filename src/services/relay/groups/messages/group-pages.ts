@@ -59,7 +59,9 @@ export async function readGroupPages(
   const addressHex = bytesToHex(address);
   const scans = scanStore(did, addressHex, signPubHex);
   const doubts = createGroupDoubts(did, groupId, signPubHex);
-  /** Messages left out because of what the store said about their sender. Not saved yet. */
+  /**
+   * Why messages of this pull aren't shown: what the store said about their senders. Not saved yet.
+   */
   const newDoubts: Doubt[] = [];
   let committed: PullCursor | undefined;
   const check = () => {

@@ -18,13 +18,13 @@ import { isMutedIn, memberIn } from './group-members';
  */
 const OLDEST_MS = 24 * 3_600_000;
 /**
- * How many of the last suspicious texts are checked. Muted people soon notice it, so only their
- * last texts can have come too late.
+ * How many texts by muted or removed people are checked, the newest first. These people soon notice
+ * that they can't write any more, so older texts were probably sent before that.
  */
 const MOST_TEXTS = 50;
 /**
- * How often the store is asked about texts that this phone has hidden, in case it has them after
- * all.
+ * This phone hides texts that the store seems to have refused. This is how often it asks whether
+ * the store has them after all.
  */
 const LOOK_AGAIN_MS = 10 * 60_000;
 
@@ -138,9 +138,9 @@ export function createLiveTextReview({
 }
 
 /**
- * Whether another device has sent the text. Texts from this phone were checked when they were sent.
- * In private groups they look like those from the user's other devices, so all texts of this user
- * are left out.
+ * Whether the text has to be checked, because another device has sent it. Texts from this phone
+ * were checked when they were sent. In private groups they look like those from the user's other
+ * devices, so none of this user's texts are checked there.
  */
 function isFromElsewhere(
   message: ChatMessage,

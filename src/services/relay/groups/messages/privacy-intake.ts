@@ -145,8 +145,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
     await putGroupKeys(session.did, groupId, chain);
     const key = chain.at(-1)?.key ?? null;
-    // If this device already had a newer key, no text has waited for this one, so nothing has to be
-    // sent now.
+    // If this device already had a newer key, no text in its outbox has waited for this one.
     if (held.some(({ epoch }) => epoch > target)) return key;
     await setPrivacyKeyStep(session.did, groupId, target);
     groupStore.setGroupRecovering(groupId, false);

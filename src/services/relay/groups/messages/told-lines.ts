@@ -14,7 +14,7 @@ interface Line {
   order: MessageOrder;
 }
 
-/** The system lines in a group's conversation. */
+/** The system lines in a group's conversation, which the app itself has written. */
 export function linesIn(
   chats: Pick<MessageApi, 'conversationIdForGroup' | 'getConversation'>,
   groupId: string,

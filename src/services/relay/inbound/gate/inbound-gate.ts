@@ -88,8 +88,8 @@ export async function gatedProcess(
   // may run in between. It could finish one chain, whose edits and reactions would then come before
   // the texts of another chain.
   const mayGiveWay = groups.size === 1;
-  // After the store's last page, missing messages won't come any more. So chains of messages that
-  // wait for one go on, even if this page has none of theirs.
+  // After the store's last page, missing messages won't come any more. So every chain that waits
+  // for one goes on now, even if this page has no message of that chain.
   for (const chain of page?.reachedEnd ? chainsWithGap(page.peer) : []) {
     if (!groups.has(chain.key)) groups.set(chain.key, { name: chain, items: [] });
   }

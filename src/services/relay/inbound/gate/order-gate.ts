@@ -54,8 +54,8 @@ export function createOrderGate<Entry>() {
     next: (): number | null => head,
 
     /**
-     * The position up to which all messages were passed on, for saving. Null before the first
-     * message.
+     * The position of the first message that wasn't passed on yet. The caller saves it as the
+     * progress. Null before the first message.
      */
     safeProgress(): number | null {
       if (head === null) return null;

@@ -101,8 +101,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });
-    // The group's system lines show whether the newcomer was announced already, for example by
-    // another phone of the owner. After a later removal, they are announced again.
+    // Another phone of the owner may have announced the newcomer already. Then the chat has this
+    // line. A line from before the member's last removal doesn't count.
     const lines = linesIn(ports.chats, groupId).map(({ text }) => text);
     const removal = t('群主移除了 {label}', { label: who });
     const isTold = lines.lastIndexOf(line) > lines.lastIndexOf(removal);

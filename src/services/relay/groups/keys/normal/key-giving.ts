@@ -204,8 +204,8 @@ export function createKeyGiving(
       const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
       if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
       else if (GROUP_KEY_STEP) {
-        // The member's record is read again here. With many members this takes a while, and this
-        // one may have been removed since. The newest key would then let them read on.
+        // `serve` reads the member's record again. Giving keys to many members takes a while, and a
+        // member who was removed since the list was read must not get the newest key.
         await serve(session, groupId, known.memberRef, { peerOnly: index >= OWN_COPIES });
       } else if ((await getMembership(groupId, known.memberRef))?.status === 'active') {
         await giveCurrentKey(session, groupId, [known.memberRef]);

@@ -68,8 +68,8 @@ export function createKeyRecovery(
    */
   const inTurn = createQueue();
   /**
-   * Groups whose newest key is missing on this device. That shows when a text has waited for it in
-   * vain.
+   * Groups in which a text has waited in vain for a newer key, so that the key on this device must
+   * have been replaced.
    */
   const replaced = new Set<string>();
 

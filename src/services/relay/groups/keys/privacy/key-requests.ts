@@ -36,8 +36,8 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
     sendPrivacyKeyReq,
 
     /**
-     * Asks the members for the group's keys, but not too often. Without `GROUP_KEY_STEP` only the
-     * owner gives keys, so the owner has nobody to ask.
+     * Asks the members for the group's keys, but not too often. If the build setting
+     * `GROUP_KEY_STEP` is off, only the owner gives keys, so the owner has nobody to ask.
      */
     maybeSendPrivacyKeyReq(groupId: string): void {
       const isOwner = ports.groupStore.getMyGroup(groupId)?.role === 'owner';

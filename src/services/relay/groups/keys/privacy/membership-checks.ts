@@ -160,9 +160,9 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       const isNew = !current || keyEpoch > current.keyEpoch;
       const verdict = isNew ? await checkRemoval(groupId, keyEpoch) : 'member';
       if (verdict !== 'member' && verdict !== 'unknown') return false;
-      // Marks the group as lacking its key, which keeps the user from writing. So the store must
-      // have confirmed the epoch, because anybody can publish on the topic. The key may also have
-      // come while the store was asked.
+      // The user can't write to a group that is marked as lacking its key. Anybody can send a
+      // message that names a newer key, so the group is only marked if the store has confirmed that
+      // key, and if it hasn't arrived while the store was asked.
       if (isNew && verdict === 'member' && !(await getGroupKey(did, groupId, keyEpoch))) {
         groupStore.setGroupRecovering(groupId, true);
         upkeep.lookAgain(groupId);
