@@ -73,7 +73,8 @@ test.for(['removed', 'revoked', 'removed while another is in use', 'removed as t
     } else expect(await phone.removeIdentity(did)).toBe('ok');
     expect(await phone.auth()).toMatchObject({ did: ann.did });
     await expect.poll(async () => (await ben.phone.ownCall()).phase, SLOW).toBe('idle');
-    await expect.poll(phone.notifications, SLOW).toEqual({ titles: [], badge: 0 });
+    // The badge counts Cat's file, which Ann hasn't read yet.
+    await expect.poll(phone.notifications, SLOW).toEqual({ titles: [], badge: 1 });
     const after = await phone.kept();
     expect(tracesIn(after)).toEqual([]);
     // The diagnostic log names people by the first digits of their DID.

@@ -70,7 +70,7 @@ test('answers outlast a restart, for their identity and device alone', async () 
   await before.restoreMeetingAnswers(before.kv);
   before.rememberMeetingAnswer(fresh);
   await before.flushMeetingAnswers();
-  const key = `conference-answers:v1:${DID}:${OWN}`;
+  const key = `conference-answers:v1:${OWN}`;
   expect(before.entries.get(key)).toEqual([fresh]);
 
   const after = setUp();

@@ -51,7 +51,8 @@ export function createMeetingAnswers() {
   let isNew = false;
   let asking: Promise<void> | undefined;
 
-  const keyOfOwner = (): string => `conference-answers:v1:${owner.did}:${owner.deviceId}`;
+  /** The name begins with the device, so that the entry is removed when the device is replaced. */
+  const keyOfOwner = (): string => `conference-answers:v1:${owner.deviceId}`;
 
   function save(): void {
     const target = store;
