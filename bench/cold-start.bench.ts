@@ -12,7 +12,7 @@ async function openPhoneWith(people: number, messages: number): Promise<Page> {
   return page;
 }
 
-// Ten conversations fill the screen, so both phones have the same to draw.
+// Ten conversations fill the screen, so `few` and `many` have the same to draw.
 const few = await openPhoneWith(10, 10);
 const many = await openPhoneWith(500, 50_000);
 await publish();

@@ -54,7 +54,7 @@ export async function compare(
 }
 
 /**
- * Reports the ratio of the work's time to that of its yardstick. Call this directly for times that
+ * Reports how many times as long as the yardstick the work took. Call this directly for times that
  * `compare` can't measure, such as those of a browser.
  */
 export function report(

@@ -76,7 +76,8 @@ export const test = base.extend<Kit>({
       return phone;
     });
     if (task.result?.state === 'fail') {
-      // Saving fails for pages that were closed. That must not keep the others from saving.
+      // Saves the picture and the log of each phone. This fails for pages that were closed, which
+      // must not keep the others from being saved.
       await Promise.allSettled(phones.map((phone) => phone.keep(failures)));
     }
     await browser.close();

@@ -11,7 +11,7 @@ import { nodeFolder } from '@/platform/storage/node-folder';
  */
 type Border = <T>(work: () => Promise<T>) => Promise<T>;
 
-/** The folder in which a phone keeps everything. It is deleted when the process ends. */
+/** Creates the storage folder of a simulated phone. It is deleted when the process ends. */
 export const newPhone = () => mkdtempSync(join(nodeFolder('phones'), 'phone-'));
 
 export type Phone = Awaited<ReturnType<typeof startPhone>>;

@@ -39,7 +39,10 @@ export type Handlers<E extends Endpoints> = {
   readonly [Path in keyof E]: (request: Request<E[Path]>, call: Call) => Reply<E[Path]>;
 };
 
-/** Answers the endpoints of one server, and checks its replies against the contract too. */
+/**
+ * Creates a server for these endpoints. It checks that requests and replies have the fields that
+ * the endpoints define.
+ */
 export function jsonServer<E extends Endpoints>(
   endpoints: E,
   handlers: Handlers<E>,

@@ -8,7 +8,10 @@ type Key = readonly string[];
 export interface Page<T> {
   /** The records, sorted by key. */
   items: T[];
-  /** The last record's key without `start`. Pass it as `after` to get the next page. */
+  /**
+   * The key of the last record, without the parts that were passed as `start`. Pass it as `after`
+   * to get the next page.
+   */
   last?: string | undefined;
   isEnd: boolean;
 }

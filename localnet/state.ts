@@ -113,8 +113,8 @@ export function openState(file?: string) {
      */
     messages: table<StoredMessage>('messages'),
     /**
-     * The stamp in the key of the newest message at each address. The next message gets a higher
-     * one.
+     * For each address to which messages are sent, the stamp in the key of its newest one in
+     * `messages`. The next message gets a higher stamp.
      */
     newestStamps: table<string>('newest-stamps'),
     /** Address, id and content of stored messages, so that a repeated one isn't stored twice. */
@@ -140,7 +140,7 @@ export function openState(file?: string) {
     settings: table<Settings>('settings'),
 
     groups: table<Group>('groups'),
-    /** The group that gets the messages to an address. The key is the address. */
+    /** The ids of groups. The key is the address to which a group's messages are sent. */
     groupAddresses: table<string>('group-addresses'),
     /** The members of groups. The key is the group and the member's identity or signing key. */
     members: table<Member>('members'),
@@ -166,7 +166,8 @@ export function openState(file?: string) {
     backups: table<Request<(typeof backups)['/v1/backup/put']>['blobs']>('backups'),
     hints: table<Request<(typeof backups)['/v1/pwhint/put']>['hint']>('hints'),
     /**
-     * The shares of backup keys. The key is the threshold node and the same `index` as for backups.
+     * The shares of the keys that encrypt backups, by threshold node and by the same `index` as
+     * backups.
      */
     shares: table<string>('shares'),
 

@@ -2,8 +2,8 @@ const ROUTER_MS = 100;
 const PATIENT_MS = 3000;
 
 /**
- * Makes the router wait up to three seconds, and not only 100 ms, for the browser to go back. If a
- * slow browser takes longer than that, the router mistakes its answer for the user's own step, and
+ * Makes the router wait up to three seconds for the browser to go back. By default it waits only
+ * 100 ms. If a slow browser answers later, the router mistakes that for the user's own step, and
  * opens a page that was just left.
  */
 module.exports = ({ types }) => ({

@@ -142,8 +142,7 @@ test('on Android people meet in a group, and every page opens', async ({ network
   await cat.phone.write(groupId, 'I do!');
   await dan.see('I do!');
 
-  // Pages of calls and meetings close by themselves if there is no call, so they are visited during
-  // one.
+  // Cat calls Dan, because the pages of calls and meetings close by themselves if there is no call.
   const members = await cat.phone.groupMembers(groupId);
   const danDid = members.find((did) => did !== cat.did) ?? '';
   await cat.phone.call(danDid);

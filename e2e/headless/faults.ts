@@ -87,7 +87,7 @@ export async function heard(count: number, from = 0): Promise<Uint8Array[]> {
 export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
   wakuTransport.publish(publishTopic(peer), payload);
 
-/** Sends invitations that may contain anything. */
+/** Sends an invitation to a call with whatever content the test gives it. */
 export const callWith = relayService.calls.invite;
 export const inviteWith = relayService.calls.groupInviteDirect;
 

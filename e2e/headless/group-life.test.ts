@@ -115,8 +115,8 @@ test.for(['normal', 'private'])(
 
     const memberOf = (name: string) => network.state.members.get(base64(group), base64(name));
     /**
-     * Whether this person was a member when the message was sent, and still is. Only what such
-     * people did is compared: the store refuses what somebody did just before leaving, but some
+     * Whether this person was a member when the message was sent, and still is. The test compares
+     * only what such people did: the store refuses what somebody did just before leaving, but some
      * members may have got it.
      */
     const isOfMember = (id: string, name: string) => {
@@ -131,7 +131,8 @@ test.for(['normal', 'private'])(
       return (await person.phone.talk(group))
         .filter(({ system, status }) => !system && status !== 'failed')
         .map(({ id, text, senderDid, reactions = {} }) => {
-          // In a private group, a person who comes back has a new identity.
+          // In a private group, a message's id begins with its author's signing key. Whoever joins
+          // again gets a new one.
           const author = kind === 'normal' ? senderDid : id.split(':')[0];
           const present = Object.entries(reactions).filter(([actor]) =>
             isOfMember(id, bodyOf(actor)),

@@ -62,7 +62,7 @@ test('what somebody writes who does not know yet that they are muted does not co
   const club = await gus.phone.makeGroup('Club', [hal.did]);
   await expect.poll(() => hal.phone.myGroups(), SLOW).toHaveLength(2);
   const statusIn = async (group: string) => (await hal.phone.talk(group)).at(-1)?.status;
-  // A new chat may not be saved yet. After a text was sent there, it certainly is.
+  // Hal's phone has certainly saved a chat once it has sent a text there. It is stopped after that.
   for (const group of [school, club]) {
     await hal.phone.write(group, 'we are here');
     await expect.poll(() => statusIn(group), SLOW).toBe('sent');

@@ -9,7 +9,7 @@ import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
 import { conversationOf, talk } from './chats.ts';
 
-// These commands are for benchmarks, so they do no unnecessary work.
+// Benchmarks measure the commands in this file, so they do only what a transfer needs.
 
 /** Creates a file of this size and returns its address. */
 export function makeLargeFile(size: number): string {

@@ -86,7 +86,10 @@ test('whoever joins a meeting while somebody calls is heard there', async ({ sta
 });
 
 const ROUNDS = 6;
-/** The server takes 20 s to notice that somebody has left during an outage. */
+/**
+ * How long the lists of members may take to agree. After an outage, the server needs 20 s to notice
+ * that somebody is missing.
+ */
 const UNTIL_MISSED = { timeout: 90_000 };
 
 /** Repeats an attempt until it succeeds, as people do after an outage. */

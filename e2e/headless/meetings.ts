@@ -80,7 +80,7 @@ export async function meetingTicket() {
   return answer?.result?.ticket;
 }
 
-/** Asks the media server for access to the room, without a ticket from the meeting's server. */
+/** Asks the media server for access to the room, without a ticket from the meeting's channel. */
 export async function roomToken(meetingId: string) {
   const own = await loadDeviceSession();
   if (!own) throw new Error('nobody is signed in');

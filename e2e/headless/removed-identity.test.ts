@@ -90,8 +90,8 @@ test.for(['removed', 'revoked', 'removed while another is in use', 'removed as t
 );
 
 /**
- * Finds the storage entries for keys, files and the phone's tags in private groups. The app never
- * restores such an entry, so a missing one was deleted by mistake.
+ * Finds the storage entries for keys, files and the tags by which private groups identify this
+ * phone. The app never restores such an entry, so a missing one was deleted by mistake.
  */
 const LASTING = /^secret |\/files-v1\/|devtag/;
 

@@ -45,8 +45,8 @@ export function createMember(ports: MemberPorts) {
   const announced = new Set<Track>();
   const published = new Set<Track>();
   /**
-   * By a track's `sid`: whether the client wants to receive the track, and whether it doesn't show
-   * it at the moment.
+   * Both maps have a track's `sid` as key. `chosen` tells whether the client wants to receive the
+   * track, `unseen` whether it doesn't show it at the moment.
    */
   const chosen = new Map<string, boolean>();
   const unseen = new Map<string, boolean>();

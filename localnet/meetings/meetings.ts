@@ -130,7 +130,8 @@ export function createMeetings(ports: MeetingPorts) {
         send(answer);
         afterwards?.();
       } catch (error) {
-        // Refused requests are not remembered in `done`, because they may be allowed later.
+        // A refused request is answered, but not remembered in `done`, because it may be allowed
+        // later.
         if (!(error instanceof MeetingRefusal)) throw error;
         send(answerWith(error.code));
       }

@@ -123,7 +123,8 @@ test('a payment is seen once and registers one identity', async () => {
   expect(await register({ ...gil, ...paid })).toMatchObject({
     error: { code: 'ERR_PAYMENT_REPLAYED' },
   });
-  // Payments stay on the chain forever, so the next one is listed together with the used one.
+  // A payment stays on the chain after it was used for a registration, so the next one is listed
+  // together with it.
   const { transfers: later } = await transfersOf('eth-sepolia');
   expect(later).toHaveLength(2);
   expect(later).toContainEqual(transfers[0]);

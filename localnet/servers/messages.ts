@@ -133,7 +133,7 @@ const isCall = (message: Message) =>
     message.messageType === MessageType.MESSAGE_TYPE_CALL_INVITE_VIDEO);
 
 /**
- * Whether the message has all parts that the contract requires. An incomplete one could never be
+ * Whether the message has all fields that a reply must contain. An incomplete one could never be
  * returned, and would block all messages after it.
  */
 function isComplete(message: StoredMessage): boolean {

@@ -179,8 +179,8 @@ function useHydratedAuth(): boolean {
     void hydrateAuth().finally(() => {
       setHydrated(true);
       const { loggedIn } = authSnapshot();
-      // The browser's Back button can mount this component again while the app is running. A user
-      // who never left the app must not be locked out.
+      // The browser's Back button can mount this component again while the app is running. Then the
+      // app is only locked if the user was away for long enough.
       if (appLockReady()) noteAppForeground(serverTimeNow(), loggedIn);
       // The lock's state is loaded before anything is drawn, so that nobody sees what the lock
       // protects.

@@ -4,8 +4,8 @@ import { hasPushService } from '@/platform/push/firebase-messaging';
 import { markBootStep } from './boot-clock';
 
 // If the app starts in the background, the system has started it for a push, and waits for a
-// handler. Otherwise there is no hurry: messaging loads the handler later. An iPhone is never
-// active at this moment, so `hasPushService` is checked as well.
+// handler. Otherwise there is no hurry: messaging loads the handler later. `hasPushService` leaves
+// out iPhones, which never count as active at this moment.
 if (hasPushService && appState.current !== 'active') {
   import('@/services/push/push-background')
     .then(({ startPushes }) => startPushes())

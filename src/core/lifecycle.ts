@@ -38,7 +38,10 @@ export class Lifecycle {
     this.current = 'started';
   }
 
-  /** Returns a function that releases the resource before the core stops. */
+  /**
+   * Registers a resource, which is released when the app core stops. The returned function releases
+   * it earlier.
+   */
   register(name: string, dispose: Resource['dispose']): () => Promise<void> {
     if (this.stopping) {
       throw new AppCoreError(

@@ -27,7 +27,7 @@ export interface MessageCommands
     VideoCommands {}
 
 /**
- * What one service registers: all commands of one of these groups. If a command is renamed, the
+ * The commands of one service, which has to register all of them. If a command is renamed, the
  * compiler reports the service that still uses the old name.
  */
 export type CommandShare =
@@ -51,8 +51,9 @@ interface RelayCommands {
   pullPeerNow(peer: Did): Promise<void>;
   pullGroupNow(groupId: string): Promise<void>;
   /**
-   * Fetches the messages of one conversation, with `afterCurrent` even during a full sync. Returns
-   * -1 if more may follow or a running full sync brings them, and null if a full sync is needed.
+   * Fetches the conversation that a push names, and returns the number of new messages. -1: more
+   * may follow. null: the conversation is unknown, so the caller has to start a full sync. During a
+   * full sync this fetches nothing and returns -1, unless `afterCurrent` is set.
    */
   pullForPush(
     target: { peerDid: Did } | { groupAddrHex: string },
@@ -63,7 +64,10 @@ interface RelayCommands {
   /** Switches messaging to the identity that is signed in now. */
   onMessageAccountChanged(transport: object): Promise<void>;
   stopMessaging(): Promise<void>;
-  /** Takes in a call that a push brought. Returns whether the call's meeting is known now. */
+  /**
+   * Handles a call's message that a push has delivered. Returns whether the call's meeting is known
+   * now.
+   */
   ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean>;
   settleReceipts(timeoutMs: number): Promise<void>;
 }

@@ -45,7 +45,7 @@ export interface MessageDeps {
  */
 export interface PendingInboundHandle {
   listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
-  /** Returns the complete entries, including the received bytes. */
+  /** Returns the journal's complete entries for these messages, including the received bytes. */
   read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
   notePendingFailure(id: string, reason: PendingReason, queueKey?: string): Promise<void>;
   journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;

@@ -148,7 +148,7 @@ export function resetAppLog(): void {
   log = newLog();
 }
 
-/** The build chooses the profile. By default everything is logged. */
+/** Reads from the build's settings how much is logged. By default it is everything. */
 function configuredProfile(): LogProfile {
   const isDevelopment = process.env.NODE_ENV === 'development';
   return process.env.EXPO_PUBLIC_LOG_PROFILE === 'prod' && !isDevelopment ? 'prod' : 'test';

@@ -12,8 +12,8 @@ export const MILESTONES = {
 };
 
 /**
- * Steps of reading stored data. The report shows how long after the loading of the diagnostics each
- * was reached.
+ * Steps of the app's start. The report shows when each was reached, counted from the loading of the
+ * diagnostics.
  */
 const HYDRATE_OFFSETS = {
   layoutLoaded: '模块加载完',

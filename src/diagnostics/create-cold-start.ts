@@ -53,7 +53,10 @@ export function createColdStartDiagnostics({
     log(`冷启动·存档·${HYDRATE_LABELS[name]}`, { ms: `${ms}`, ...(note && { note }) });
   }
 
-  /** Writes the report, once per start. It replaces that of the previous start. */
+  /**
+   * Writes the report on how long this start of the app took. It replaces that of the previous
+   * start.
+   */
   async function close(): Promise<void> {
     closed = true;
     clearTimeout(closeTimer);

@@ -38,8 +38,8 @@ interface PushDiagLogPorts {
 }
 
 /**
- * Repeated log entries with the same key. While there is no phone call, the newest one is held back
- * until the next call, and earlier ones are only counted.
+ * Log entries that repeat, such as those of a connection that comes and goes. Between calls most of
+ * them are only counted, and the newest is written when the next call begins.
  */
 interface Noise {
   held: DiagEntry | null;

@@ -37,7 +37,7 @@ export function redactField(name: string, value: unknown): unknown {
  */
 const SCRIPTS_AND_NAMES = /(?<!\w)(\w+\.js)|[0-9a-f]{12,}(?::\d+)?/g;
 /**
- * Fields that are left out, because their values would show that two people's logs are about the
+ * Fields that the log omits, because their values would show that two people's logs are about the
  * same chat, message or meeting.
  */
 const MARKS = new Set(['conv', 'marks', 'meeting', 'ts', 'ol', 'oc', 'os', 'bytes']);

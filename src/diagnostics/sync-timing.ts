@@ -11,7 +11,7 @@ export interface SyncTimingSummary {
   msgs: number;
   /** The average time for a message, or 0 if there were none. */
   perMsg: number;
-  /** The total time of each phase. `counts` says how often it was measured. */
+  /** The total time of each phase. `counts` says how often each was measured. */
   phases: Record<string, number>;
   counts: Record<string, number>;
   peers: number;
@@ -31,8 +31,8 @@ interface SyncTimingPorts {
 }
 
 /**
- * Measures how long each phase of an offline sync takes. Phases run in parallel, so one can take
- * longer than the whole sync. Measurements outside a sync are dropped when the next one begins.
+ * Adds up how long each phase of an offline sync takes. Chats are synced in parallel, so a sum can
+ * be longer than the whole sync. Measurements outside a sync are dropped when the next one begins.
  */
 export function createSyncTiming({ diag, now = () => Date.now() }: SyncTimingPorts) {
   let startedAt: number | null = null;

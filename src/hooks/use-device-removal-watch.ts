@@ -41,8 +41,8 @@ export function useDeviceRemovalWatch(): void {
 const leave = (result: string): void => (result === 'welcome' ? goWelcome() : goHome());
 
 /**
- * A server alone claims that the identity was deleted. So its data is removed only after the user
- * agrees.
+ * Asks before the identity's data is removed, because only a server has said that the identity was
+ * deleted, and it could be wrong.
  */
 function offerRemoval(did: Did): void {
   const remove = () =>

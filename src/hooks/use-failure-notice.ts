@@ -11,8 +11,8 @@ import { FAILURE, type ShowToast } from './use-toast';
 export function useFailureNotice(setting: string, showToast: ShowToast) {
   const t = useT();
   const navigation = useNavigation();
-  // A page that the app lock has removed from the screen still counts as focused, so this is
-  // checked as well.
+  // `isFocused` isn't enough: it stays true for a page that the app lock has removed from the
+  // screen.
   const isOpen = useIsOpen();
 
   return (failure: string): void => {

@@ -11,8 +11,8 @@ const SORT_BY = mediaAlbumPlatform === 'ios' ? 'creationTime' : 'modificationTim
 
 interface Library {
   /**
-   * Number of the permission with which these photos were read. If the permission has changed
-   * since, the photos are out of date.
+   * The `revision` of the access to the phone's pictures with which these photos were read. If it
+   * has changed since, the photos are out of date.
    */
   revision: number;
   photos: MediaAsset[];

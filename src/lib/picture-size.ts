@@ -87,7 +87,7 @@ function sizeOfBitmap(view: DataView): Size | null {
   // Old bitmaps have a header of 12 bytes, with two bytes instead of four for each number.
   return view.getUint32(14, true) === 12
     ? { width: view.getUint16(18, true), height: view.getUint16(20, true) }
-    : // The height may be negative, which only means that the rows begin at the top.
+    : // In newer bitmaps the height may be negative: the rows then begin at the top.
       { width: view.getInt32(18, true), height: Math.abs(view.getInt32(22, true)) };
 }
 

@@ -21,11 +21,11 @@ export function useFrontScreen() {
   );
 
   const [operations] = useState(() => ({
-    /** Runs `lead` only if the screen is still in front. */
+    /** Runs `lead`, which opens or closes a page, only if the screen is still in front. */
     ifInFront(lead: () => void): void {
       if (isInFront.current) lead();
     },
-    /** Runs `lead` now, or when the user comes back to the screen. */
+    /** Like `ifInFront`, but if another page is in front, waits until the user comes back. */
     whenInFront(lead: () => void): void {
       if (isInFront.current) lead();
       else awaited.current = lead;

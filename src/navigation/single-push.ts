@@ -8,16 +8,16 @@ let last: { address: string; at: number } | undefined;
 let open: string[] = [];
 
 /**
- * To be called with the keys of all open pages after each navigation. Once a page has closed, it
- * may be opened again at once.
+ * To be called with the keys of all open pages after each navigation. Once a page has closed,
+ * opening it again no longer counts as a double tap.
  */
 export function noteOpenPages(keys: string[]): void {
   if (!open.every((key) => keys.includes(key))) last = undefined;
   open = keys;
 }
 
-// The old page accepts presses until the new one covers it, so a double tap would open the new page
-// twice.
+// `router.push` ignores the second tap of a double tap, which would open the new page twice: the
+// old one accepts presses until it is covered.
 const { push, back } = router;
 router.push = (href, options) => {
   const address = JSON.stringify(href);

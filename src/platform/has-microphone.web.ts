@@ -24,7 +24,8 @@ export const hasMicrophone: typeof Phones.hasMicrophone = async () => {
     }, KEPT_MS);
     return true;
   } catch (error) {
-    // If the user has allowed the microphone, this error comes from the system, which blocks it.
+    // Without the permission, this error only means that the user hasn't allowed the microphone
+    // yet. With it, the system blocks the microphone.
     return !granted && (error as DOMException).name === 'NotAllowedError';
   }
 };

@@ -1,4 +1,4 @@
 import type * as Phones from './on-device-translation';
 
-/** No browser offers translation to all pages. */
+/** No browser has a translator that every page may use. */
 export const loadOnDeviceTranslator: typeof Phones.loadOnDeviceTranslator = async () => null;

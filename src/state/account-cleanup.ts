@@ -197,7 +197,9 @@ export function createIdentityRemoval(
     await attempt('清理通知', deps.push.clearNotifications);
   }
 
-  /** Removes the identity's entries and files. Fails if some may be left. */
+  /**
+   * Removes everything that this device stores for the identity. Fails if something may be left.
+   */
   async function removeData(did: Did, isSignedIn: boolean, step: DeletionStep): Promise<void> {
     accounts.remove(did);
     if (isSignedIn) {

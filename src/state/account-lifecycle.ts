@@ -178,7 +178,10 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
   };
 }
 
-/** Looks up on which chain a wallet identity was registered, maybe on another device. */
+/**
+ * Looks up on which blockchain a wallet identity was registered. That may have happened on another
+ * device.
+ */
 function createChainRefresh(
   context: IdentityContext,
   { kv, accounts, wallet }: AccountLifecycleDeps,
@@ -203,7 +206,10 @@ function createChainRefresh(
       .catch(logFailure('[wallet-identity] save restored identity failed', { did: record.did }));
   }
 
-  /** Returns the running lookup if there already is one for this sign-in. Never rejects. */
+  /**
+   * Looks up the blockchain of the signed-in wallet identity. Calls during a lookup share its
+   * result. Never rejects.
+   */
   return function refreshWalletCreationChain(): Promise<void> {
     const { loggedIn, did, method, creationChain } = context.auth();
     const generation = context.authGeneration();

@@ -2,7 +2,10 @@
 export interface ForwardItem {
   /** The text as its author typed it. For media and cards, the stored text that describes them. */
   text: string;
-  /** The id of the forwarded message. Missing for a card that hasn't been sent yet. */
+  /**
+   * The id of the forwarded message. Missing for a group's invite card, which is sent for the first
+   * time.
+   */
   fwdOf?: string;
 }
 

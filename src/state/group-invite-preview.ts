@@ -8,7 +8,7 @@ export interface GroupInvitePreview {
   name: string;
   /** The number of members. */
   count?: number;
-  /** The number of the invitation. A new one makes older ones useless. */
+  /** The version of the group's invitation. Only the newest invitation is valid. */
   ver: number;
   /** The message that contains the invitation. Missing if it came from a scanned code. */
   cardId?: MessageRowId;

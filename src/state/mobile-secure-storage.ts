@@ -14,7 +14,7 @@ export type SecureMigration = Required<Pick<SecureStoreOptions, 'service' | 'acc
 export interface SecureStoragePorts {
   store: SecureStore | null;
   migration?: SecureMigration;
-  /** Measure how many milliseconds the first access of the process and each read take. */
+  /** Called with the milliseconds that the first access of the process took, and each read. */
   hooks?: { onFirstAccess?(ms: number): void; onRead?(ms: number): void };
 }
 

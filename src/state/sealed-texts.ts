@@ -21,7 +21,7 @@ export function createSealedTexts(
   texts: StringStore,
   secrets: Pick<SecureStorage, 'get' | 'set' | 'remove'>,
 ): Pick<SecureStorage, 'get' | 'set' | 'remove'> {
-  /** Secrets that have moved to `texts`, so that no copy is left in the secure store. */
+  /** The names of secrets whose old copy in the secure store has been removed. */
   const moved = new Set<string>();
   let key: Promise<Uint8Array> | undefined;
 
@@ -43,7 +43,7 @@ export function createSealedTexts(
 
   async function leaveFormerPlace(name: string): Promise<void> {
     if (moved.has(name)) return;
-    // The entry is removed without being read, because it may be impossible to decrypt.
+    // The old copy is removed without being read, because it may be impossible to decrypt.
     await secrets.remove(name);
     moved.add(name);
   }

@@ -49,8 +49,8 @@ export const horizontalScale = (x: number, width: number): number =>
   Math.round(x * (width / DESIGN_W));
 
 /**
- * `gap` is measured from the bottom edge of the design, so it includes the height of the home
- * indicator. `trim` is subtracted from the phone's own bottom inset.
+ * Returns how far controls stay from the phone's bottom edge. `gap` is that distance in the design,
+ * including the home indicator. `trim` is how far they may reach into the bottom safe area.
  */
 export const bottomGapWithTrim = (gap: number, bottomInset: number, trim: number): number =>
   Math.max(0, bottomInset - trim) + Math.max(gap - HOME_INDICATOR, MIN_VISIBLE_GAP);

@@ -20,12 +20,14 @@ interface Props {
   did: Did;
   /**
    * The icon of the Google or Apple account that owns the identity. Missing if a wallet owns it:
-   * then this page is the last of five numbered steps.
+   * the page is then headed as the last of five steps.
    */
   ownerIcon?: ReactNode;
   ownerName: string;
   ownerSub?: string;
-  /** What a press on the owner's name copies: the whole address of the wallet. */
+  /**
+   * The whole address of the wallet that owns the identity. A press on the owner's name copies it.
+   */
   ownerCopy?: string;
   onStart: () => void;
 }

@@ -15,7 +15,9 @@ interface Props {
   /** The video to show. Without it the window is empty. */
   children?: ReactNode;
   onPress?: () => void;
-  /** The small picture must not cover the controls at the bottom of the screen. */
+  /**
+   * The height of the controls at the bottom of the screen, which the small picture must not cover.
+   */
   controlsHeight?: number;
 }
 

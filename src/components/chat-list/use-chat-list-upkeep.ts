@@ -52,8 +52,8 @@ function startUpkeep(did: Did, refreshMemberCounts: () => void) {
     // Timers go on in a hidden browser page, but nobody looks at its list, so the servers are
     // spared.
     if (appState.current === 'background') return;
-    // Retries even if the phone reports that it is offline: some phones report that wrongly, and
-    // would never get their groups back.
+    // Restores groups even if the phone reports that it is offline, because some phones report that
+    // wrongly.
     retry();
     if (isPhoneOffline()) return;
     refreshMemberCounts();

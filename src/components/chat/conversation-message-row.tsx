@@ -17,7 +17,7 @@ import { MSG_GAP, STREAM_PAD_H } from '@/theme/bubble-metrics';
 import { C, R, S } from '@/theme/tokens';
 
 /**
- * These functions must keep their identity between renderings. Otherwise every change would render
+ * These must stay the same function objects between renderings. Otherwise every change would render
  * all rows again.
  */
 export interface MessageActions {

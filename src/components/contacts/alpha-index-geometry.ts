@@ -17,7 +17,7 @@ export const BUBBLE_FONT = 26;
 export const BUBBLE_FONT_LH = 31.2;
 export const BUBBLE_TAIL_VISIBLE = BUBBLE_TAIL_W - BUBBLE_TAIL_OVERLAP;
 export const BUBBLE_W = BUBBLE_D + BUBBLE_TAIL_VISIBLE;
-/** The gap between the bubble and the bar. */
+/** The gap between the bar and the bubble that shows the touched letter. */
 export const BUBBLE_GAP = 12;
 
 export const lettersBlockHeight = (count: number, h = LETTER_H, gap = LETTER_GAP): number =>

@@ -72,8 +72,8 @@ export function AvatarLightbox({ did, uri, name, sub, origin, onClose }: Props) 
       </Animated.View>
       <Animated.View {...panHandlers} style={[styles.picture, picture]}>
         {/*
-         * The corners need a view of their own: the native driver can't animate a radius, and one
-         * view can't mix both kinds of animation.
+         * The corners have a view of their own, because the native driver, which moves the outer
+         * view, can't animate a radius.
          */}
         <Animated.View style={[styles.clip, { borderRadius: between(corner, start.radius, 0) }]}>
           <AvatarFill did={did} uri={uri} />

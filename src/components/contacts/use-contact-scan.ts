@@ -65,7 +65,7 @@ export function useContactScan() {
     rescan: () => void,
   ): Promise<void> {
     try {
-      // A user who is already a member is led to the group's conversation.
+      // The conversation of the group in the invitation, if the user is already a member.
       const id =
         getMyGroup(invitation.gid) &&
         (await existingInviteConversation(invitation, authSnapshot().did));

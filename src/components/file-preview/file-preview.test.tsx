@@ -13,8 +13,8 @@ import {
   type FilePreviewRequest,
   useOpenFilePreview,
 } from './file-preview-provider';
-// The provider loads this module when the first file is opened. On a busy machine, that takes almost
-// as long as a test waits for one step.
+// `FilePreviewProvider` loads this module when the first file is opened. On a busy machine, that
+// takes almost as long as a test waits for one step.
 import './active-file-preview';
 
 const ANN = `did:zq:${'a'.repeat(32)}`;
@@ -60,7 +60,7 @@ function Opener(request: FilePreviewRequest) {
   );
 }
 
-/** Temporary files of previews: generated pages, unlocked copies and unpacked files. */
+/** Temporary files of previews: generated pages, unencrypted copies and unpacked files. */
 const leftOver = () =>
   ['document', 'office', 'zip']
     .map((kind) => `${fileSystem.cacheFolder}${kind}-preview-v1/`)
@@ -123,7 +123,7 @@ test('an archive is looked through folder by folder', async () => {
   await expect.poll(leftOver).toHaveLength(2);
   await button('返回').click();
   await button('torn.png').click();
-  // A retry unpacks the file again.
+  // The file is unpacked again, but is still damaged.
   await button('重试').click();
   await expect.element(button('重试')).toBeVisible();
   await button('返回').click();

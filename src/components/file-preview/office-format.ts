@@ -8,7 +8,7 @@ export type OfficeKind = 'doc' | 'docx' | 'ppt' | 'pptx' | 'sheet';
  */
 export type OfficeContainer = 'cfb' | 'zip';
 
-/** The format that the Office engine has found inside the container. */
+/** The document's format, as recognised by the Office engine. */
 export type OfficeFormat = 'doc' | 'ppt' | 'xls' | 'ooxml';
 
 /** Documents pass between the app and the Office engine's hidden page in pieces of this size. */

@@ -17,7 +17,7 @@ export type OfficePreviewFiles = ReturnType<typeof createOfficePreviewFiles>;
 const unlockedFolders = createPreviewFolders('office-preview-v1');
 
 /**
- * Reads the received document in pieces, and writes its unlocked copy in pieces. The copy is
+ * Reads the received document in pieces, and writes an unencrypted copy in pieces. The copy is
  * deleted when the preview closes.
  */
 export function createOfficePreviewFiles({
@@ -76,8 +76,9 @@ export function createOfficePreviewFiles({
       kind: OfficeKind,
     ): Promise<{ bytes: number; container: OfficeContainer }> =>
       whileActive(async () => {
-        // Deletes unlocked copies of documents that are left if the app was killed. This must not
-        // wait until the next copy is written, because the copies show what a password protects.
+        // Deletes unencrypted copies of documents that are left if the app was killed. This must
+        // not wait until the next copy is written, because the copies show what a password
+        // protects.
         folders.sweep();
         const found = files.info(uri);
         if (!found || found.isDirectory || found.size < 8) throw officeError('ERR_OFFICE_FORMAT');
@@ -102,7 +103,7 @@ export function createOfficePreviewFiles({
 
     releaseInput: (): Promise<void> => whileActive(close),
 
-    /** Creates the file for the unlocked copy. */
+    /** Creates the file for the unencrypted copy. */
     beginOutput: (bytes: number, format: OfficeFormat, kind: OfficeKind): Promise<void> =>
       whileActive(() => {
         if (copy || !Number.isSafeInteger(bytes) || bytes <= 0 || bytes > FILE_TRANSFER_MAX_BYTES)
@@ -122,7 +123,9 @@ export function createOfficePreviewFiles({
         await output.writeAsync(chunkBytes(base64, length));
       }),
 
-    /** Closes the unlocked copy once all of it is written, and returns its address. */
+    /**
+     * Closes the document's unencrypted copy once all of it is written, and returns its address.
+     */
     complete: (): Promise<string> =>
       whileActive(() => {
         if (!copy || output?.offset !== copy.bytes) throw officeError('ERR_OFFICE_WRITE');
@@ -132,7 +135,7 @@ export function createOfficePreviewFiles({
         return copy.uri;
       }),
 
-    /** Resolves once the unlocked copy is deleted. */
+    /** Resolves once the unencrypted copy is deleted. */
     dispose(): Promise<void> {
       active = false;
       disposal ??= freeAll();

@@ -44,7 +44,7 @@ export function createPreviewHtmlSession({
   return {
     isActive,
 
-    /** Returns the page's address. Later calls return the same address. */
+    /** Writes the page to a file and returns its address. Later calls return the same address. */
     async prepare(createHtml: CreateHtml): Promise<string> {
       check();
       preparation ??= writePage(createHtml);

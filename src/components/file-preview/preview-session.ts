@@ -168,8 +168,8 @@ export function createFilePreviewSession(
       },
 
       /**
-       * Runs an operation, which never starts synchronously. Throws "ERR_CANCELLED" if the task
-       * ends meanwhile.
+       * Runs `operation`, but never synchronously. Throws "ERR_CANCELLED" if another task starts or
+       * the preview closes before it is done.
        */
       async run<T>(operation: () => T | Promise<T>): Promise<T> {
         if (!isTaskActive()) throw cancelled();
@@ -299,8 +299,8 @@ export function createFilePreviewSession(
     },
 
     /**
-     * Starts to close the preview. The prompt stays visible while the sheet slides out. Returns
-     * false if the preview is already closed.
+     * Starts to close the preview. A password prompt stays visible while the sheet slides out.
+     * Returns false if the preview is already closed.
      */
     beginClosing(): boolean {
       if (!isActive()) return false;

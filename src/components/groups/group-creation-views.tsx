@@ -10,8 +10,8 @@ import { S } from '@/theme/tokens';
 const ART = 229;
 
 /**
- * Loads the pictures for creating a group in advance. A browser that is offline by then couldn't
- * fetch them.
+ * Loads the pictures that the next two pages show, while the user still fills in the form. A
+ * browser that goes offline meanwhile couldn't fetch them later.
  */
 export const FetchedPictures = () => (
   <View style={styles.unseen}>

@@ -27,7 +27,7 @@ interface Props {
   members: string;
 }
 
-/** Opens the pages with a group's details and settings. */
+/** Rows that open the pages with a group's details and settings. */
 export function GroupInfoCard({ conversation: { id, kind }, group, members }: Props) {
   const { groupId, isMember, isOwner } = group;
   const rows = groupInfoRows(kind, group);

@@ -19,7 +19,8 @@ const CLOSE_MS = 700;
 type Recipient = Conversation | Contact;
 
 /**
- * Sends what the forward screen was opened for. This happens only once, and then the screen closes.
+ * Sends the messages, contact card or group invitation for which the user chooses recipients on the
+ * forward screen. They are sent only once, and then the screen closes.
  */
 export function useForwarding(params: ForwardParams) {
   const t = useT();

@@ -92,8 +92,8 @@ export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPag
   const width = usePageWidth();
   const { height } = useWindowDimensions();
   const [current, setCurrent] = useState(start);
-  // While a page is zoomed, the user can't turn to another one. That ends when the window's size
-  // changes, because all pages are then drawn anew, without zoom.
+  // While a page is zoomed, the user can't turn to another one. This lock only counts for one
+  // window size: after a change, all pages are drawn anew, without zoom.
   const place = `${width}:${height}`;
   const [lockedPlace, setLockedPlace] = useState<string>();
   const locked = lockedPlace === place;

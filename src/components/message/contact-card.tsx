@@ -39,8 +39,8 @@ function openProfile(did: string): void {
 }
 
 /**
- * The DID on a received contact card. Null if the sender wrote something else, because a
- * conversation with such an id could never be repaired.
+ * The DID on a received contact card. Null if it is invalid, because a press on the card would then
+ * create a conversation in which nothing can be sent.
  */
 function readDid(text: string): Did | null {
   try {

@@ -151,7 +151,8 @@ function FoldAction({ label, onPress, onLayout }: FoldActionProps) {
 
 const styles = StyleSheet.create({
   measured: {
-    // Without this style the keyboard would reach the links of the hidden copy in browsers.
+    // In browsers, keeps the Tab key away from the links in this invisible copy of the text, which
+    // only serves to count its lines.
     ...({ visibility: 'hidden' } as object),
     left: 0,
     opacity: 0,

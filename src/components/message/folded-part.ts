@@ -11,8 +11,8 @@ export const FOLD_MAX_LINES = 30;
 const LINE = 80;
 const PICTURE = 6;
 /**
- * Longest letter, in UTF-16 units. A letter can carry any number of combining marks, which take
- * very long to lay out.
+ * How many UTF-16 units count as one letter. A letter can have any number of combining marks, which
+ * take very long to lay out, so it may count as several.
  */
 const LETTER = 8;
 const MOST_HEAPED = 100;

@@ -5,7 +5,7 @@ import { GROUP_BUBBLE_GAP, META_GAP, META_SIZE } from '@/theme/bubble-metrics';
 
 export const EM_SPACE = '\u2003';
 export const NBSP = '\u00A0';
-/** Widths as multiples of the font size. */
+/** Widths of the two spaces above, as multiples of the font size. */
 export const EM_SPACE_EM = 1;
 export const NBSP_EM = 0.224;
 
@@ -21,7 +21,8 @@ export interface GhostPiece {
 }
 
 /**
- * Invisible text as wide as the time and ticks (`text`) at font size `size`, plus `reserve` points.
+ * Returns invisible text that keeps room for the meta line: for `text` at font size `size`, and for
+ * ticks that are `reserve` points wide.
  */
 export function metaTailGhost(text: string, reserve: number, size = META_SIZE): GhostPiece[] {
   const ghost = [

@@ -26,7 +26,9 @@ interface Props {
    * reply could have changed the copy inside the reply.
    */
   quoted?: ChatMessage;
-  /** Shown instead of the sender's name in the reply. */
+  /**
+   * The name to show for the quoted message's author, instead of the one that the reply contains.
+   */
   senderLabel?: string;
   onPress?: () => void;
 }

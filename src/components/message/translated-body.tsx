@@ -44,7 +44,7 @@ export function TranslatedBody(props: Props) {
   const { view, mine, time, receipt, onPackLink, onFoldedActionLayout } = props;
   const divider = mine ? TRANS_DIVIDER_MINE : TRANS_DIVIDER_THEIRS;
   const meta = { color: mine ? META_MINE : META_THEIRS };
-  // Original and translation are folded and unfolded together.
+  // Draws the original or the translation. Both are folded and unfolded together.
   const words = (text: string, isLast: boolean) => (
     <FoldableMessageBody
       body={text}

@@ -10,8 +10,8 @@ interface Props extends PressableProps {
  * button it would hide the dialog inside it from them, and the dialog has buttons that do the same.
  */
 export function Backdrop({ style, ...props }: Props) {
-  // Dialogs consist of two of these: one without `onPress`, which is the dialog itself, inside one
-  // that fills the screen.
+  // Keeps the Tab key within the dialog. Only the area around it does this: the dialog itself is
+  // often another `Backdrop`, without `onPress`.
   const area = useCover(!!props.onPress);
   return (
     <Pressable

@@ -24,7 +24,7 @@ export function BlurTargetProvider({ children, ...props }: ViewProps) {
   );
 }
 
-/** The content that glass surfaces blur. Each provider has exactly one. */
+/** The content that glass surfaces blur. Each `BlurTargetProvider` contains exactly one. */
 export function BlurTarget(props: ViewProps) {
   const target = useContext(TargetContext);
   return target ? <BlurTargetView {...props} ref={target} /> : <View {...props} />;

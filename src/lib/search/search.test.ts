@@ -6,7 +6,7 @@ import { splitHighlight } from './split-highlight';
 test.each([
   ['Hello World', ' wor ', ['Hello ', 'Wor', 'ld']],
   ['aXa', 'a', ['', 'a', 'Xa']],
-  // "İ" is one unit longer in lower case, which must not shift the match.
+  // "İ" has two UTF-16 units in lower case instead of one, which must not shift the match.
   ['İİ Zürich', 'zü', ['İİ ', 'Zü', 'rich']],
   ['a (b) [c] $5.00 \\ / -', '$5.00 \\ / -', ['a (b) [c] ', '$5.00 \\ / -', '']],
   ['Hello', '   ', null],

@@ -41,9 +41,9 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
     dynacast: true,
     e2ee: { e2eeManager: (keys as FrameEncryption).manager },
   });
-  // Makes the package for calls send an encrypted camera in several sizes. By default it does so
-  // only in browsers that it knows, and on phones everybody would get the full size. Nothing else
-  // that the app uses depends on this property.
+  // Makes the package for calls send the camera's encrypted video in several sizes. By default it
+  // does so only in browsers that it knows, and on phones everybody would get the full size.
+  // Nothing else that the app uses depends on this property.
   Object.defineProperty(room, 'hasE2EESetup', { value: false });
   // `SfuRoom` also accepts tracks that don't come from the package for calls. Phones have no such
   // tracks, so the cast is safe.
@@ -85,7 +85,8 @@ let isUsersChoice = false;
 
 /**
  * Chooses whether the loudspeaker or the earpiece plays if no headphones are connected. An iPhone
- * applies this each time the microphone starts or stops, Android only when the next session begins.
+ * applies this each time the microphone starts or stops, Android only at the next start of the
+ * audio session.
  */
 async function preferSpeaker(isLoud: boolean): Promise<void> {
   prefersSpeaker = isLoud;
@@ -160,7 +161,8 @@ export const audioSession: SfuAudioSession = {
     const isLoud = output === 'speaker';
     if (Platform.OS === 'ios') {
       await preferSpeaker(isLoud);
-      // An iPhone lets only an app that may record choose the output.
+      // Sets the audio category that allows recording. Only then does an iPhone let the app choose
+      // between earpiece and loudspeaker.
       await reclaimSound().catch(logFailure('[call] 调整通话音频失败:'));
       await AudioSession.selectAudioOutput(isLoud && byUser ? 'force_speaker' : 'default');
       return;

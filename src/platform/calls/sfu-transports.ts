@@ -18,7 +18,9 @@ export function sfuTransports(room: SfuRoom) {
   };
 }
 
-/** Returns the function that unsubscribes. */
+/**
+ * Calls `listener` when the room has created its connections. Returns the function that stops this.
+ */
 export function onSfuTransports(room: SfuRoom, listener: () => void): () => void {
   const engine = engineOf(room);
   engine?.on('transportsCreated', listener);

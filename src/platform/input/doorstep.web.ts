@@ -49,8 +49,8 @@ function leadPast(event: NavigateEvent): void {
   isLeaving = true;
   event.preventDefault();
   let lowest = index;
-  // Each reload of the page may add another copy of the app's first place to the browser's history,
-  // so there may be several to skip.
+  // Each reload of the page may add another doorstep, a copy of the app's first place in the
+  // browser's history. All of them are skipped.
   while (isDoorstep(lowest - 1)) lowest -= 1;
   const steps = lowest - 1 - indexHere();
   setTimeout(() => history.go(steps));

@@ -5,7 +5,10 @@
  */
 let origin: EventTarget[] = [];
 let place = { x: 0, y: 0, time: 0 };
-/** Whether the previous press has opened a page or a menu at the same point. */
+/**
+ * Whether the control that was pressed last is now covered, for example by a menu that it has
+ * opened.
+ */
 let isElsewhere = false;
 
 /**

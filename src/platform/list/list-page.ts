@@ -167,8 +167,8 @@ export function createListPage() {
     end: () => places.total() + space - height(),
     scrollTo(target) {
       scrollTo(target);
-      // The rows at the new offset are rendered now and not with the next scroll event, because the
-      // goal may be a row that hasn't been measured yet.
+      // Renders the rows at the new offset now and not with the next scroll event, because the list
+      // may be gliding to a row that hasn't been measured yet.
       onMove();
     },
   });
@@ -192,8 +192,8 @@ export function createListPage() {
       const row = items.findIndex((item) => item.id === id);
       const now = row < 0 ? index : row;
       const [from, to] = [places.edgeOf(now), places.edgeOf(now + 1)];
-      // Puts the row into the middle of the uncovered part. A row that is too long begins at the
-      // top.
+      // Centres the row in the part of the list that the text field below doesn't cover. A row that
+      // is too long begins at the top.
       const open = height() - space;
       return to - from < open ? (from + to - open) / 2 : to - open;
     });
@@ -227,8 +227,8 @@ export function createListPage() {
 
     /**
      * The rows to render for a new list of items. The rows that the user is reading must stay among
-     * them, or they would lose their state. So the range moves along when new rows shift these, or
-     * also includes the new rows if the list must not move.
+     * them, or they would lose their state. When new items push these rows up, the range moves with
+     * them. If the list must not move, the range grows and covers the new items too.
      */
     rowsOf(next: readonly { id: string }[], { first, end }: Rows, isStill: boolean): Rows {
       if (isStill || isCovered) {

@@ -24,8 +24,8 @@ export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, width, he
   picture.close();
   const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 
-  // Phones save such pictures in a folder of this name too, so the same cleanup of temporary files
-  // removes them.
+  // Phones, too, save the JPEGs that they create in a folder of this name, so the same cleanup of
+  // temporary files removes them.
   const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
   fileSystem.makeFolder(folder);
   const file = `${folder}${crypto.randomUUID()}.jpg`;

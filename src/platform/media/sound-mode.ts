@@ -25,7 +25,7 @@ let reclaim: (() => Promise<void>) | null = null;
  */
 export function leaveSoundToCall(call: typeof reclaim): void {
   reclaim = call;
-  // `letMusicGoOn` does nothing during a call, so it has to be repeated at the end.
+  // `letMusicGoOn` does nothing during a call, so it has to run again when the call is over.
   if (!call) letMusicGoOn();
 }
 

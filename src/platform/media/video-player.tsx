@@ -26,7 +26,7 @@ export interface VideoPlayerEvents {
   error: Error;
 }
 
-/** After the component is gone, every call may throw. */
+/** Once the component that called `useVideoPlayer` is gone, every call may throw. */
 export interface VideoPlayer {
   readonly playing: boolean;
   /** In seconds. */

@@ -92,7 +92,7 @@ function createPlayer(): BrowserPlayer {
 
   const play = () => {
     // Real failures are reported by the `error` event. `play` also rejects if the browser wants a
-    // click first, or after a pause.
+    // click first, or if the video is paused before it starts.
     element.play().catch(() => {});
   };
 

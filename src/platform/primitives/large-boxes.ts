@@ -10,7 +10,7 @@ export interface LargeBoxOptions {
 }
 
 /**
- * Encrypts large files with `xchacha20poly1305` and computes the SHA-256 of the sealed bytes in
+ * Encrypts large files with `xchacha20poly1305` and computes the SHA-256 of the encrypted bytes in
  * hex. In the browser this doesn't block the page.
  */
 export const largeBoxes = {

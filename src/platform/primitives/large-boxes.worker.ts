@@ -5,10 +5,7 @@ import type { LargeBoxOptions } from './large-boxes';
 export interface Task {
   bytes: Uint8Array;
   options: LargeBoxOptions;
-  /**
-   * The expected hash of the sealed bytes that are to be opened. If it is missing, the bytes are
-   * sealed.
-   */
+  /** The expected hash of the bytes to decrypt. Missing if the bytes are to be encrypted. */
   sha256?: string;
 }
 

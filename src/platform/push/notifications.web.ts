@@ -85,7 +85,7 @@ export const setNotificationBadge: typeof Phones.setNotificationBadge = async (c
 
 /**
  * Does nothing, because notifications have no buttons here. `showNotification` itself handles a
- * click on them.
+ * click on a notification.
  */
 export const onNotificationPress: typeof Phones.onNotificationPress = () => {};
 

@@ -80,8 +80,8 @@ export interface NodeConfig {
 export interface RelayEvents {
   message: { pubsubTopic: string; wakuMessage: { contentTopic: string; payload: string } };
   /**
-   * Sent after each regular check of the subscriptions at a relay, and at once if the connection to
-   * that relay is lost.
+   * Tells whether the subscriptions at a relay still work: after each regular check, and at once if
+   * the connection to that relay is lost.
    */
   filter_health: { healthy: boolean; error: string };
 }
@@ -97,7 +97,8 @@ type Filter = { pubsubTopic: string; contentTopics: string[] };
 const MANY_STREAMS = 1024;
 
 /**
- * The wait before the first check after a lost connection. It doubles before each further check.
+ * After a lost connection, the app first waits this long before it asks the relay whether the
+ * subscriptions still exist. Each further wait is twice as long.
  */
 const FIRST_CHECK_MS = 500;
 
@@ -376,8 +377,8 @@ export class RelayNode implements WakuNativeModule {
   }
 
   /**
-   * Schedules the next check. After a lost connection the checks come quickly at first, as the
-   * relay may be back at once.
+   * Schedules the next check of the subscriptions. After a lost connection the checks come quickly
+   * at first, as the relay may be back at once.
    */
   #checkIn(ms: number): void {
     const node = this.#node;

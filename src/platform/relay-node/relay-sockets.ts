@@ -11,8 +11,9 @@ interface SocketOpener {
 }
 
 /**
- * The library's transport, changed to close a socket that is given up while it connects. Browsers
- * connect to an address only once at a time, so later attempts would wait for minutes.
+ * The WebSocket transport of the peer-to-peer library, changed to close a socket that is given up
+ * while it connects. Browsers connect to an address only once at a time, so later attempts would
+ * wait for minutes.
  */
 export const relaySockets: ReturnType<typeof webSockets> = (components) => {
   const opener: SocketOpener = {

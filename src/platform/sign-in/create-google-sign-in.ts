@@ -77,7 +77,9 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
     return JSON.parse(answer).id_token ?? null;
   }
 
-  /** Prepares a single sign-in. Programs without a screen use it instead of `useRequest`. */
+  /**
+   * Prepares a single sign-in. In Node, which has no screens, it is used instead of `useRequest`.
+   */
   function start({ clientIds, nonce }: GoogleRequestOptions) {
     const clientId = clientIds[ports.client] ?? '';
     const state = randomText();

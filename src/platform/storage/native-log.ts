@@ -22,7 +22,7 @@ export interface LogBundle {
   errors: number;
   crashes: number;
   truncated: boolean;
-  /** The time of the bundle's last line, in milliseconds. */
+  /** The time of the last log line in the file, in milliseconds. */
   lastT: number;
 }
 

@@ -42,8 +42,8 @@ export function startTransfer(task: (signal: AbortSignal) => Promise<Answer>): T
 const isFileFailure = (error: unknown): boolean => /^E[A-Z]+$/.test(Object(error).code);
 
 /**
- * Cancels an upload that makes no progress. The system notices a dead connection only late, and
- * other uploads may be waiting for this one.
+ * Starts an upload, and cancels it if it makes no progress. The system notices a dead connection
+ * only late, and other uploads may be waiting for this one.
  */
 export function startUpload(
   onProgress: TransferOptions['onProgress'],

@@ -172,8 +172,8 @@ async function unpack(
 }
 
 /**
- * Whether the error has a code of the file system or of this module. Errors of the decompression in
- * Node and browsers have codes that begin with "Z_".
+ * Whether the error has a code of the file system or of this module. Codes that begin with "Z_"
+ * don't count: they come from the decompression in Node and browsers.
  */
 const isCoded = (error: unknown) => {
   const { code } = Object(error) as { code?: unknown };

@@ -11,7 +11,10 @@ import type { createWakuRelays, WakuLink } from './waku-relays';
 
 const ATTEMPTS = 4;
 const PAUSE_MS = 400;
-/** The wait before the second attempt. Each further attempt waits this much longer. */
+/**
+ * The wait before the second attempt to subscribe to a topic. Each further attempt waits this much
+ * longer.
+ */
 const BACKOFF_MS = 1200;
 /** Relays drop subscriptions that aren't renewed. */
 const REFRESH_MS = 120_000;
@@ -25,7 +28,7 @@ const PATIENT_MS = 10_000;
 
 /**
  * The reason given for a refresh after the app has changed to another relay. If that refresh fails,
- * too, the app keeps the relay.
+ * too, the app stays with the new relay.
  */
 const FAILOVER = 'relay-failover';
 

@@ -30,9 +30,6 @@ export const useAccount = (): WalletKitSnapshot['account'] => useKitSnapshot().a
 export const useProvider = (): WalletKitSnapshot['provider'] => useKitSnapshot().provider;
 export const useWalletInfo = (): WalletKitSnapshot['wallet'] => useKitSnapshot().wallet;
 
-/**
- * The wallet connection's state with the functions that open and close it, for screens that pass
- * both on as one value.
- */
+/** The wallet connection's state, together with the functions that open and close it. */
 export type WalletKitState = Pick<WalletKitSnapshot, 'isOpen' | 'account' | 'provider' | 'wallet'> &
   Pick<WalletKit, 'open' | 'disconnect'>;

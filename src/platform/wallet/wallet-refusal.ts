@@ -3,7 +3,7 @@ import { CodedError } from '@/lib/errors';
 const REFUSED_BY_USER = 4001;
 /**
  * The codes of errors that mean a refusal by the user. Those from 5000 on refuse the connection,
- * its chains, its methods or its events.
+ * its blockchains, its methods or its events.
  */
 const REFUSALS = [REFUSED_BY_USER, 5000, 5001, 5002, 5003];
 

@@ -77,8 +77,8 @@ export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
 }
 
 /**
- * This text is part of the encryption, so that a server can't pass the note off as one about
- * another group.
+ * This text is part of the encryption, so that a server can't pass the user's note about one group
+ * off as a note about another.
  */
 const contextOf = (owner: Did, sessionId: string): string =>
   `quenda:group-description:v1:${bodyOf(owner)}:${sessionId}`;

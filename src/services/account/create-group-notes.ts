@@ -21,7 +21,7 @@ interface SavedNote {
   text: string;
   /** The version of the store's record that contained this note. 0 if there was none. */
   version: number;
-  /** Whether the note must still be sent to the store. */
+  /** Whether the user's note about the group must still be sent to the store. */
   pending: boolean;
 }
 
@@ -42,7 +42,7 @@ interface Note {
 export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }: GroupNotesPorts) {
   const notes = new Map<string, Note>();
   const changes = createSnapshot(0);
-  /** Grows when all notes are dropped, so that older work stops. */
+  /** Increases when all notes are dropped from memory. `resumePendingGroupNotes` then stops. */
   let generation = 0;
 
   const changed = () => changes.set(changes.get() + 1);
@@ -62,7 +62,10 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
     changed();
   }
 
-  /** Runs the task after earlier ones for this note, unless the note was dropped. */
+  /**
+   * Runs the task after earlier ones for this note, unless the note has been deleted or the user
+   * has signed out by then.
+   */
   const enqueue = (note: Note, task: () => Promise<void>): Promise<void> =>
     note.inTurn(async () => {
       if (isCurrent(note)) await task();

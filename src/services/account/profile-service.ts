@@ -83,8 +83,8 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
     },
 
     /**
-     * Loads the profile from both servers. Fields that neither returns are missing. The username is
-     * empty if it was given up.
+     * Loads the profile from the store and the name server. Fields that neither returns are
+     * missing. The username is empty if it was given up.
      */
     async fetchMyProfileFromServer(did: Did): Promise<MyProfile> {
       const [profile, card] = await Promise.all([

@@ -144,7 +144,7 @@ export function createAppLock(ports: AppLockPorts) {
 
   /**
    * Turns unlocking with a face or fingerprint on or off. `_cancelLabel` is unused, because the
-   * system's dialog for storing a token doesn't show one.
+   * system's dialog for turning it on doesn't show one.
    */
   async function setAppLockBiometric(
     on: boolean,

@@ -26,8 +26,8 @@ interface VaultPorts {
 }
 
 /**
- * Checks faces and fingerprints: which kinds the phone offers, the system's dialog, and a token
- * that the phone only releases after a successful check.
+ * Unlocks the app by face or fingerprint. This takes the system's dialog, and on some phones also a
+ * stored token that the phone only releases after a successful check.
  */
 export function createBiometricVault(ports: VaultPorts) {
   const { useSystemBiometrics, localAuth, secureStore } = ports;
@@ -137,7 +137,10 @@ const REFUSALS: Partial<Record<string, BioResult>> = {
   not_available: 'unsupported',
 };
 
-/** Derives the result from the error's text, because the phones' key stores give no codes. */
+/**
+ * Tells from the error's text why unlocking with a face or fingerprint couldn't be turned on. The
+ * phones' key stores give no error codes.
+ */
 function armingResult(message: string): BioResult {
   if (/cancel/i.test(message)) return 'cancelled';
   if (/not?.?enrolled|unsupported|not.?available|HW_UNAVAILABLE/i.test(message)) {

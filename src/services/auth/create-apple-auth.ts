@@ -59,8 +59,8 @@ export function createAppleAuth(ports: AppleAuthPorts) {
     parseCallbackParams,
 
     /**
-     * Returns null if the user cancels or if it fails. Failures are logged, and screens treat both
-     * alike. Throws only if the browser blocks the page, because then the user has to allow it.
+     * Returns null if the user cancels or the sign-in fails. Throws only if the browser has blocked
+     * the sign-in window, because then the user has to allow pop-ups.
      */
     signInWithApple: (nonce: string): Promise<{ idToken: string } | null> =>
       askApple(nonce).catch((error) => {

@@ -12,7 +12,10 @@ interface LocalIdentityPorts
   storeGetAccountIK: typeof storeGetAccountIK;
 }
 
-/** Protects the identities that are already on this phone while the user adds another one. */
+/**
+ * Makes sure that the identities on this phone keep their device keys while the user adds another
+ * one.
+ */
 export function createLocalIdentity(ports: LocalIdentityPorts) {
   return {
     /**

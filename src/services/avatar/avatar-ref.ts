@@ -21,7 +21,7 @@ export const isBuiltinAvatarUri = (uri: MaybeRef): uri is BuiltinAvatarUri =>
 
 export const avatarKey = (sha256: string): AvatarKey => `avatar/${sha256}`;
 
-/** Whether the picture must be downloaded from the media server. */
+/** Whether the picture has to be downloaded. */
 export const isAvatarKey = (ref: MaybeRef): ref is AvatarKey => avatarHash(ref) !== null;
 
 /**

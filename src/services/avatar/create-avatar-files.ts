@@ -202,7 +202,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
       return kept.filter((ref) => here.has(avatarHash(ref) ?? ''));
     },
 
-    /** Deletes the pictures that an identity has stored, because it is removed from this device. */
+    /** Deletes an identity's stored pictures when the identity is removed from this device. */
     async removeAvatarAccountFiles(account: DidHex): Promise<void> {
       const owner = avatarId(account);
       if (!owner) return;

@@ -7,7 +7,10 @@ export const CALLEE_STANDBY: boolean = true;
 /** The callee's microphone starts at the answer, before the room lets it publish. */
 export const CALLEE_MIC_WARMUP: boolean = true;
 
-/** Waits for the platform's own call audio, if it has one. Returns a word for the log. */
+/**
+ * Meant to wait until the system's call screen hands over the sound, and to return a word for the
+ * log. Nothing uses it yet.
+ */
 export const awaitSystemAudio:
   | ((meetingId: string, signal: AbortSignal, limitMs: number) => Promise<string>)
   | undefined = undefined;

@@ -38,8 +38,8 @@ const RESOLUTION = { width: 1280, height: 720, frameRate: 30 };
 export function createLocalPublishing(ports: LocalPublishingPorts) {
   const { state, events, media, measureCallStep, pushLog, serverTimeNow } = ports;
   /**
-   * Switches of the microphone run one after the other, and so do those of the camera. Otherwise
-   * one that is turned off while it starts could stay on.
+   * The microphone is turned on and off by one task at a time, and so is the camera. Otherwise one
+   * that is turned off while it starts could stay on.
    */
   const turnsIn = oncePer((_room: SfuRoom) => createKeyedQueue());
 

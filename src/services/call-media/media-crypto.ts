@@ -88,8 +88,8 @@ export function createMediaCrypto() {
     senderKeys,
 
     /**
-     * Sets the media key of one sender in the room. If `identity` is missing, the key is set for
-     * `ownerDid` without a device.
+     * Sets the media key of one sender. `identity` is the sender's name in the room, which may also
+     * name their device.
      */
     async inject(
       keyProvider: Pick<SfuKeyProvider, 'setKey'>,

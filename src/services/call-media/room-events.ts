@@ -97,8 +97,8 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       return;
     }
     if (!publication.isEncrypted) {
-      // Only the server can have created an unencrypted track, in another participant's name.
-      // Stopping the track isn't enough, because the server could unmute it.
+      // Only the server can have created an unencrypted track, in another participant's name. The
+      // app stops the track and also unsubscribes, because the server could unmute it.
       console.warn('[livekit] 拒收未加密的媒体', track.kind, participant.identity);
       track.stop();
       publication.setSubscribed(false);
@@ -132,8 +132,8 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       hangupTrace(room.name, 'media')('late_local_track_silenced');
       return;
     }
-    // After a lost connection, the room turns the microphone on again. It must be silenced until
-    // both sides are ready.
+    // After a lost connection, the room turns the microphone on again. While `audioGate` is set, it
+    // must stay silent.
     if (state.audioGate?.room === room && publication.track) {
       silence.silenceTrack(publication.track, false);
     }

@@ -145,7 +145,7 @@ export function createTransportDiagnostics(ports: TransportDiagnosticsPorts) {
     try {
       return transports.sfuTransports(room);
     } catch {
-      // `sample` has already logged that the transports can't be read.
+      // `sample` also reads the transports, and has already logged this error.
       return { publisher: null, subscriber: null };
     }
   }

@@ -3,7 +3,10 @@ import { createListeners } from '@/lib/listeners';
 import type { CameraFacing } from '@/services/call-media/facing-restart';
 import type { CallMediaType } from './manager/call-manager-types';
 
-/** After this many poor reports in a row, the camera turns off. Only the user turns it on again. */
+/**
+ * After this many reports of a poor connection in a row, the camera turns off. Only the user turns
+ * it on again.
+ */
 export const DEGRADE_AFTER_POOR = 2;
 
 export type AudioOutput = 'earpiece' | 'speaker';
@@ -148,7 +151,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
 
   const hasHeadset = () => media.hasHeadset().catch(logFailure('[device] 查找耳机失败:'));
 
-  /** Video calls use the loudspeaker, unless the user wears headphones. */
+  /** Chooses the headphones instead of the loudspeaker, if some are connected. */
   async function preferHeadset(): Promise<void> {
     const inRun = run;
     if ((await hasHeadset()) && run === inRun) patch({ audioOutput: 'earpiece' });

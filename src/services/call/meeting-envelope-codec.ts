@@ -38,7 +38,7 @@ interface MeetingEnvelopeOptions {
   decryptor: DecryptorDeps;
 }
 
-/** A signal that was received through the meeting's server. */
+/** A signal that was received through the media server. */
 interface Arrival {
   from: DeviceIdentity;
   operation: Operation;
@@ -104,8 +104,8 @@ export function createMeetingEnvelopeCodec(options: MeetingEnvelopeOptions) {
 
   return {
     /**
-     * Encrypts a signal. Repeating a request returns the same result. `device` is the recipient's
-     * id, 16 bytes.
+     * Encrypts a signal for all devices of the recipient, or only for `device`, an id of 16 bytes.
+     * A signal that is sent again, with the same request id, isn't encrypted anew.
      */
     async seal(
       recipient: Did,

@@ -40,7 +40,10 @@ const NEWEST_FIRST = ORDER_KEY.map((part) => `${part} DESC`).join(', ');
 
 const NOT_UNREAD = Array.from(CALL_RESULTS_NOT_UNREAD, (result) => `'${result}'`).join(', ');
 
-/** The beginning of every stored text that mentions somebody, without the closing quote. */
+/**
+ * The beginning of every stored text that mentions somebody. Such texts are stored as JSON, so the
+ * closing quote is left out.
+ */
 const MENTION_BODY = encodeBody(MENTION).slice(0, -1);
 
 /**

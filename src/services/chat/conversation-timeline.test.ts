@@ -242,7 +242,7 @@ test('what other devices have read is read here, and old settings move to the pr
   const before = prefs.getSnapshot();
   await timeline.migrateLegacyPrefs([{ groupId: 'g', muted: true }]);
   expect(prefs.getSnapshot()).toBe(before);
-  // The conversation was marked as unread, and a pin from another device must not undo that.
+  // This marks the conversation as unread. Pinning it on another device must not undo that.
   state.replace(direct, (entry) => ({ ...entry, lastReadTs: 3 }));
   remote[0] = { ...defaultPref(BEN), pinned: true, readWatermark: 5, version: 2 };
   remote[1] = { ...defaultPref('h'), readWatermark: 5, version: 1 };

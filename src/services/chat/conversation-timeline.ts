@@ -56,8 +56,8 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     },
 
     /**
-     * Creates the conversation of a group unless there is one. A known group can become private,
-     * but a private one never becomes an ordinary group.
+     * Creates the conversation of a group unless there is one. If an existing one was taken for
+     * that of a normal group, it can be changed to a private group's, but not the other way round.
      */
     addGroupConversation(
       groupId: string,

@@ -46,7 +46,7 @@ interface ConferenceAuthorityPorts {
 }
 
 /**
- * Copies into the store what the meeting's server reports. The server decides who is a member, who
+ * Copies into the store what the meeting's channel reports. The server decides who is a member, who
  * hosts the meeting, who may speak and when it ends. The media room only adds whose microphone and
  * camera are on.
  */
@@ -96,7 +96,9 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   return {
     conferenceAuthority: (): Session | null => current,
 
-    /** Copies the server's reports into the store until the returned function is called. */
+    /**
+     * Keeps the conference store up to date with the meeting until the returned function is called.
+     */
     bindConferenceAuthority(binding: Binding): () => void {
       const { session, resolveName } = binding;
       const { channel, self } = session;

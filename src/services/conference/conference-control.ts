@@ -7,9 +7,8 @@ const LEAVE_ATTEMPTS = 2;
 type Meeting = Pick<ConferenceRuntime, 'leave' | 'inviteDirect'>;
 
 /**
- * Sends invitations to the current meeting, and tells its server when this device leaves. The code
- * that starts or joins a meeting passes it to `bindConference`. The host's own actions are in
- * `conference-host`.
+ * Sends invitations to the current meeting, and tells its server when this device leaves.
+ * `bindConference` sets the meeting. The host's own actions are in `conference-host`.
  */
 export function createConferenceControl() {
   let meeting: Meeting | null = null;

@@ -8,8 +8,8 @@ import type { ConferenceNotice } from './conference-store';
 const NOTICE_MS = 3000;
 
 /**
- * When the host mutes this user, the media server may turn off the camera this long before the
- * meeting's server reports the mute.
+ * When the host mutes this user, the media room may turn off the camera this long before the
+ * meeting's channel reports the mute.
  */
 const CAMERA_TAKEN_MS = 3000;
 
@@ -25,7 +25,7 @@ interface ConferenceParticipantsPorts {
 
 /**
  * Copies into the store what the media room knows about the members: microphones, cameras and
- * connections. While the meeting's server is connected, it alone decides who is a member.
+ * connections. While the meeting's channel is connected, it alone decides who is a member.
  */
 export function createConferenceParticipants({
   store,
@@ -41,7 +41,7 @@ export function createConferenceParticipants({
   const memberOf = (did: Did) =>
     store.conferenceState().members.find((member) => member.did === did);
 
-  /** The members according to the meeting's server. Null if it hasn't reported any. */
+  /** The members according to the meeting's channel. Null if it hasn't reported any. */
   const mediaMembers = () =>
     authority.conferenceAuthority()?.channel.getSnapshot()?.mediaMembers ?? null;
 
@@ -118,7 +118,8 @@ export function createConferenceParticipants({
         ...member,
         weak: quality === 'poor' || mediaLost,
         mediaLost,
-        // A member who is still on the way into the room isn't reconnecting.
+        // `isGone` alone isn't enough, because the member may be on the way into the room for the
+        // first time.
         reconnecting: mediaLost || (member.reconnecting && isGone === true),
         speaking: member.speaking && !mediaLost,
       });

@@ -30,7 +30,10 @@ interface ConferenceHostPorts {
   conferenceState: typeof conferenceState;
 }
 
-/** The host's actions on members. The store changes only with the media server's next snapshot. */
+/**
+ * The host's actions on members. Their result appears in the conference store when the meeting's
+ * server sends its next snapshot.
+ */
 export function createConferenceHost(ports: ConferenceHostPorts) {
   let controls: HostControls | null = null;
 

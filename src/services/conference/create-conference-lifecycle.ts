@@ -49,7 +49,8 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     const isVideo = state.mediaType === 'video';
     const title = ports.t(isVideo ? '视频通话中' : '语音通话中');
     const micGranted = await ports.permissions.micPermissionGranted();
-    // Android 14 stops an app that announces the camera without the user's permission.
+    // Android 14 stops an app whose foreground service declares that it uses the camera, if the
+    // user hasn't permitted that.
     const withCamera = isVideo && (await ports.permissions.cameraPermissionGranted());
     // If the meeting has ended meanwhile, the foreground service must not start, because nothing
     // would end it.

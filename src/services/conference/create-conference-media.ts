@@ -177,7 +177,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       media.onConnectionState(applyState),
       media.onConnectionQuality(participants.applyQuality),
       session.channel.subscribe(({ state, joinAck }) => {
-        // Updates the list of members after the meeting's server was connected again, because
+        // Updates the list of members after the meeting's channel was connected again, because
         // people may have entered the room meanwhile.
         if (joinAck) applyParticipants();
         else if (state) shareKeys(runtime);
@@ -219,8 +219,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     }
     unsubscribe();
     const { announce, onMutedByHost } = participants;
-    // Listens to the meeting's server before sound and video are connected, because the meeting can
-    // end in the meantime.
+    // Listens to the meeting's channel before sound and video are connected, because the meeting
+    // can end in the meantime.
     stops.push(
       authority.bindConferenceAuthority({
         session: runtime.session,

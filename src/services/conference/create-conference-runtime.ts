@@ -39,7 +39,7 @@ export interface ConferenceRuntime {
 export interface ConferenceRuntimeInput {
   meetingIdStr: string;
   meetingId: Uint8Array;
-  /** The host according to the invitation. It counts until the meeting's server names the host. */
+  /** The host according to the invitation. It counts until the media server names the host. */
   hostDid: Did;
   originGroupId?: string;
   crypto?: MediaCrypto;
@@ -162,8 +162,8 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     },
 
     /**
-     * Makes room for the next meeting. Call the returned function to dispose the old runtime after
-     * the meeting was left. If `meetingId` names another meeting, nothing happens.
+     * Removes the current meeting's runtime, unless `meetingId` names another meeting. The returned
+     * function disposes it, and must be called after the meeting was left.
      */
     detachConferenceRuntime(meetingId?: string): () => void {
       const isOther = meetingId && current?.session.channel.getSnapshot()?.meetingId !== meetingId;

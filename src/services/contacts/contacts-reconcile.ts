@@ -13,8 +13,8 @@ interface ReconcilePorts {
   sendUnsentChanges(owner: Did): Promise<void>;
   withUnsentBlocks(owner: Did, blocked: readonly Did[]): Did[];
   /**
-   * Grows with every change that the store has confirmed. A list that was requested before is then
-   * outdated.
+   * Grows with every change that the store has confirmed. A list of contacts or blocked people that
+   * was requested before such a change is outdated.
    */
   writeRevision(): number;
   /** Loads the names of new contacts, because the store's lists contain only DIDs. */

@@ -54,8 +54,8 @@ export function createContactsStore(repository: Repository, server: ContactServe
     if (change === 'block' || change === 'unblock') {
       return server.pushBlock(did, change === 'block', owner);
     }
-    // The remark must be in the database first. If the app were killed before, the next start would
-    // delete the remark in the store.
+    // The remark is saved on this device before it is sent. If the app were killed before it is
+    // saved, the next start would delete it in the store.
     await list.saved();
     // The remark is only in the list of `owner`, which may have signed out in the meantime.
     if (!list.isLoadedFor(owner)) throw new CodedError('ERR_STALE_SESSION');

@@ -75,7 +75,7 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
         );
       }),
 
-    /** `did` must be spelled as in the record. */
+    /** `did` must be spelled as in the database, also in upper and lower case. */
     deleteContact: (db: AccountDb, did: Did): Promise<void> =>
       dbWrite(async () => {
         await db.runAsync('DELETE FROM contact WHERE peer_did = ?', [did]);

@@ -12,8 +12,8 @@ import type { RelationEdge, RemoteContact } from './contact-types';
  */
 const REFUSALS_MS = 60_000;
 /**
- * After a failed request for the lists of contacts and blocked people, no other one is sent for
- * this long. Otherwise each message would wait for its own timeout.
+ * The pause after contacts and privacy settings couldn't be loaded before a message was refused.
+ * Without it, each further message would wait for its own timeout.
  */
 const UNANSWERED_MS = 1000;
 

@@ -18,8 +18,8 @@ interface PeerProfilePorts {
 }
 
 /**
- * Names and pictures of all people, whether contacts or not. Each person's card is requested only
- * once in a while.
+ * Names and pictures of all people, whether contacts or not. A person's card, which contains both,
+ * is requested only once in a while.
  */
 export function createPeerProfiles(ports: PeerProfilePorts) {
   const version = createSnapshot(0);
@@ -28,7 +28,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   const askedAt = new Map<DidHex, number>();
   const underWay = new Set<DidHex>();
   const missing = new Set<Did>();
-  /** The signed-in identity. Each identity saves other people's cards in its own database. */
+  /**
+   * The signed-in identity. Each identity saves other people's names and pictures in its own
+   * database.
+   */
   let owner: Did | undefined;
   /** Grows when another identity signs in, so that answers for the former one are dropped. */
   let generation = 0;
@@ -47,8 +50,8 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   }
 
   /**
-   * Keeps a card that was requested, in memory and in the database. Returns whether it differs from
-   * the known one.
+   * Stores a person's names and picture in memory and in the database. Returns whether any of them
+   * has changed.
    */
   function keep(did: Did, fetched: PeerCard = {}): boolean {
     const { nickname, username, avatarRef } = fetched;

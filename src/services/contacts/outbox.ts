@@ -29,8 +29,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
   const key = `contacts.unsent.v1.${didHex(owner)}`;
   const unsent = new Map<string, UnsentChange>();
   /**
-   * The slots of all changes since the app's start. Changes that an earlier run of the app has
-   * stored for them are outdated.
+   * What was changed since the app's start, named as by `slotOf`. Changes to the same things that
+   * an earlier run of the app has stored are outdated.
    */
   const changedHere = new Set<string>();
   let isRead = false;
@@ -82,8 +82,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
      */
     add({ did, change }: UnsentChange): Promise<void> {
       const slot = slotOf({ did, change });
-      // If the store doesn't know the contact yet, the remark isn't sent by itself, because adding
-      // the contact also sends it.
+      // If the contact still has to be added to the store, the remark needs no request of its own,
+      // because adding the contact also sends it.
       const isNew = change === 'remark' && unsent.get(slot)?.change === 'add';
       note(slot, { did, change: isNew ? 'add' : change });
       return sendNewest(slot);
@@ -122,7 +122,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     withUnsentContacts(contacts: readonly RemoteContact[]): RemoteContact[] {
       const all = new Map(contacts.map((contact) => [bodyOf(contact.did), contact]));
       for (const { did, change } of unsent.values()) {
-        // Passes on only the DID, so that names and remark keep their values on this device.
+        // A contact given only by its DID keeps the names and the remark that this device has.
         if (change === 'add' || change === 'remark') all.set(bodyOf(did), { did });
       }
       return [...all.values()];

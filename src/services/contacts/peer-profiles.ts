@@ -32,7 +32,10 @@ export const {
   getPeerCard,
 } = profiles;
 
-/** Causes a screen to render again when any card changes. Use it with `getPeerCard` in lists. */
+/**
+ * Causes a screen to render again when anybody's public names or picture change. Use it with
+ * `getPeerCard` in lists.
+ */
 export const usePeerCardsVersion = (): number =>
   useSyncExternalStore(profiles.subscribe, profiles.getVersion);
 

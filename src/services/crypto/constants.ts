@@ -14,8 +14,8 @@ export const DEFAULT_OPK_COUNT = 4;
  */
 export const MAX_SKIP = 1000;
 /**
- * The same limit for messages from the user's other devices. They may have sent messages for weeks
- * while this device was off.
+ * Like `MAX_SKIP`, but for messages from the user's other devices. They may have sent messages for
+ * weeks while this device was off.
  */
 export const OWN_MAX_SKIP = 10 * MAX_SKIP;
 

@@ -30,7 +30,10 @@ export interface RatchetSession {
   dhs: KeyPair;
   dhr: string | null;
   rk: Uint8Array;
-  /** The keys from which those of the next sent and the next received message are derived. */
+  /**
+   * The chain keys, from which the keys of the next sent (`cks`) and received (`ckr`) message are
+   * derived.
+   */
   cks: Uint8Array | null;
   ckr: Uint8Array | null;
   /**
@@ -42,7 +45,7 @@ export interface RatchetSession {
   pn: number;
   /** Keys of messages that haven't arrived yet, by ratchet key and message number. */
   skipped: Map<string, Uint8Array>;
-  /** The highest number of an opened message. Only set by callers that number their messages. */
+  /** The highest number of a decrypted message. Only set by callers that number their messages. */
   highestSeq?: number;
 }
 

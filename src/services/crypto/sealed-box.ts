@@ -5,7 +5,7 @@ import { failingAs } from './checks';
 import { CryptoError } from './errors';
 import { type KeyPair, x25519KeyPair, x25519SharedSecret } from './primitives';
 
-// This file creates and opens sealed boxes as libsodium does: only the recipient can decrypt them,
+// This file makes and decrypts sealed boxes as libsodium does: only the recipient can read them,
 // and nobody can tell who has encrypted them.
 
 const PUBLIC_KEY_LENGTH = 32;

@@ -44,7 +44,7 @@ export const sealContactRemark = (dataKey: Uint8Array, remark: string, peer: Did
 export const openContactRemark = (dataKey: Uint8Array, sealed: string, peer: Did): string =>
   openRemark(dataKey, b64ToHex(sealed), contactContext(peer));
 
-/** Uses one spelling of the DID, so that a remark can be decrypted however it was written. */
+/** A remark can be decrypted however the peer's DID was spelled when it was encrypted. */
 const contactContext = (peer: Did): string => bodyOf(peer);
 
 export const sealGroupText = (

@@ -60,8 +60,8 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
       return session ? app.selfDeviceState(session) : 'unknown';
     },
 
-    // Publishes this phone's keys if that has failed before. Another failure is ignored, because
-    // the next check tries again.
+    // Publishes this phone's keys if that has failed before. If it fails again,
+    // `device-removal-watch` repeats it at its next check.
     retryPublish: (binding) => void retryPublish(binding).catch(() => {}),
 
     inCall() {

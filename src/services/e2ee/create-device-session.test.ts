@@ -184,8 +184,8 @@ describe('deleting a record', () => {
     const { device, session, removeOwned, withSessionLock } = await setUpSuspended();
     withSessionLock.mockImplementationOnce(async (task) => {
       removeOwned.mockClear();
-      // Another task opens a message just before the identity is removed. That may use up a prekey,
-      // and saves the device's record again.
+      // Another task decrypts a message just before the identity is removed. That may use up a
+      // prekey, and saves the device's record again.
       await device.saveDeviceSession(aDeviceSession(`did:zq:${'e'.repeat(32)}`));
       return task();
     });

@@ -6,8 +6,8 @@ const LIST_KEY = 'e2ee.public-key-diagnostics.v1';
 const MAX_ENTRIES = 64;
 const MAX_REMEMBERED = 128;
 /**
- * The most characters that the stored list may have. Each new entry rewrites it, and entries grow
- * over the years because they contain all one-time prekeys.
+ * The most characters that the stored diagnostics may have. Each new entry rewrites them all, and
+ * entries grow over the years because they contain all one-time prekeys.
  */
 const MAX_LIST_LENGTH = 500_000;
 /**

@@ -23,14 +23,20 @@ interface Neighbours {
 
 const pendingKey = (deviceId: string) => `device.pending_publish.v1.${deviceId}`;
 
-/** Publishes the device's keys on its identity's server, and reports when it is in use. */
+/**
+ * Publishes the device's keys on its identity's server, and tells the server when the device is in
+ * use.
+ */
 export function createDevicePublish(
   ports: PublishPorts,
   { loadDeviceSession, maybeRotateSpk }: Neighbours,
 ) {
   const tracking = createPublishTracking();
 
-  /** Creates a new proof for each attempt, because the server accepts each timestamp only once. */
+  /**
+   * Proves by a signature that a request comes from this device. Each attempt needs a new one,
+   * because the server accepts each timestamp only once.
+   */
   function proofNow(session: DeviceSession, tag: string) {
     const now = ports.serverTimeNow();
     const device = [did16(session.did), hexToBytes(session.deviceId)];
@@ -98,7 +104,8 @@ export function createDevicePublish(
         void maybeRotateSpk(session);
         void retryPendingPublish(session);
       } catch {
-        // A failure doesn't matter, because the next sign-in or start reports the device again.
+        // A failure doesn't matter, because the next sign-in or start tells the store again that
+        // the device is in use.
       }
     },
   };

@@ -33,7 +33,8 @@ export interface DeviceSession {
    */
   signedInAt?: number;
   /**
-   * The names under which this phone may still keep entries of devices that this one has replaced.
+   * The names under which this phone may still store sessions and message counters of the devices
+   * that it was before.
    */
   formerOwners?: string[];
 }

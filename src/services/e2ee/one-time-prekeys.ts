@@ -68,7 +68,7 @@ export function createOneTimePrekeys(
     if (now - ((await numberAt(ports, lastKey)) ?? 0) < TOP_UP_INTERVAL_MS) return;
     await ports.kvSet(lastKey, now);
 
-    // If a server reports no total, its stock counts as sufficient.
+    // 0 means that the server didn't tell how many prekeys it holds. That counts as enough.
     const isShort = (held: number) => held > 0 && held < TARGET;
     let total = await replenishOpks(session, 1);
     if (isShort(total)) {

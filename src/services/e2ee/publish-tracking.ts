@@ -16,7 +16,10 @@ export function createPublishTracking() {
      * has changed while the server's list of devices was loading, that list may be outdated.
      */
     changes: () => changes,
-    /** Whether the server refused the last publication because of a wrong time. */
+    /**
+     * Whether the server refused the device's keys at the last attempt because this phone's clock
+     * is wrong.
+     */
     clockRejected: () => clockRejected,
 
     begin(deviceId: string): void {

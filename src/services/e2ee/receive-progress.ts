@@ -6,7 +6,7 @@ const MAX_CHAINS = 8;
 const CUTOFF = '#cut';
 /**
  * Only the latest chains of messages are kept for each device. This entry has the time when the
- * newest opened message of the removed chains was sealed.
+ * newest decrypted message of the removed chains was encrypted.
  */
 const FORGOTTEN = '#forgotten';
 
@@ -25,8 +25,8 @@ const nothing = () => undefined;
 const latestOn = (chainId: string) => `#${chainId}`;
 
 /**
- * Messages of this chain that were sealed up to this time may already have been opened, even if the
- * chain's progress says otherwise.
+ * Messages of this chain that were encrypted up to this time may already have been decrypted, even
+ * if the chain's progress says otherwise.
  */
 export const openedUpTo = (progress: ChainProgress, chainId: string): number =>
   Math.max(progress[latestOn(chainId)] ?? -1, progress[FORGOTTEN] ?? -1);
@@ -67,8 +67,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // Entries without a cutoff mean that the progress of this device was always saved by chain. The
-  // sequence number is only needed for messages from before chains were saved.
+  // If there are other entries but none for `CUTOFF`, the progress with this device was always
+  // saved by chain. The sequence number is only needed for messages from before that.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);
@@ -85,8 +85,8 @@ export const loadChainProgress = forPeerDevice(
 );
 
 /**
- * Saves the number of the next expected message. `sealedAt` is the time at which the newest opened
- * message of this chain was sealed.
+ * Saves the number of the next expected message. `sealedAt` is the time at which the newest
+ * decrypted message of this chain was encrypted.
  */
 export const saveChainProgress = forPeerDevice(
   (place, chainId: string, next: number, sealedAt: number = -1): Promise<void> =>
@@ -102,8 +102,8 @@ export const migrationCutoff = forPeerDevice((place) => settleCutoff(place).catc
 export const loadPeerSeq = forPeerDevice((place) => readSequence(place).catch(nothing));
 
 /**
- * Returns the highest sequence number that was opened from a device. Unlike `loadPeerSeq`, rejects
- * if it can't be read.
+ * Returns the highest sequence number of a device's decrypted messages. Unlike `loadPeerSeq`,
+ * rejects if it can't be read.
  */
 export const readPeerSeq = forPeerDevice(readSequence);
 

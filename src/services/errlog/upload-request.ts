@@ -55,7 +55,7 @@ export const signedBytes = (
     [SIGN_PREFIX, method, path, did ?? '', deviceId, timestamp, uploadId, digest].join('\n'),
   );
 
-/** Returns 26 characters that sort by time: 48 bits of it, and 80 random bits. */
+/** Returns an id of 26 characters: 48 bits of time, by which such ids sort, and 80 random bits. */
 export function ulid(timeMs: number, random: Uint8Array): string {
   if (random.length < ULID_RANDOM_BYTES) throw new Error('ulid needs 10 random bytes');
   const noise = BigInt(`0x${bytesToHex(random.subarray(0, ULID_RANDOM_BYTES))}`);

@@ -70,7 +70,10 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
     return conversation;
   }
 
-  /** Returns the group's conversation. If the picture can't be uploaded, the group has none. */
+  /**
+   * Creates the group and returns its conversation. If the picture can't be uploaded, the group is
+   * created without it.
+   */
   return async function submitGroupForm(
     form: GroupForm,
     onAvatarFailure: () => void = () => {},

@@ -18,13 +18,16 @@ interface VisibleGroupPorts {
   hydrateAnnouncementSeen(did: Did, groupId: string): Promise<void>;
 }
 
-/** Keeps a group up to date while it is on the screen. The returned function ends that. */
+/**
+ * Keeps a group up to date while it is on the screen, until the function that `watchVisibleGroup`
+ * returns is called.
+ */
 export const createVisibleGroupRefresh = (ports: VisibleGroupPorts) =>
   function watchVisibleGroup(groupId: string, isPrivate: boolean, did: Did): () => void {
     const refresh = isPrivate ? ports.refreshPrivacyGroupState : ports.refreshGroupState;
 
     function step(): void {
-      // In browsers, timers also run while the page is hidden.
+      // Skips the refresh while the page is hidden, because browsers still run its timers then.
       if (ports.appState.current === 'background') return;
       // The identity may have left the group during the refresh.
       if (ports.isMyGroupsReady() && !ports.getMyGroup(groupId)) return;

@@ -20,8 +20,7 @@ function setUp({ keyStep = true } = {}) {
     removeGroupMember: async () => 7,
   };
   const relay = {
-    // New members ask for a missing key themselves. So adding them must succeed even if sending
-    // their keys fails.
+    // Always fails. New members can still be added, because they ask for a missing key themselves.
     admitMembers: note('admit', true),
     distributeGroupKey: note('give'),
     rotateGroupKeyAfterKick: note('rotate'),

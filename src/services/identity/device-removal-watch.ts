@@ -5,7 +5,10 @@ import { setServiceErrorObserver } from '@/services/store/post-proto';
 
 export const DEVICE_CHECK_INTERVAL_MS = 60_000;
 const ERROR_CHECK_SPACING_MS = 10_000;
-/** The check is repeated if another identity signs in while it runs, at most this many times. */
+/**
+ * How often a check may ask whether this device was removed. It asks again if another identity
+ * signs in meanwhile.
+ */
 const MOST_PASSES = 4;
 
 const REASONS_BY_CODE = {
@@ -97,7 +100,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
 
   /**
    * Asks the server once whether this device was removed. If another identity has signed in
-   * meanwhile, returns its binding, so that the caller can ask again for that one.
+   * meanwhile, returns that identity and its device, so that the caller can ask about them.
    */
   async function checkOnce(
     ports: DeviceRemovalPorts,
@@ -191,7 +194,10 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
       };
     },
 
-    /** Checks at once when the app comes to the foreground, then every minute. */
+    /**
+     * Checks whether this device was removed: at once when the app comes to the foreground, then
+     * every minute.
+     */
     setAppForeground(isForeground: boolean): void {
       if (!isForeground) {
         stopTimer();

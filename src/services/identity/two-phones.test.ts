@@ -16,7 +16,7 @@ const REQUESTS = {
   'read account': '/account-ik',
   register: '/did/register',
 };
-/** How far the clock is set forward each time the other phone's turn begins. */
+/** How far the clock is set forward each time a phone starts or continues. */
 const TURN_MS = 5000;
 
 /**

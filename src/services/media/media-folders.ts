@@ -47,7 +47,10 @@ export function removeChosenCopy(uri: string): void {
   }
 }
 
-/** The path of a decrypted copy. Each key begins with the folder of its identity. */
+/**
+ * The path of a decrypted copy. `key` is its path within the cache, and begins with a folder for
+ * the identity.
+ */
 export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string =>
   `${fileSystem.cacheFolder}${cache}/${key}`;
 

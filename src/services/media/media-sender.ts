@@ -93,8 +93,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
     };
     const thumbnail = await send().catch(logFailure('[image] preview_failed', about));
     if (!signal?.aborted) return thumbnail;
-    // The user has deleted the message during the upload. The cached pictures are still there,
-    // because the message's text didn't name them yet.
+    // The user has deleted the message during the upload. That also deletes the pictures that the
+    // message names, but it didn't name these yet.
     for (const each of [ref, thumbnail]) if (each) invalidateImageCache(owner, each);
     throw transferCancelled();
   }

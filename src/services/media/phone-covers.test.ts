@@ -23,8 +23,8 @@ vi.mock('expo-video', () => ({
 }));
 
 /**
- * Whether the video player can open this address, which it decodes first. The function that takes a
- * frame from the video uses the address unchanged.
+ * Whether the video player can open this address. The player decodes it first, while
+ * `generateThumbnailsAsync` uses it unchanged.
  */
 function isEncoded(uri: string): boolean {
   try {

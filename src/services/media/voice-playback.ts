@@ -20,7 +20,7 @@ interface VoicePlaybackPorts {
 
 /** Downloads and decrypts voice notes, and remembers their files. */
 export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
-  /** The files found since the app's start. The keys consist of folder and digest. */
+  /** The files of the voice notes that were prepared so far, by folder and digest. */
   const files = new Map<string, string>();
 
   return {

@@ -343,7 +343,8 @@ test('looks again when the app returns to the front', async () => {
   await channel.afterSync();
   expect(channel.getStatus()).toBe('ready');
 
-  // Timers don't run while the app is suspended, so the channel has to look at the clock.
+  // The connection breaks, and the app is suspended for a minute. No timer runs meanwhile, so the
+  // channel has to look at the clock.
   server.socket.onclose?.();
   vi.setSystemTime(NOW + 60_000);
   returnToFront();

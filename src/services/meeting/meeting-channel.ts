@@ -1,6 +1,6 @@
 /**
- * A device's connection to the server of one meeting. It tells who takes part, and passes on
- * signals.
+ * A device's connection to the media server, for one meeting. It tells who takes part, and passes
+ * on signals.
  *
  *   idle → joining → ready ⇄ syncing
  *             ↑        ↓ lost
@@ -79,7 +79,7 @@ interface MeetingChannelPorts {
   appState: Pick<typeof appState, 'subscribe'>;
   steps: Pick<typeof CallStepTiming, 'beginCallStep' | 'measureCallStep'>;
   pushLog: PushLog;
-  /** The server of a meeting in which this identity takes part. Undefined for other meetings. */
+  /** The media server of a meeting that this identity is in. Undefined for other meetings. */
   meetingServer(meetingId: string): Promise<string | undefined>;
   /** The device's own clock. It runs while the app is suspended, and no server corrects it. */
   now(): number;
@@ -520,7 +520,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       dropTicket(): void {
         ticket = undefined;
       },
-      /** The time by the clock of the meeting's server. */
+      /** The time by the media server's clock. */
       serverNow,
       /** When the server last answered, by the server's clock. */
       lastHeardAt: (): number => serverNow() - (now() - lastPongAt),
@@ -539,8 +539,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       },
 
       /**
-       * Sends a request to the meeting's server. After a failure, `isOutcomeUncertain` tells
-       * whether the server may have carried it out anyway.
+       * Sends a request to the media server. After a failure, `isOutcomeUncertain` tells whether
+       * the server may have carried it out anyway.
        */
       request,
       /** Fetches a fresh snapshot. Other requests fail until it has arrived. */

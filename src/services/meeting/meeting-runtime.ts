@@ -1,6 +1,6 @@
 /**
  * Everything that a device needs while it takes part in a meeting: the channel, the connection to
- * the media room, and the codecs for sealed signals.
+ * the media room, and the codecs for encrypted signals.
  *
  *   channel ready ─ startStandby ─► waiting in the room, unheard ─┐
  *         └──────── connectMedia ──────── promoted, or entered ───┴─► in the room
@@ -38,7 +38,10 @@ import { MeetingChannelError } from './meeting-error';
 import { createMeetingJoinSigner, meetingRequestId } from './meeting-join';
 import type { PushLog } from './round-trip-times';
 
-/** How long a device that has answered waits for the connection it began while ringing. */
+/**
+ * While a call rings, the device already connects to the media room. If the user answers sooner, it
+ * waits this long for that connection before it begins a new one.
+ */
 const STANDBY_WAIT_MS = 2500;
 const PROMOTION_WAIT_MS = 1500;
 /**
@@ -215,7 +218,10 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       }
     }
 
-    /** Uses the waiting connection for the call. If that fails, leaves the room for a new try. */
+    /**
+     * Uses the connection from `waitInRoom` for the call. If that fails, leaves the room, so that
+     * the device can enter it again.
+     */
     async function promote(): Promise<SfuConnection | undefined> {
       if (!standby) return undefined;
       const { stop, task } = standby;
@@ -286,7 +292,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     /**
      * Leaves the meeting and releases everything that belongs to it. Only the channel stays open
-     * until `farewell`, the last request to the meeting's server, has settled.
+     * until `farewell`, the last request to the media server, has settled.
      */
     function dispose(farewell?: Promise<unknown>): Promise<void> {
       disposal ??= tearDown(farewell);

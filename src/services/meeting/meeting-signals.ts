@@ -14,13 +14,13 @@ interface SignalDraft {
   type: SignalType;
   content: Sealing[3];
   inviteId?: Uint8Array;
-  /** When the user answered the call, by the clock of the meeting's server. */
+  /** When the user answered the call, by the media server's clock. */
   clickedAtMs?: bigint;
   /** The only device that can read the signal. Requires a single recipient. */
   toDevice?: Uint8Array;
 }
 
-/** Seals a signal in one envelope for each recipient. The server can pass it on but not read it. */
+/** Encrypts a signal in one envelope per recipient. The server can pass it on but not read it. */
 export async function prepareMeetingSignal(draft: SignalDraft): Promise<Signal> {
   const { channel, codec, recipients, type, content, toDevice } = draft;
   if (recipients.length === 0 || new Set(recipients).size < recipients.length) {
@@ -40,7 +40,7 @@ export async function prepareMeetingSignal(draft: SignalDraft): Promise<Signal> 
   return { operation, type, envelopes, inviteId, clickedAtMs };
 }
 
-/** Opens those envelopes of a signal that are for this device and weren't opened before. */
+/** Decrypts those envelopes of a signal that are for this device and weren't decrypted before. */
 export async function openMeetingSignal(
   codec: Pick<MeetingEnvelopeCodec, 'open'>,
   event: SignalEvent,
@@ -53,6 +53,6 @@ export async function openMeetingSignal(
   return opened;
 }
 
-/** Logs why a signal couldn't be opened, unless a refusal has already ended the meeting. */
+/** Logs why a signal couldn't be decrypted, unless a refusal has already ended the meeting. */
 export const logRejected = (text: string, details?: object) => (error: unknown) =>
   hasCode(error, 'ERR_MEETING_OVER') ? undefined : logFailure(text, details)(error);

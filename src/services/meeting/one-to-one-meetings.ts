@@ -38,7 +38,7 @@ const REFUSALS: readonly SignalType[] = [
 interface OneToOneMeetingPorts {
   createMeetingRuntime: typeof createMeetingRuntime;
   identity: MeetingIdentity;
-  /** Creates the codec that seals this device's signals in one meeting. */
+  /** Creates the codec that encrypts this device's signals in one meeting. */
   codec(meetingId: string, instanceId: Uint8Array): MeetingEnvelopeCodec;
   steps?: Pick<typeof CallStepTiming, 'measureCallStep'>;
 }
@@ -47,7 +47,7 @@ interface Session {
   runtime: MeetingRuntime;
   peer: Did;
   unsubscribe: (() => void)[];
-  /** Seals and opens the signals of the call. Missing until the meeting is ringing or running. */
+  /** Encrypts and decrypts the call's signals. Missing until the meeting is ringing or running. */
   codec?: MeetingEnvelopeCodec;
   keys?: OnKeyProvider;
   /** A refusal that the server hasn't confirmed, so that it may have to be sent again. */
@@ -128,8 +128,8 @@ export function createOneToOneMeetings({
       channel.subscribe(({ state, joinAck, signal }) => {
         if (state || joinAck) listeners.tell(meetingId, channel.getSnapshot());
         if (!signal || !opened.codec) return;
-        // The snapshot says what has happened. The signal is opened only to detect and log forged
-        // ones.
+        // The snapshot says what has happened. The signal is decrypted only to detect and log
+        // forged ones.
         openMeetingSignal(opened.codec, signal).catch(
           logRejected('[1v1-meeting] encrypted event rejected', { meetingId }),
         );
@@ -173,7 +173,7 @@ export function createOneToOneMeetings({
 
   /**
    * Tells the peer what has become of the call, for example that it was accepted. `clickedAtMs` is
-   * when the user answered, by the clock of the meeting's server.
+   * when the user answered, by the media server's clock.
    */
   async function signal(meetingId: string, type: SignalType, clickedAtMs?: number): Promise<void> {
     const current = session(meetingId);
@@ -266,7 +266,7 @@ export function createOneToOneMeetings({
     session,
     snapshot: (meetingId: string): Snapshot | undefined =>
       sessions.get(meetingId)?.runtime.channel.getSnapshot(),
-    /** The time by the clock of the meeting's server. */
+    /** The time by the media server's clock. */
     now: (meetingId: string): number => session(meetingId).runtime.channel.serverNow(),
 
     /** Enters the room with sound and video. May be called again after a failure. */

@@ -5,7 +5,7 @@ const MAX_SAMPLES = 512;
 
 export type PushLog = (stage: string, level: DiagLevel, msg: string, options: DiagOptions) => void;
 
-/** Records in the call diagnostics how fast the server of a meeting answers. */
+/** Records in the call diagnostics how fast the media server answers. */
 export function createRoundTripTimes(meetingId: string, pushLog: PushLog) {
   const samples: number[] = [];
   let count = 0;

@@ -11,7 +11,7 @@ const site = (name: string, root: string, query = '', tx = 'tx'): Explorer => ({
   transaction: (hash) => `${root}/${tx}/${hash}${query}`,
 });
 
-/** The keys are the chains' names at the service that looks for payments. */
+/** The keys are the names that the payment server uses for the blockchains. */
 const EXPLORERS = new Map([
   ['eth', site('Etherscan', 'https://etherscan.io')],
   ['eth-sepolia', site('Etherscan', 'https://sepolia.etherscan.io')],

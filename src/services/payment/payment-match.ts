@@ -1,5 +1,5 @@
 /**
- * A blockchain, address and token with which the fee can be paid. The scan service notices such
+ * A blockchain, address and token with which the fee can be paid. The payment server notices such
  * payments.
  */
 export interface PayOption {
@@ -43,7 +43,7 @@ const FEES: Record<string, { token: string; minimum: string }> = {
 
 /**
  * The lowest amount that pays the fee, in the token's smallest unit. Undefined if the fee can't be
- * paid with this token on this chain.
+ * paid with this token on this blockchain.
  */
 export function registrationMinimumRaw(chain: string, token: string | undefined) {
   const name = chain.toLowerCase();
@@ -94,7 +94,10 @@ const AMOUNT_LIMIT = 2n ** 256n;
 export const isAmount = (text: unknown): text is string =>
   typeof text === 'string' && /^\d{1,78}$/.test(text) && BigInt(text) > 0n;
 
-/** Adds up the payments of one wallet. If the service contradicts itself, nothing counts. */
+/**
+ * Adds up the payments of one wallet. Nothing counts if the payment server lists the same payment
+ * with two amounts or times.
+ */
 export function cumulativePayment(
   transfers: readonly ScanTransfer[],
   terms: PaymentTerms,
@@ -122,8 +125,8 @@ export function cumulativePayment(
 }
 
 /**
- * Whether a transfer counts as a payment of the fee. Throws if sender, receiver or token are
- * missing, as the reply can't be trusted then.
+ * Whether a transfer counts as a payment of the registration fee. Throws if it lacks sender,
+ * receiver or token, because the payment server's reply can't be trusted then.
  */
 function isEligible(transfer: ScanTransfer, { payer, to, token, nowSeconds }: PaymentTerms) {
   const { tx_hash, log_index, amount, confirmations, block_time } = transfer;

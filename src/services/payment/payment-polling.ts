@@ -13,9 +13,9 @@ import {
 import type { TransfersQuery } from './scan-client';
 
 const MAX_TRACED = 50;
-/** Errors after which it is useless to ask again. */
+/** Errors of the payment server after which it is useless to repeat the request. */
 const FINAL_CODES = ['ERR_BAD_REQUEST', 'ERR_UNKNOWN_CHAIN'];
-/** After this many failed requests in a row, the scan service counts as unreachable. */
+/** After this many failed requests in a row, the payment server counts as unreachable. */
 const MAX_FAILURES = 3;
 
 /** Set `cancelled` to end the wait before the next request. */
@@ -24,7 +24,7 @@ export interface PaymentCancelFlag {
 }
 
 export interface PaymentWaitRequest {
-  /** The blockchain's name at the scan service. */
+  /** The blockchain, by the name that the payment server uses. */
   chain: string;
   payer: string;
   to: string;
@@ -94,7 +94,8 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
         }
         failures += 1;
       }
-      // A failed last request is repeated: it may have been cut off by a switch to the wallet.
+      // If the request after the deadline has failed, another one follows, because a switch to the
+      // wallet may have cut it off.
       if (isLate && (failures === 0 || failures >= MAX_FAILURES)) {
         trace.end('timeout');
         throw new ServiceError('ERR_TIMEOUT', '未在时限内查到付款到账');

@@ -1,7 +1,7 @@
 import type { httpGetJson } from '@/services/http/json-client';
 import type { PayOption, ScanTransfer } from './payment-match';
 
-/** The timeout is long because the scan service searches whole blocks of the chain. */
+/** The timeout is long because the server searches whole blocks of the blockchain. */
 const TRANSFERS_TIMEOUT_MS = 90_000;
 
 interface ScanClientPorts {

@@ -28,8 +28,8 @@ export const keepPayment = (payment: ConfirmedPayment): Promise<void> =>
 
 /**
  * The hashes of used payments, in lower case, with the time of their use. They are stored for the
- * device and not with an identity: a payment may belong to an identity that was just deleted, while
- * the scan service still lists it.
+ * device and not with an identity: a payment can still be found on the blockchain after its
+ * identity was deleted.
  */
 type UsedPayments = Record<string, number>;
 
@@ -37,8 +37,8 @@ const USED_KEY = 'payment.used.v1';
 const inTurn = createQueue();
 
 /**
- * Returns the used payments that the scan service may still list. The others are deleted, so that
- * nothing stays of a deleted identity.
+ * Returns the used payments that are so recent that they can still be found on the blockchain. The
+ * others are deleted, so that nothing stays of a deleted identity.
  */
 async function readUsed(): Promise<UsedPayments> {
   const stored = ((await kvGet(USED_KEY).catch(nothingIfDamaged)) as UsedPayments | null) ?? {};

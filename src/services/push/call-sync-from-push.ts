@@ -5,7 +5,10 @@ interface CallSync {
   ref: string;
   /** The call's message in base64, or an empty text. */
   payload: string;
-  /** Reads the call's message. Returns whether the call is known afterwards. */
+  /**
+   * Processes the call signal that the push contained. Returns whether the app knows the call
+   * afterwards.
+   */
   ingest(payload: Uint8Array, ref: string): Promise<boolean>;
   /** Fetches the call from the store. */
   fallback(ref: string): Promise<unknown>;

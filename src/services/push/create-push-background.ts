@@ -85,8 +85,8 @@ export function createPushBackground(ports: PushBackgroundPorts) {
 
   /**
    * Answers a call from its notification. If the system has ended the app in the meantime,
-   * accepting opens it again, but declining doesn't. The parts that tell the caller must then be
-   * started here.
+   * accepting opens it again, but declining doesn't. Messaging must then be started here, so that
+   * the caller is told.
    */
   const answerCall: PushBridge['handleCallNotificationAction'] = async (answer, id) => {
     await bridge.handleCallNotificationAction(answer, id);
@@ -99,8 +99,8 @@ export function createPushBackground(ports: PushBackgroundPorts) {
   /**
    * Updates the notifications and the number on the icon:
    *
-   * - when messages are read in the list or on another device, because no conversation is opened
-   *   then
+   * - when messages become read although their conversation isn't opened: the user marks them as
+   *   read in the list of chats, or reads them on another device
    * - after each change of the chats while nobody looks at the app, because a message can arrive
    *   later than its push, for example if the key of its group is missing
    */

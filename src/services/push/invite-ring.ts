@@ -11,7 +11,7 @@ interface InviteRingPorts {
     /** The invite to a group meeting that may ring now. */
     invite: PendingConferenceInvite | null;
     foreground: boolean;
-    /** Whether a 1:1 call rings, so that the invite must not. */
+    /** Whether a 1:1 call is ringing. A meeting's invite then has to stay silent. */
     preempted: boolean;
   };
   ring(meetingId: string): Promise<unknown>;

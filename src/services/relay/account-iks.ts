@@ -10,10 +10,9 @@ interface AccountIkPorts {
 }
 
 /**
- * Looks up the account keys of senders. With this key, an account certifies its devices. It never
- * changes, so it stays cached while the app runs. But a store may name a false key. So until a key
- * has opened a message, each message that it can't verify makes the app forget it and ask the store
- * again.
+ * Looks up the account keys of senders, which certify their devices. An account key never changes,
+ * so it stays cached while the app runs. But a store may name a false one. So if a key fails to
+ * verify a message, and has never verified one, the app forgets it and asks the store again.
  */
 export function createAccountIks(ports: AccountIkPorts) {
   const known = new Map<DidHex, string>();
@@ -45,7 +44,7 @@ export function createAccountIks(ports: AccountIkPorts) {
     getPeerAccountIk,
 
     proveAccountIk: (peer: DidHex): void => void proven.add(peer),
-    /** Whether a peer's account key is proven: a message has been opened with it. */
+    /** Whether a peer's account key is proven: it has verified the sender of a message. */
     isAccountIkProven: (peer: DidHex): boolean => proven.has(peer),
 
     /**

@@ -96,7 +96,7 @@ interface SignalDetails {
   mms?: Uint8Array;
   /** The number of the secret in `mms`, which grows with each new one. */
   generation?: number;
-  /** How long an invite stays open. */
+  /** How long after `ts` an invite can be accepted. */
   ttlMs?: number;
   deviceId?: Uint8Array;
   durationMs?: number;

@@ -1,6 +1,6 @@
 /**
- * The content of a reaction or an edit, sealed inside a relay message. Peers keep old messages, so
- * a field number must never change its meaning.
+ * The content of a reaction or an edit, encrypted inside a relay message. Peers keep old messages,
+ * so a field number must never change its meaning.
  */
 
 import { displayTime } from '@/services/chat/display-time';

@@ -15,7 +15,7 @@ import { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
 
 type AccountIks = Omit<typeof accountIks, 'forgetAccountIk'>;
 
-/** What the signed-in device needs to open messages. */
+/** What the signed-in device needs to decrypt messages. */
 export interface DecryptorDeps extends SessionStorage, AccountIks {
   /** The signed-in user's DID as 32 hex digits, without "did:zq:". */
   selfDidHex: DidHex;
@@ -29,7 +29,7 @@ export interface DecryptorDeps extends SessionStorage, AccountIks {
   dispose(): void;
 }
 
-/** Loads what this device needs to open messages. Null if nobody is signed in. */
+/** Loads what this device needs to decrypt messages. Null if nobody is signed in. */
 export async function defaultDecryptorDeps(): Promise<DecryptorDeps | null> {
   const session = await chatDeviceSession().loadDeviceSession();
   if (!session) return null;

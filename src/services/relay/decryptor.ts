@@ -21,8 +21,8 @@ export { devKeysFromSession, type OwnDeviceKeys } from './own-device-keys';
 export type BatchDecryptor = Awaited<ReturnType<typeof prepareDecryptor>>;
 
 /**
- * Reads what is needed to open the given messages. Hold the session lock from here to `flush`. Save
- * the opened messages before you call `flush`, which saves the changed sessions.
+ * Reads what is needed to decrypt the given messages. Hold the session lock from here to `flush`.
+ * Save the decrypted messages before you call `flush`, which saves the changed sessions.
  */
 export async function prepareDecryptor(deps: DecryptorDeps, envelopes: readonly RelayEnvelope[]) {
   const senders = await timed('prepareSession', () => readSenders(deps, envelopes));

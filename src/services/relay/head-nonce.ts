@@ -1,6 +1,6 @@
 /**
- * Binds the readable fields of a 1:1 message to its sealed content, through the nonce with which
- * the content is sealed:
+ * Binds the readable fields of a 1:1 message to its encrypted content, through the nonce with which
+ * the content is encrypted:
  *
  *      8 bytes  "head:v1:"
  *     16 bytes  of the SHA-256 over "receiver|type|number|clock|counter", the receiver in hex
@@ -25,26 +25,26 @@ const MARK = utf8ToBytes('head:v1:');
 const DIGEST_BYTES = 16;
 
 /**
- * Computes the nonce for a message's sealed content from its readable fields. It needn't be random,
- * because each content has its own key. If somebody changes the nonce, the content can't be opened.
+ * Computes the nonce for encrypting a message's content from its readable fields. It needn't be
+ * random, because each content has its own key. If it is changed, the content can't be decrypted.
  */
 export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: Head): Uint8Array {
-  // A text may become a `HELLO` when it is sealed, because only then is it known whether it opens a
-  // session. So both types count as the same.
+  // A text may become a `HELLO` when it is encrypted, because only then is it known whether it
+  // begins a session. So both types count as the same.
   const type = messageType === MSG_TYPE.HELLO ? MSG_TYPE.MESSAGE : messageType;
   const head = [bytesToHex(receiver), type, seq, hlc.l, hlc.c].join('|');
   return concatBytes(MARK, primitives.sha256(utf8ToBytes(head)).subarray(0, DIGEST_BYTES));
 }
 
 /**
- * Whether a message's content was sealed for exactly these readable fields. Only the author and the
- * receiver could have sealed it again with other fields.
+ * Whether a message's content was encrypted for exactly these readable fields. Only the author and
+ * the receiver could have encrypted it again with other fields.
  */
 export const isHeadProven = (head: Head, nonce: Uint8Array | undefined): boolean =>
   nonce !== undefined && equals(nonce, nonceOf(head));
 
 /**
- * Whether somebody has changed a message's readable fields after it was sealed. Messages with a
+ * Whether somebody has changed a message's readable fields after it was encrypted. Messages with a
  * random nonce pass, because some senders don't protect these fields.
  */
 export const isHeadAltered = (head: Head, nonce: Uint8Array | undefined): boolean =>

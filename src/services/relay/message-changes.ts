@@ -15,7 +15,7 @@ import {
   toEnvPreview,
 } from './content-envelope';
 
-// This file reads and writes reactions and edits, which are sealed inside messages. All kinds of
+// This file reads and writes reactions and edits, which are encrypted inside messages. All kinds of
 // conversations share this format.
 
 const REMOVE = 2;

@@ -24,8 +24,8 @@ export interface MessageRemarks {
   /** The clock of the edited message. */
   anchorHlc?: HlcStamp | undefined;
   /**
-   * Tells which messages a receipt acknowledges. This isn't encrypted, so that the store and the
-   * receiver know it even if the content can't be opened.
+   * Tells which messages a receipt acknowledges. This isn't encrypted, so that the store can read
+   * it, and the receiver even if they can't decrypt the content.
    */
   ack?: { marks: AckMark[]; device: Uint8Array } | undefined;
   /** The group whose meeting the receiver is invited to. */
@@ -42,9 +42,7 @@ export interface OutboundRecord extends MessageRemarks {
   /** When the message was sent, as server time in milliseconds. */
   timestamp: number;
   bundle: SealedEnvelope;
-  /**
-   * The devices that the message is for, in the same order as the keys that were sealed for them.
-   */
+  /** The devices that the message is for, in the order of the keys that were encrypted for them. */
   targets: readonly WrapTarget[];
 }
 

@@ -2,7 +2,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import type { DeviceKeys, KeyPair } from '@/services/crypto';
 import type { DeviceSession, PrekeyPair } from '@/services/e2ee/device-record';
 
-/** This device's keys, in the form that the crypto SDK expects. */
+/** This device's keys, in the form that `services/crypto` expects. */
 export interface OwnDeviceKeys extends DeviceKeys {
   /** Earlier signed prekeys of this device. Peers may still use one of them to begin a session. */
   spareSpks: KeyPair[];

@@ -1,7 +1,7 @@
 /**
  * The message with which a device adds a new one to the account. It is JSON on a topic that only
  * the pairing code names. Its content, which proves that the new device belongs to the account, is
- * sealed for that device.
+ * encrypted for that device.
  */
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { SealedPairGrant } from '@/services/crypto';

@@ -81,7 +81,7 @@ function setUp() {
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 
-/** Opens a message that begins a session, on the device that it is for. */
+/** Decrypts a message that begins a session, with the keys of the receiving device. */
 async function openOn(device: DeviceSession, content: Uint8Array): Promise<string> {
   const { devKeysFromSession } = await import('./own-device-keys');
   const { initFromHello } = await import('./hello-params');

@@ -69,13 +69,13 @@ export interface SendOptions extends MessageRemarks {
    */
   beforePublish?: ((message: SentMessage) => Promise<void>) | undefined;
   /**
-   * If this is set, the sealed message is passed to it and not to the relay. The caller then sends
-   * the message over another channel.
+   * If this is set, the encrypted message is passed to it and not to the relay. The caller then
+   * sends the message over another channel.
    */
   envelopeSink?: ((bundle: Uint8Array) => void) | undefined;
   /**
-   * Only with `envelopeSink`: the one device of the peer that the message is sealed for, if there
-   * is a session with it.
+   * Only with `envelopeSink`: the one device of the peer that the message is encrypted for, if
+   * there is a session with it.
    */
   deviceHex?: string | undefined;
 }
@@ -100,16 +100,16 @@ interface Outgoing {
 export type PlaintextSender = ReturnType<typeof createPlaintextSender>;
 export type SendPlaintext = PlaintextSender['send'];
 
-/** Seals messages to another person, or to the user's other devices, and publishes them. */
+/** Encrypts messages to another person, or to the user's other devices, and publishes them. */
 export function createPlaintextSender(ports: PlaintextSenderPorts) {
   const { account } = ports;
   /** The last message to each peer that is still being sent. */
   const turns = new Map<Did, Promise<void>>();
 
   /**
-   * Seals a message and publishes it after earlier ones to the same peer. Returns null if nothing
-   * had to be published. If the message fails after it got its number, the error has that number as
-   * `sentSeq`.
+   * Encrypts a message and publishes it after earlier ones to the same peer. Returns null if
+   * nothing had to be published. If the message fails after it got its number, the error has that
+   * number as `sentSeq`.
    */
   function send(
     peer: Did,
@@ -121,8 +121,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const end = () => {
       if (turns.get(peer) === turn) turns.delete(peer);
     };
-    // The next message to this peer waits for the earlier ones too, not only for this one. This one
-    // may fail while they are still being sent.
+    // The next message to this peer waits for this one (`run`). It also waits for earlier ones
+    // (`previous`), but only for `TURN_MS`, because `run` may fail while they are still being sent.
     const inTime = limitTime(previous, TURN_MS, () => new Error('late'));
     const turn = Promise.allSettled([inTime, run]).then(end);
     turns.set(peer, turn);
@@ -194,8 +194,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const { messageType, allowHandshake = false, envelopeSink, reuseHlc } = options;
     mark('lock_acquired');
     checkAccount(outgoing);
-    // Fails before the message is sealed if there is no connection. A sealed message that is never
-    // sent uses up keys, and the receiver can skip only a limited number of missing messages.
+    // Fails before the message is encrypted if there is no connection. An encrypted message that is
+    // never sent uses up keys, and the receiver can skip only a limited number of missing messages.
     if (transport.state === 'closed' && !envelopeSink) throw new Error('relay-service 未连接');
     const sessions = await openSessions(targets, { own, prekeys, messageType, allowHandshake });
     if (!sessions) {

@@ -53,7 +53,7 @@ export async function getPrekeyBundle(
 }
 
 /**
- * Converts a device's keys into the form that the crypto SDK expects, without checking any
+ * Converts a device's keys into the form that `services/crypto` expects, without checking any
  * signature.
  */
 export function toSdkBundle(device: StorePreKeyBundle): PreKeyBundle {

@@ -118,8 +118,8 @@ test('a relay that restarts in the middle of a burst loses nothing', async () =>
 
   await say('0');
   const restarted = before.stop().then(() => relay({ port, onMessage }));
-  // The transport's pauses between attempts last until the relay has restarted, so that a slow
-  // restart doesn't use up all attempts.
+  // Makes the transport wait for the relay's restart before each new attempt. Otherwise a slow
+  // restart would use up all attempts.
   ports.pause.mockImplementation((ms) => restarted.then(() => pauseBriefly(ms)));
   const burst = Array.from({ length: 20 }, (_, index) => say(`${index + 1}`));
   await Promise.all([restarted, ...burst]);

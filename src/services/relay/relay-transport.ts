@@ -1,4 +1,7 @@
-/** The connection to the relay network. Payloads are published and received by content topic. */
+/**
+ * The connection to the relay network. What is published on a topic reaches all who subscribe to
+ * it.
+ */
 export interface RelayTransport {
   readonly state: 'idle' | 'connecting' | 'connected' | 'closed';
   connect(): Promise<void>;

@@ -34,8 +34,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     >();
 
     /**
-     * Changes the number or clock with this key, and saves it. If the saved one is already higher
-     * than `past`, saving is skipped, and only the one in memory changes.
+     * Changes the number or clock with this key, and saves it. It isn't saved if the stored one is
+     * already higher than `past`, because that is enough after a restart.
      */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };

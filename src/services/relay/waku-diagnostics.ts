@@ -3,7 +3,7 @@ import { pause } from '@/lib/wait';
 import { createNativeWakuTransport, newNodeKey } from '@/platform/waku';
 import { publishTopic, subscribeTopic } from './topics';
 
-/** If it takes longer than this until a subscription delivers, the test reports a problem. */
+/** How long `delivering` waits at most for the relay to confirm the subscription. */
 const SUBSCRIBED_MS = 5000;
 
 /**

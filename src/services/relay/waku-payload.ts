@@ -17,8 +17,8 @@ import { isOwnEcho } from './wire-bundle';
 interface PayloadOptions {
   priority?: 'high' | undefined;
   /**
-   * Whether a chat message may be opened together with others that wait. `onWakuPayloadAsync` then
-   * returns all of them for the first one, and none for the others.
+   * Whether a chat message may be decrypted together with others that wait. `onWakuPayloadAsync`
+   * then returns all of them for the first one, and none for the others.
    */
   mayJoin?: boolean;
   /**
@@ -52,8 +52,8 @@ export async function onWakuPayloadAsync(
   const mark = receiptTrace('live', { seq, device });
   if (isCallMessageType(messageType)) chatBoostPeer(normalizeDid(bytesToHex(sender)));
   await warmPeerAccountIks(deps, [envelope]);
-  // Only texts and their like are opened together. Calls must not wait for texts, and texts not for
-  // notices, which may need a server.
+  // Only messages for chats are decrypted several at a time. Calls must not wait for texts, and
+  // texts not for notices, which may need a server.
   const mayJoin = options.mayJoin && messageKind(messageType).handler === 'chat';
   const receive = mayJoin ? receiveTogether : receiveAlone;
   const received = await receive(envelope, options.priority, {
@@ -67,7 +67,7 @@ export async function onWakuPayloadAsync(
 }
 
 /**
- * Opens a payload at once, without the session lock and the journal. Only for sessions that no
+ * Decrypts a payload at once, without the session lock and the journal. Only for sessions that no
  * other code uses.
  */
 export const onWakuPayload = (

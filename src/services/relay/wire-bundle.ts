@@ -1,11 +1,11 @@
 /**
- * The wire format of the crypto SDK's sealed envelopes. A "wrap" is the key of the message's body,
- * sealed for one device:
+ * The wire format of a `SealedEnvelope`. A "wrap" is the key of the message's body, encrypted for
+ * one device:
  *
  *     32 bytes  ratchet key
  *      4 bytes  messages in the sender's previous chain, big-endian
  *      4 bytes  number of this message in the current chain, big-endian
- *     the rest  sealed key of the body
+ *     the rest  encrypted key of the body
  */
 import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
@@ -19,13 +19,16 @@ const KEY_BYTES = 32;
 const HEADER_BYTES = 40;
 
 /**
- * How many of a message's sealed keys this device tries to open. Honest senders make one for each
- * device. A hostile sender could add thousands that each move the ratchet a thousand steps, which
- * would block the app.
+ * How many of a message's encrypted keys this device tries to decrypt. Honest senders make one for
+ * each device. A hostile sender could add thousands that each move the ratchet a thousand steps,
+ * which would block the app.
  */
 const MAX_TRIES = 16;
 
-/** The device for which the sealed key at the same index is meant. */
+/**
+ * The device for which one of a message's encrypted keys is meant. Lists of targets have the same
+ * order as the keys.
+ */
 export interface WrapTarget {
   deviceId: Uint8Array;
   /** The handshake that begins the session. It is sent until the receiving device has answered. */
@@ -51,8 +54,9 @@ export function sdkBundleToWire(
 }
 
 /**
- * Converts a received message into the crypto SDK's form, with only the sealed keys that this
- * device should try. DIDs are written as the sender signed them: lower-case, with "did:zq:".
+ * Converts a received message into the form that `services/crypto` expects, with only the encrypted
+ * keys that this device should try. DIDs are written as the sender signed them: lower-case, with
+ * "did:zq:".
  */
 export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvelope {
   const { senderId, body, wraps, sigSigner, grant, bodyNonce } = bundle;
@@ -71,9 +75,7 @@ export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvel
   };
 }
 
-/**
- * The sealed keys that a device should try to open: first its own, then those that name no device.
- */
+/** The encrypted keys that a device should try: first its own, then those that name no device. */
 export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string): readonly Wrap[] {
   if (!deviceHex) return wraps;
   const own = wraps.filter(isFor(deviceHex));
@@ -91,13 +93,13 @@ export const messageNotForDevice = ({ wraps }: Pick<Bundle, 'wraps'>, deviceHex:
 export const hasWrapForDevice = (bundle: MaybeBundle, deviceHex: string): boolean =>
   wrapIndexForDevice(bundle, deviceHex) >= 0;
 
-/** Which of a message's sealed keys is for this device, by index. -1 if there is none. */
+/** Which of a message's encrypted keys is for this device, by index. -1 if there is none. */
 export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): number =>
   bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
 
 /**
- * The header of the sealed key that this device would open. It says which of the sender's messages
- * in a row this is. Null if there is none, or if it is damaged.
+ * The header of the encrypted key that this device would decrypt. It says which of the sender's
+ * messages in a row this is. Null if there is none, or if it is damaged.
  */
 export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): RatchetHeader | null {
   const wraps = bundle?.wraps ?? [];
@@ -121,7 +123,7 @@ const didOf = (body: Uint8Array): string => normalizeDid(bytesToHex(body));
 
 const isTagged = ({ tag }: Wrap): boolean => Boolean(tag?.length);
 
-/** The id of the device that a sealed key is for. Null if it names none. */
+/** The id of the device that an encrypted key is for. Null if it names none. */
 const deviceOf = ({ tag }: Wrap): string | null => (tag?.length ? bytesToHex(tag) : null);
 
 function isFor(deviceHex: string): (wrap: Wrap) => boolean {
@@ -140,7 +142,7 @@ function packWrap({ header, ct }: SealedWrap, target?: WrapTarget): Wrap {
   };
 }
 
-/** Reads a sealed key. If it is too short, the result can't be opened, but this doesn't throw. */
+/** Reads an encrypted key. One that is too short can't be decrypted, but this doesn't throw. */
 function unpackWrap({ wrap }: Wrap): SealedWrap {
   const header = new Uint8Array(HEADER_BYTES);
   header.set(wrap.subarray(0, HEADER_BYTES));

@@ -17,7 +17,7 @@ export interface AccountRuntimePorts {
   loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void>;
   /** Holds back received messages until `ready` resolves and the app knows who may write. */
   setBlockListGate(did: Did, ready: Promise<unknown>): void;
-  /** Switches messaging to the identity of the stored device session. */
+  /** Starts messaging for the signed-in identity, and ends that of the previous one. */
   switchMessaging(): Promise<void>;
   stopMessaging(): Promise<void>;
   syncOffline(): Promise<number>;
@@ -81,8 +81,8 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
 
   return {
     /**
-     * Starts messaging and everything else that an identity needs. Without `did`, messaging stops.
-     * The returned function only cancels the start.
+     * Starts messaging and everything else that an identity needs. An empty `did` stops messaging
+     * instead. The returned function cancels an unfinished start, but doesn't stop messaging.
      */
     startAccountRuntime(did: Did): () => void {
       const life = new AbortController();

@@ -23,8 +23,9 @@ export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
     const timer = setTimeout(() => stop.abort(), TIMEOUT_MS);
     try {
       const { signal } = stop;
-      // Any answer will do, even one that a browser hides. No cookies are sent: a caller may choose
-      // their own server, which could recognise all identities of this phone by a cookie.
+      // Any answer will do, even one that a browser hides. No cookies are sent: the server may
+      // belong to the person who calls, and could recognise all identities of this phone by a
+      // cookie.
       await fetch(address, { method: 'HEAD', mode: 'no-cors', credentials: 'omit', signal });
     } finally {
       clearTimeout(timer);

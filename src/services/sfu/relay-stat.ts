@@ -17,7 +17,7 @@ export interface RelayStat {
   version?: string;
 }
 
-/** Null if the answer lacks the peer id or the time. */
+/** Reads a relay's report about itself. Null if `peerId` or `sampledAt` is missing. */
 export function parseStat(answer: unknown): RelayStat | null {
   const { peerId, sampledAt, clients, maxClients, cpu, accepting, region, version } =
     Object(answer);

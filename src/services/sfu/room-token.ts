@@ -1,6 +1,6 @@
 /**
  * Tokens with which a device enters the rooms of media servers. The device gets one by sending the
- * server a signed request or, for a meeting, over the channel to the meeting's server.
+ * server a signed request or, for a meeting, over the meeting's channel.
  *
  * The signed bytes may never change: tag · meeting id · DID · 16 random bytes · time, 104 bytes.
  */
@@ -189,9 +189,7 @@ async function requestToken(
   };
 }
 
-/**
- * Turns the ticket that the meeting's server has sent over the control channel into a room token.
- */
+/** Turns the ticket that the media server has sent over the control channel into a room token. */
 export function roomTokenFromMeetingTicket(
   { jwt, wsUrl, identity, expiresAtMs }: MediaTicket,
   expected: { now: number; identity: string; meetingId: string; peerId: string },

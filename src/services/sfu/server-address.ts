@@ -4,8 +4,8 @@ const THIS_MACHINE = /^(127\.0\.0\.1|localhost|\[::1\])$/;
 
 /**
  * Whether an address of a media server may be used. Addresses come from the servers and from other
- * people, so only encrypted ones are accepted. Builds for the local test network also accept this
- * device.
+ * people, so only those with an encrypted connection are accepted. Builds for the local test
+ * network also accept this device.
  */
 export const isSafeAddress = ({ protocol, hostname }: URL, scheme: 'https' | 'wss'): boolean =>
   protocol === `${scheme}:` ||

@@ -189,10 +189,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
      */
     disconnectFromSfuIfMeeting,
 
-    /**
-     * The room's functions for connections that don't belong to a meeting, such as tests of the
-     * servers.
-     */
+    /** For `self-connect`, which enters a media room without a meeting to test the servers. */
     room: {
       conn,
       current: (): SfuConnection | undefined => connection,

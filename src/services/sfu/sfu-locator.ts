@@ -88,7 +88,10 @@ export function createSfuLocator(ports: LocatorPorts) {
       }
     },
 
-    /** Forgets all that was measured and prepared, because the network has changed. */
+    /**
+     * Forgets the known media servers, their measured speed and the prepared connections, because
+     * the network has changed.
+     */
     invalidateCallPrewarm(): void {
       directory.invalidate();
       selector.invalidate();

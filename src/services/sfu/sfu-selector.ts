@@ -20,7 +20,7 @@ interface SfuStat {
   /** Whether the server accepts new meetings. */
   accepting: boolean;
   participants: number;
-  /** How busy the processor is, from 0 to 1. Higher values are in percent. */
+  /** The load of the processor, from 0 to 1. Servers that send a higher value mean percent. */
   cpu: number;
   region?: string;
 }

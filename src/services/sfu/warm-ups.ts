@@ -4,7 +4,7 @@ const MAX_WARM_UPS = 8;
 const FRESH_MS = 30_000;
 
 interface WarmUp {
-  /** Until when a preparation that has succeeded needn't be repeated. */
+  /** Until when the connection needn't be prepared again. */
   until: number;
   task: Promise<void>;
   stop: AbortController;

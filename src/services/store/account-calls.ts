@@ -36,7 +36,7 @@ export interface RegistrationBody {
   };
   accountIkPub: string;
   firstDevice: DeviceRecord;
-  /** These three fields describe how the fee of a wallet identity was paid. */
+  /** These three fields name the payment for an identity that is created with a wallet. */
   chain?: string;
   txHash?: string;
   payer?: string;

@@ -5,7 +5,10 @@ import { ServiceError } from '@/services/http/service-error';
 
 export const BACKGROUND_SLOTS_PER_HOST = 3;
 
-/** How long requests to a host fail at once after several have timed out. */
+/**
+ * How long no more requests are sent to a host after several have timed out. They fail at once
+ * instead.
+ */
 const SILENT_MS = 30_000;
 
 interface Lane {

@@ -50,7 +50,7 @@ export async function storePutBackup(
 }
 
 /**
- * Replaces the backup in every store. An old copy that was left somewhere could still be opened
+ * Replaces the backup in every store. An old copy that was left somewhere could still be decrypted
  * without the new password. `reading` proves that the caller may read the backups.
  */
 export async function storeRenewBackup(

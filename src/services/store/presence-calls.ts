@@ -100,8 +100,8 @@ export async function getPresence(did: Did): Promise<PresenceView> {
 }
 
 /**
- * Asks one store for the people that it serves. The keys of the result are the bodies of their
- * DIDs.
+ * Fetches the presence of several people from the store that serves them. The keys of the result
+ * are the bodies of their DIDs.
  */
 export async function batchGetPresence(
   baseUrl: string,

@@ -30,8 +30,8 @@ export function receivedCursor(value: unknown): PullCursor | undefined {
 }
 
 /**
- * Whether this is the usual base64 of its bytes. The last letter has spare bits, and strict servers
- * refuse a text in which they are set.
+ * Whether strict servers accept this base64 too. They require that the last letter's spare bits are
+ * 0.
  */
 const isExact = (text: string): boolean => bytesToB64(b64ToBytes(text)).startsWith(text);
 

@@ -23,7 +23,7 @@ export {
 const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 
 // The following functions return base addresses of stores. If no relay answers, this is the first
-// configured store, which may be empty.
+// configured address, or an empty text if none is configured.
 
 export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
 

@@ -21,7 +21,7 @@ export interface PullCursor {
 
 /** Asks a store for a page of messages. Bytes are in base64, here and in the following types. */
 export interface PullRequest {
-  /** The DID of this identity. */
+  /** The DID of the signed-in identity. */
   did: string;
   deviceId: string;
   /** The address of the conversation or group. */
@@ -40,7 +40,8 @@ export interface PullReply {
 
 export interface ReactionsRequest {
   /**
-   * The id of the message: the sending device in 16 bytes, followed by the sequence number in 8.
+   * The id of the message whose reactions are requested: the sending device in 16 bytes, followed
+   * by the sequence number in 8.
    */
   targetMsgId: string;
   addr: string;
@@ -111,7 +112,7 @@ export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Par
 const NO_DEVICE = bytesToB64(new Uint8Array(16));
 
 /**
- * An answer with more messages than this is refused. The app never asks for so many, and opening
+ * An answer with more messages than this is refused. The app never asks for so many, and decrypting
  * thousands at once would halt it for many seconds.
  */
 const MOST_MESSAGES = 200;
@@ -208,8 +209,8 @@ function helloOf({ ik, spk, opk }: NonNullable<StoredMessage['helloParams']>): H
 }
 
 /**
- * Decodes the content of a message. Damaged content counts as empty, because anybody can send it,
- * and an error would block its page for ever.
+ * Decodes the content of a message. Damaged content counts as empty. Anybody can send it, and an
+ * error would block all messages that are fetched together with it for ever.
  */
 function bundleOf(content?: string): Bundle {
   try {

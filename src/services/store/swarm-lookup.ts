@@ -13,7 +13,7 @@ const DEFAULT_TTL_MS = 60_000;
 const MIN_TTL_MS = 30_000;
 const MAX_TTL_MS = 300_000;
 
-/** How old a stored answer may be to be used while a new one is fetched. */
+/** How old a relay's stored answer may be to be used while a new one is fetched. */
 const MAX_STALE_MS = 7 * 24 * 60 * 60_000;
 const STALE_LIFETIME_MS = 30_000;
 /**
@@ -198,7 +198,9 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
       await ports.kv().removeMany(await ports.kv().keysWithPrefix(diskKey('')));
     },
 
-    /** Forgets in memory which stores keep what. What is saved on the phone stays. */
+    /**
+     * Forgets which stores have which data, but only in memory. What is saved on the phone stays.
+     */
     clearSwarmLookupCache(): void {
       routes.clear();
       runs.forgetAll();

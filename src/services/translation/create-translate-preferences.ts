@@ -65,8 +65,8 @@ export function createTranslatePreferences({
     /** Changes some of the settings. Resolves to all of them once the change is stored. */
     patchTranslatePrefs: (patch: Partial<TranslatePrefs>): Promise<TranslatePrefs> =>
       inTurn(async () => {
-        // If reading fails, this fails too, because the stored settings may still exist and must
-        // not be overwritten. Only damaged ones are replaced.
+        // If the stored settings can't be read, the change fails, because it would overwrite them.
+        // Only damaged settings are replaced.
         const stored = await kvGet(KEY).catch(nothingIfDamaged);
         // The defaults aren't stored: as long as the user has chosen no language, the app's
         // language applies, even if it changes later.

@@ -10,8 +10,8 @@ export const PRALWEN_LANGS: readonly LanguageCode[] = [
 ];
 
 /**
- * The languages planned for "thirdparty", the proxy to other services. It still refuses some of the
- * last ones.
+ * The languages planned for "thirdparty", the proxy to other translation services. It doesn't
+ * accept all of them yet.
  */
 export const THIRDPARTY_LANGS: readonly LanguageCode[] = [
   ...['zh-Hans', 'zh-Hant', 'en', 'ja', 'ko', 'es-419', 'fr', 'ru', 'ar', 'de', 'pt-BR', 'tr'],
@@ -26,7 +26,7 @@ export function langsForKind(kind: TranslateServiceKind): readonly LanguageCode[
   return THIRDPARTY_LANGS.filter((code) => isSupported(kind, code));
 }
 
-/** Returns the language code as both translation servers spell it. */
+/** Returns the language code as the translation servers spell it, such as "zh-Hans" for "zh-CN". */
 export function toProductLang(code: LanguageCode): LanguageCode {
   const lower = code.trim().toLowerCase();
   if (/^zh(-(hans|cn|sg))?$/.test(lower)) return 'zh-Hans';

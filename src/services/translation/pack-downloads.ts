@@ -27,8 +27,8 @@ interface PackDownloadEvents {
  *
  *     nothing is missing ─────────────────────────────────→ downloaded
  *     started → one model after the other ────────────────→ downloaded
- *                  └ late or refused → all there after all → downloaded
- *                                    └ something is missing → failed
+ *                  └ one fails → all are there after all ─→ downloaded
+ *                              └ something is missing ────→ failed
  */
 export async function downloadPackPair(
   access: OfflinePackAccess,

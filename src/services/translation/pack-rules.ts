@@ -12,12 +12,12 @@ const ASSUMED_RATE_MB_PER_S = 1;
 /** The highest estimated progress. 100 % only shows when the models are on the device. */
 const FAKE_PROGRESS_CAP = 90;
 
-/** The state of a row's download: running or failed. */
+/** The download of a language's translation models: running or failed. */
 export type PackDownload =
   | {
       startedAt: number;
       models: number;
-      /** The language into which the row's language will be translated. */
+      /** The language into which texts will be translated with these models. */
       tgt: LanguageCode;
       /** Set when the models were found on the device. */
       done?: true;

@@ -86,7 +86,7 @@ test('says why nothing came', async () => {
 });
 
 test('signs as servers always knew it', () => {
-  // The secret key of test 1 in RFC 8032.
+  // A well-known pair of Ed25519 keys for tests.
   const signerSk = '9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60';
   const signerPub = 'd75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a';
   const did = 'did:zq:00112233445566778899aabbccddeeff';

@@ -86,7 +86,8 @@ export function createTranslationDispatcher(ports: typeof live = live) {
 
   /**
    * Returns the source and target language of a request. If the source is unknown or unsupported,
-   * it is "auto", which only "thirdparty" accepts.
+   * it is "auto". Only the service "thirdparty" accepts that, because it identifies languages
+   * itself.
    */
   async function languagesOf(request: TranslationRequest) {
     const { kind, text, target } = request;

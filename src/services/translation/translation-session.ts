@@ -58,7 +58,7 @@ export function createMessageTranslationSession(ports: typeof live = live) {
     });
     let entry = entryWith(isAsked ? 'translating' : null, true);
     const replace = (next: Entry): void => {
-      // If the entry is another one, the message was edited, and its new text has its own entry.
+      // If the message was edited meanwhile, its new text has an entry of its own, which must stay.
       if (entries.get().get(id) === entry) put(id, next);
       entry = next;
     };

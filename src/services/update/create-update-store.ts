@@ -36,7 +36,10 @@ export function createUpdateStore(ports: UpdateStorePorts) {
     return next;
   }
 
-  /** Asks the server for the newest version. Null if that fails. An earlier result is kept. */
+  /**
+   * Asks the server for the newest version, unless it has answered recently. Returns null if that
+   * fails, and `info` keeps the earlier answer.
+   */
   async function checkForUpdate({ force = false } = {}): Promise<UpdateInfo | null> {
     const known = info.get();
     if (!force && known && ports.serverTimeNow() - checkedAt < cacheMs) return known;

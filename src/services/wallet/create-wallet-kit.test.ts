@@ -38,7 +38,7 @@ test('connects the wallet that was chosen', async () => {
   expect(openUrl).toHaveBeenCalledWith(expect.stringMatching(/^metamask:\/\/wc\?uri=/));
   approve(sessionWith('MetaMask Wallet', ['eip155:56']));
   await expect.poll(() => kit.getSnapshot().account.isConnected).toBe(true);
-  // If the list closed before the connection is there, screens would think the user cancelled.
+  // If the list of wallets closed before one is connected, screens would think the user cancelled.
   expect(seen).not.toContain('closed alone');
   expect(kit.getSnapshot()).toMatchObject({
     isOpen: false,

@@ -152,7 +152,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
       await opening.openWallet(wallet, pairingUri).catch(logFailure('[wallet-kit] 打开钱包失败:'));
     },
 
-    /** The app that was opened for this connection. Null if another phone scanned the code. */
+    /** The wallet app that was opened on this phone. Null if another phone scanned the code. */
     openedLink: (): { href?: string; name?: string } | null =>
       chosen ? { href: chosen.schemes[0], name: chosen.displayName } : null,
 

@@ -64,8 +64,8 @@ interface WalletNetworksPorts {
 }
 
 /**
- * Translates between the different names of a blockchain. Chain ids are expected in the wallet's
- * order.
+ * Translates between the different names of a blockchain. Lists of chain ids must have the order in
+ * which the wallet gave them.
  */
 export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPorts) {
   const networks = NETWORKS[networkEnv] ?? NETWORKS.testnet ?? [];
@@ -109,7 +109,7 @@ export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPo
       return detectNetwork(payable?.chainId ?? chainIds.find((id) => id !== 1) ?? chainIds[0]);
     },
 
-    /** The chains on which the wallet can pay the fee. */
+    /** The blockchains on which the wallet can pay the fee. */
     listSessionNetworks: (
       chainIds: readonly number[],
       { evmAddress }: { evmAddress?: string | null },

@@ -20,8 +20,8 @@ const links: Pick<typeof linking, 'canOpenUrl' | 'openUrl'> = {
 };
 
 /**
- * Whether the wallet is connected by opening its app on this device. Otherwise it has to scan the
- * code in the wallet list.
+ * Whether the user connects the wallet by opening its app on this device. Otherwise they have to
+ * scan a QR code with the wallet.
  */
 export const isConnectedByLink = (walletId: string | undefined): walletId is WalletId =>
   hasPairingLink(walletId) && (LOCAL_NETWORK || linking.OPENS_APPS);
@@ -48,7 +48,7 @@ export const {
       isLocal: LOCAL_NETWORK,
     }),
   opening: walletOpening,
-  // The wallet list is only loaded when it is needed.
+  // `wallet-kit`, the list of wallets, is imported only when it is needed.
   openedWalletLink: async () => (await import('./wallet-kit')).appKit.openedLink(),
   openUrl: links.openUrl,
   translate: t,

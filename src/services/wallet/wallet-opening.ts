@@ -34,7 +34,7 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
 
   return {
     async isInstalled({ schemes, wcLinks = [] }: WalletApp): Promise<boolean> {
-      // Some Android apps only react to complete links, not to their scheme alone.
+      // Complete links are tried too, because some Android apps don't react to their scheme alone.
       for (const link of [...schemes, ...wcLinks.map(({ build }) => build(''))]) {
         if (await canOpen(link)) return true;
       }

@@ -5,7 +5,7 @@ export { isWalletId, type WalletId };
 
 /** A link that opens the screen on which a wallet approves connections. */
 export interface WalletLink {
-  /** If the phone can open this scheme, it can also open the link. */
+  /** If the phone can open this scheme, it can also open the link that `build` returns. */
   scheme: string;
   build(pairingUri: string): string;
 }
@@ -16,7 +16,7 @@ export interface WalletApp {
   displayName: string;
   /** Links that open the app, the preferred ones first. */
   schemes: readonly string[];
-  /** If this is missing, the wallet has to scan the code in the wallet list. */
+  /** Links that ask the wallet to connect. Without them, it can only connect by scanning a code. */
   wcLinks?: readonly WalletLink[];
 }
 

@@ -14,18 +14,18 @@ export interface MessageKind {
     | 'meetings';
   /**
    * Whether people would miss the message. If so, a notice in the conversation tells them when it
-   * can't be opened.
+   * can't be decrypted.
    */
   isMissed: boolean;
   /** Whether the sender gets a receipt when the message arrives. */
   isAcknowledged: boolean;
   /**
-   * Whether a failure to open the message is ignored, because it doesn't show that the keys shared
-   * with the sender are broken, or because the message comes again anyway.
+   * Whether a failure to decrypt the message is ignored, because it doesn't show that the keys
+   * shared with the sender are broken, or because the message comes again anyway.
    */
   isFailureIgnored: boolean;
   /**
-   * Whether the message means the same whenever it arrives, so that it may be opened before its
+   * Whether the message means the same whenever it arrives, so that it may be decrypted before its
    * turn.
    */
   isOrderFree: boolean;
@@ -35,8 +35,8 @@ export interface MessageKind {
    */
   ownCopy: 'later' | 'at once' | 'none';
   /**
-   * Whether this device looks for missing messages at once if a copy from the user's other device
-   * arrives before an earlier one.
+   * Whether this device fetches missing messages at once if a message that the user sent from
+   * another device has to wait for them.
    */
   isOwnGapUrgent: boolean;
   /** Whether muted members of a group may send messages of this kind. */

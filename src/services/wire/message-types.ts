@@ -2,7 +2,7 @@
 export const MSG_TYPE = {
   /** Private groups send their texts and key requests without a type. */
   UNSPECIFIED: 0,
-  /** A 1:1 message that opens a session with at least one device. */
+  /** A 1:1 message that begins a session with at least one device. */
   HELLO: 1,
   MESSAGE: 2,
   DELIVERED: 3,
@@ -23,7 +23,7 @@ export const MSG_TYPE = {
   EDIT: 15,
   GROUP_KEY_REQ: 16,
   GROUP_READ: 17,
-  /** Tells the own devices to fetch account data again. */
+  /** Tells the user's other devices to fetch account data again. */
   ACCOUNT_SYNC: 31,
 } as const;
 

@@ -18,7 +18,7 @@ import {
 export interface MessageId {
   senderDeviceId: Uint8Array;
   senderSeq: number;
-  /** The group's address. Only set on group topics. */
+  /** The group's address, if the message was sent to a group. */
   groupId?: Uint8Array;
 }
 
@@ -34,7 +34,7 @@ export interface AckMark {
   watermarkSeq: number;
 }
 
-/** What the recipient needs to open the first message of a session. */
+/** What the recipient needs to decrypt the first message of a session. */
 export interface HelloParams {
   /** The sending device's identity key. */
   ik?: Uint8Array;
@@ -50,15 +50,15 @@ export interface WireGrant {
   sigAcctIk: Uint8Array;
 }
 
-/** The key that opens the message in a `Bundle`, sealed for one device. */
+/** The key that decrypts the message in a `Bundle`, encrypted for one device. */
 export interface Wrap {
-  /** The id of the device that the key is sealed for. */
+  /** The id of the device that the key is encrypted for. */
   tag?: Uint8Array;
   wrap: Uint8Array;
   hello?: HelloParams;
 }
 
-/** A 1:1 message, sealed once for several devices. */
+/** A 1:1 message, encrypted once for several devices. */
 export interface Bundle {
   senderId: Uint8Array;
   body: Uint8Array;
@@ -94,7 +94,7 @@ export interface PrivacyGroupMessage {
 
 export interface KeyUpdateEntry {
   boxPub: Uint8Array;
-  /** The new group key, sealed to `boxPub`. */
+  /** The new group key, encrypted for `boxPub`. */
   wrap: Uint8Array;
 }
 
@@ -134,7 +134,7 @@ export interface Message {
   meetingGroupId?: Uint8Array;
 }
 
-/** Also used in the sealed content of messages, which can name another message. */
+/** Exported because the encrypted content of a message can name another message. */
 export const messageIdRecord = recordCodec<MessageId>({
   senderDeviceId: bytes(1),
   senderSeq: uint(2),

@@ -15,7 +15,7 @@ const key = new Uint8Array(32).fill(8);
 
 /**
  * The following constants describe a device that writes to this one, and the keys that this one
- * needs to open its messages.
+ * needs to decrypt its messages.
  */
 const DID = `did:zq:${bytesToHex(id)}`;
 const account = crypto.generateAccountIk();
@@ -45,7 +45,7 @@ const pairGrant = {
 };
 const { ciphertext, ref: mediaRef } = crypto.sealMedia(key);
 
-/** Messages that others have sealed for this device, with the functions that open them. */
+/** Messages that others have encrypted for this device, with the functions that decrypt them. */
 export const sealedDecoders: Decoder[] = [
   {
     name: 'sealed envelopes',

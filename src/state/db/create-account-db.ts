@@ -78,7 +78,8 @@ export function createAccountDb({
 
   async function openFile(id: string, knownKey: string | null): Promise<AccountDb> {
     const key = knownKey ?? (await readKey(id));
-    // If no new key can be stored, the other identity's database stays open.
+    // Without a key, a new file is created first. If that fails, the former identity's database
+    // stays open.
     if (key) await closeCurrent();
     const db = key ? await driver.open(fileOf(id), key) : await createFile(id);
     await closeCurrent();
@@ -102,7 +103,8 @@ export function createAccountDb({
     await driver.remove(fileOf(id)).then(
       () => console.warn('[db] 密钥已丢失,旧库无法解密,已删除'),
       (error) => {
-        // Another tab may be creating this database. Other errors mean that there was no file.
+        // Another tab may be creating this database. With any other error, there was no file to
+        // remove.
         if (hasCode(error, DATABASE_IN_USE)) throw error;
       },
     );

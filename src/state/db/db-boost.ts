@@ -30,8 +30,8 @@ export function unboostDbKey(key: string): void {
 }
 
 /**
- * Whether any key may be boosted. This is a cheap check before looking up single keys, so expired
- * boosts may still count.
+ * Whether any tasks may run before others now. This is a cheap check before looking up single keys,
+ * so expired boosts may still count.
  */
 export const hasBoosts = () => deadlines.size > 0;
 
@@ -49,7 +49,8 @@ export function unboostPeerDb(peerDid: string): void {
 }
 
 /**
- * If the peer's database tasks run before others now, those of their new conversation do so too.
+ * If database tasks for this peer run before others now, those for the peer's new conversation do
+ * so, too.
  */
 export function boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void {
   if (isDbKeyBoosted(peerKey)) boostDbKey(conversationKey);

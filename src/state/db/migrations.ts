@@ -226,7 +226,8 @@ export const MIGRATIONS: readonly Migration[] = [
   },
   { version: 18, run: addMuteUntil },
   {
-    // Private groups were once stored as ordinary groups. Only their messages show the difference.
+    // Corrects the kind of private groups that older versions have stored as ordinary ones. They
+    // are recognized by their messages.
     version: 19,
     sql: `
       UPDATE conversation SET kind = 'privacy'

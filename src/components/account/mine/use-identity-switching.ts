@@ -13,10 +13,7 @@ import {
   useAuth,
 } from '@/state/chats';
 
-/**
- * How long the card stays after the identities have been switched, so that the user can read the
- * new one's name.
- */
+/** How long the card with the new identity's name stays after the switch. */
 const CARD_MS = 420;
 /**
  * If switching identities takes longer than this, a card says so. It can take long because the

@@ -74,8 +74,8 @@ export function usePairConfirm() {
     promptProps: {
       ...promptProps,
       onCancel() {
-        // While the grant is being sent, the new device may already have it, so it is too late to
-        // cancel.
+        // While the new device's permission is being sent, it may already have arrived, so it is
+        // too late to cancel.
         if (!isPublishing.current) promptProps.onCancel();
       },
     },

@@ -10,7 +10,7 @@ import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 export async function finishWalletLogin(
   outcome: RecoveryOutcome,
   { address, walletId }: Pick<ConnectedWallet, 'address' | 'walletId'>,
-  /** The id of the wallet, or "walletconnect", for the address of the page `/register-wallet`. */
+  /** The `wallet` parameter of `/register-wallet`, where the user can create an identity. */
   param: string,
 ): Promise<void> {
   if (isAlreadyRegistered(outcome)) {

@@ -98,8 +98,8 @@ function useInviteNavigation(pathname: string, systemOwnsIncoming: boolean): voi
     last.current = prev;
     if (open) openInvite();
   });
-  // Checks after every change of a call or meeting whether an invitation may open now. It must not
-  // while there is another call.
+  // After every change of a call or meeting, checks whether the screen of a waiting invitation may
+  // open. It doesn't open during another call.
   useEffect(() => {
     look();
   }, [pending, pathname, systemOwnsIncoming, phase, meetingId, conferenceId, conn]);

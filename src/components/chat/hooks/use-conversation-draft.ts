@@ -40,7 +40,8 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
       : chosenReply,
   };
   const { text } = draft;
-  // Other people know the quoted message only by the id that it got when it was sent.
+  // The quoted message may have been sent since it was chosen. Other people only know the id that
+  // it got then.
   const replyTo = draft.replyTo && latestOf(messages, draft.replyTo);
 
   const save = useEffectEvent(() => {

@@ -53,8 +53,8 @@ export function ContactProfileHeader({ motion, ...props }: Props) {
     ],
   };
   return (
-    // When a pull ends, browsers send a click to the element under the mouse. No button must get
-    // it.
+    // While the user pulls the header down, its buttons are disabled, because browsers end the pull
+    // with a click on the element under the mouse.
     <View {...panHandlers} style={[styles.header, isPulled && styles.pulled]}>
       <Animated.View
         style={[styles.cover, { opacity: coverOpacity, transform: [{ scale: grown }] }]}

@@ -9,7 +9,10 @@ const READING: ParsingOptions = {
   ...{ cellFormula: false, cellHTML: false, cellText: false },
 };
 
-/** Excel allows no longer formats. A sender could use a very long one to make each cell slow. */
+/**
+ * The longest number format that Excel allows. A sender could use a much longer one to make each
+ * cell slow.
+ */
 const FORMAT_MAX = 255;
 
 /**
@@ -34,8 +37,8 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
     rows.forEach((row, at) => {
       row?.forEach((cell, column) => {
         if (cell.t !== 'n' || cell.z !== undefined) return;
-        // The library applies most built-in formats only while it reads a file. So the file is read
-        // again, this time with the formatted text of each cell.
+        // The spreadsheet library applies most of its own number formats only while it reads a
+        // file. So the file is read again, this time with the formatted text of each cell.
         withTexts ??= read(bytes, { ...READING, cellText: true });
         const text = withTexts.Sheets[name]?.['!data']?.[at]?.[column]?.w;
         if (/\/.*\//.test(text ?? '')) cell.z = DAY;

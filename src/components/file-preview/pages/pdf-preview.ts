@@ -114,7 +114,7 @@ export function createPdfPreview({ session, name, screen }: Options) {
       else fail('ERR_PDF_PREVIEW');
     },
 
-    /** Resolves once the session has released the preview. */
+    /** Ends the preview. Resolves when it has been cleaned up. */
     dispose(): Promise<void> {
       end();
       if (task?.isActive()) session.cancelTask();

@@ -37,7 +37,7 @@ export function useDocumentView() {
   return {
     ...view,
     /**
-     * Shows another file in a new viewer, without the search, zoom and position of the last one.
+     * Starts a new viewer for another file, without the search, zoom and position of the last one.
      */
     restart: () => setView(({ attempt }) => ({ ...afresh(), attempt: attempt + 1 })),
     /** Starts a new viewer for the same file and keeps search, zoom and position. */

@@ -53,7 +53,8 @@ export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
     setRetrying(true);
     // `file` itself reports a failed download. `run` only throws if the preview closes meanwhile.
     await task.run(file.onRetry).catch(() => {});
-    // The task must end before `setRetrying`, so that the viewer can start its own.
+    // Only one task can run at a time. This one must end before `setRetrying` shows the viewer,
+    // which starts its own.
     task.finish('rendering');
     setRetrying(false);
   }

@@ -13,8 +13,8 @@ interface Listeners {
 }
 
 /**
- * Connects to a room's server. The address contains only the access token and no request to join
- * with media, so the server counts the device as present without media.
+ * Connects to a room's media server. The address contains only the access token and no request to
+ * join with media, so the server counts the device as present without media.
  */
 export async function openSignalling(url: string, token: string, { message, closed }: Listeners) {
   const socket = new NodeWebSocket(`${url}/rtc/v1?access_token=${token}`);

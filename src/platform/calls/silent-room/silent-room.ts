@@ -321,7 +321,7 @@ export function createSilentRoom(): SfuRoom {
     }
     if (publication.isMuted !== enabled) return;
     publication.isMuted = !enabled;
-    // Turning a camera off stops the device. A muted microphone keeps running.
+    // A camera that is turned off stops recording. A muted microphone keeps running.
     if (source === 'camera' && !enabled) publication.track?.stop();
     if (source === 'camera' && enabled) await publication.track?.restartTrack({});
     const value = { sid: publication.trackSid, muted: !enabled };

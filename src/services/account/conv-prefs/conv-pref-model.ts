@@ -39,7 +39,10 @@ export const defaultPref = (sessionId: string): ConversationPref => ({
   deleted: false,
 });
 
-/** Fields shared with the user's other devices. Fields in one line are always sent together. */
+/**
+ * Fields shared with the user's other devices. If one field of an inner list changes, all of that
+ * list are sent.
+ */
 const SYNCED = [['pinned', 'pinnedAt'], ['muted', 'muteUntil'], ['readWatermark']] as const;
 export const SYNCED_FIELDS = SYNCED.flat();
 export type SyncedField = (typeof SYNCED)[number][number];

@@ -123,8 +123,8 @@ export function createConvPrefsStore({
   }
 
   /**
-   * Gives the synchronisation access to the settings. It ends when the settings of another identity
-   * are loaded.
+   * Lets the synchronisation read and change the settings, until those of another identity are
+   * loaded.
    */
   const prefsOf = (begun: number) => ({
     read: (sessionId: string) => (generation === begun ? prefs.get().get(sessionId) : undefined),
@@ -194,7 +194,10 @@ export function createConvPrefsStore({
       sync.clearPrefSyncState();
     },
 
-    /** Loads other devices' changes, and sends those that the store doesn't have. Never rejects. */
+    /**
+     * Loads the changes from other devices, and sends this device's own unsent changes. Never
+     * rejects.
+     */
     async syncConvPrefs(onRead?: (pref: ConversationPref) => void): Promise<void> {
       if (!owner) return;
       onReadElsewhere = onRead;

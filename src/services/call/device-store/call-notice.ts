@@ -15,8 +15,8 @@ let shown = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Shows a notice above every screen, for example why a call has ended or that the disk is full. It
- * replaces the notice before.
+ * Shows a notice above every screen, for example why a call has ended or that the disk is full.
+ * Replaces the previous notice.
  */
 export function showCallNotice(text: string): void {
   clearTimeout(timer);

@@ -31,15 +31,15 @@ interface AnsweringPorts {
  */
 export function createAnswering(ports: AnsweringPorts) {
   const { call, queue, timers, callMedia, media, meetings, recovery, finish } = ports;
-  /** When the user tapped "accept", on the meeting's clock. */
+  /** When the user tapped "accept", in the time of the meeting's server. */
   let click: { meetingId: string; at: number } | undefined;
   let answered = '';
 
   const clickOn = (meetingId: string) => (click?.meetingId === meetingId ? click : undefined);
 
   /**
-   * Notes when the user tapped "accept". Returns whether the invite was still open at this tap, or
-   * at an earlier tap on the same call.
+   * Notes when the user tapped "accept". Returns whether the invite could still be accepted at this
+   * tap or, if `isRepeated`, at an earlier tap on the same call.
    */
   function noteClick(meetingId: string, isRepeated: boolean): boolean {
     if (!call.isIn(meetingId, 'ringing')) return false;

@@ -111,7 +111,7 @@ export function createCallEvents(ports: CallEventsPorts) {
     }
   }
 
-  /** Adds a call in which this device didn't take part to the chat history. */
+  /** Writes a call into the chat history in which this device didn't take part. */
   function noteMissed({ type, signal, peerDid, mediaType, notificationRef }: CallManagerEvent) {
     const { meetingId, durationMs = 0 } = signal;
     const wasAnswered = type === 'call.hangup' && durationMs > 0;

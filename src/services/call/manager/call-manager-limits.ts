@@ -44,7 +44,7 @@ export class SfuUnreachableError extends Error {
  */
 export const unreachableReason = (error: unknown): string | undefined =>
   error instanceof SfuUnreachableError ||
-  // The connection to the meeting's server reports these codes when it has given up.
+  // The meeting's channel reports these codes when it has given up.
   ['TIMEOUT', 'DISCONNECTED', 'CLOSED'].some((code) => hasCode(error, code))
     ? SFU_UNREACHABLE_REASON
     : undefined;

@@ -81,7 +81,7 @@ export interface CallEndRecord {
   ts: number;
   /** How long the call was connected, in milliseconds. Missing if unknown. */
   durationMs?: number;
-  /** Set if the user answered on this device, so the record needs no notification. */
+  /** Set if the user answered on this device. The call then doesn't count as unread. */
   handled?: true;
   /** The reference of the message that ended the call. Notifications use the same one. */
   notificationRef?: string;

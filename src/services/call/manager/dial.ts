@@ -55,7 +55,7 @@ interface Dialed {
 /**
  * Places a call, until somebody answers:
  *
- *   media server → meeting → invite window → journal → invite to all devices of the peer
+ *   media server → meeting → invite window → stored here → invite to all devices of the peer
  *                      └──→ this device enters the room, muted; the window waits for that
  *
  * The invite window is the time in which the peer can answer. If the user hangs up, the call stops
@@ -158,7 +158,7 @@ export function createDial(ports: DialPorts) {
     peerDid: Did,
     room: Promise<void>,
   ): Promise<InviteWindow> {
-    // If this device can't enter the room, other code ends the call, so the error is ignored here.
+    // If this device can't enter the room, `giveUp` ends the call, so the error is ignored here.
     const entered = limitTime(room, ENTRY_MS, () => new Error('not in the room')).catch(() => {});
 
     for (let retry = 1; ; retry += 1) {

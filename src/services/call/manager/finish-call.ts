@@ -56,8 +56,8 @@ export function createFinishCall(ports: FinishPorts): FinishCall {
 
     timers.stopConnecting();
     await callMedia.stop(mark);
-    // If this user has hung up, `local-end` closes the meeting. `close` isn't awaited, because a
-    // server that is down takes long.
+    // If the call was ended on this device, `createLocalEnd` closes the meeting after it has told
+    // the peer. `close` isn't awaited, because a server that is down takes long.
     if (!localHangup) void meetings.close(meetingId).catch(goOn);
     callMedia.forgetKeys();
     mark('keys_cleared');

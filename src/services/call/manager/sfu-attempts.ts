@@ -20,7 +20,10 @@ interface SfuStep<T> {
   run(): Promise<T>;
 }
 
-/** Repeats a step towards the media server until it works, or the call no longer needs it. */
+/**
+ * Repeats a step of connecting to the media server until it succeeds, the call no longer needs it,
+ * or it has failed too often.
+ */
 export async function attemptSfu<T>({
   name,
   meetingId,

@@ -108,7 +108,8 @@ export function createCallForeground(ports: CallForegroundPorts) {
   async function begin(wanted: ForegroundCall): Promise<void> {
     const { withCamera, ringing = false, micGranted = true, ...call } = wanted;
     const { running } = status;
-    // Android 14 kills an app that declares a microphone without having the permission.
+    // Android 14 kills an app whose foreground service declares that it uses the microphone without
+    // having the permission.
     const toTalk = !micGranted ? 'loudspeaker' : withCamera ? 'camera' : 'microphone';
     const isLess = uses === 'nothing' || (uses === 'loudspeaker' && micGranted);
     const upgrade = running && !ringing && isLess;

@@ -60,7 +60,7 @@ vi.mock('react-native-incall-manager', () => {
 vi.mock('@livekit/react-native', () => ({
   AudioSession: {
     configureAudio: async () => {},
-    /** Unlike the ringtone module, this one changes the phone's audio mode at once. */
+    /** Changes the phone's audio mode before it returns, unlike `stopRingtone` above. */
     async startAudioSession() {
       phone.sound = 'call';
     },

@@ -183,8 +183,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     receive,
 
     /**
-     * Adds the calls whose end is known to the chat history, and tells the peers. The other calls
-     * stay in the journal.
+     * Writes calls into the chat history once it is known how they ended, and tells the peers. The
+     * other calls stay in the journal.
      */
     flush: (): Promise<void> => flushes.run('', settleAll),
 

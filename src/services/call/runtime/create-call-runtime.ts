@@ -196,8 +196,8 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         await host.onSignal(event);
       }
       if (ringsOn) {
-        // Links the notification of the call with its meeting, so that the buttons on the
-        // notification work.
+        // The call was ringing when the app ended. Its notification is linked with its meeting
+        // again, so that the notification's buttons work.
         bindCallRefLinkAccount(deviceSession.did);
         linkCallRef(invite.notificationRef ?? '', invite.signal.meetingId);
         takeSignal(invite).catch(logFailure('[call] does not ring on:'));

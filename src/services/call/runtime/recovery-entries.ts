@@ -4,7 +4,10 @@ import type { CallMediaType } from '@/services/call/manager/call-manager-types';
 import { type TerminalObservation, validTerminal } from '@/services/chat/call-terminal';
 import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
 
-/** What the journal knows about a call. Times are server time in milliseconds, and 0 if unknown. */
+/**
+ * What this device has noted about a call, to find out later how it ended. Times are server time in
+ * milliseconds, and 0 if unknown.
+ */
 export interface CallRecoveryContext {
   meetingId: string;
   /** The other person in the call. Both DIDs are in the form that `canonicalDid` returns. */

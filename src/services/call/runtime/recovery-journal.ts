@@ -62,15 +62,18 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
       }
     },
 
-    /** Adds a call, or replaces its entry as long as its end is unknown. */
+    /**
+     * Adds a call. An existing entry is replaced only while the app doesn't know how the call
+     * ended.
+     */
     track: (context: CallRecoveryContext): Promise<void> =>
       inTurn(async () => {
         const { meetingId } = context;
         const entry = entries.get(meetingId);
         if (isStopped || entry?.observation) return;
         entries.set(meetingId, { ...entry, context, pendingSend: false, sendAfter: 0 });
-        // The call is running, so the search for its end must stop. Otherwise it would end the
-        // call.
+        // The call is running, so it must not be treated as one that ended while the app was
+        // closed.
         recovering.delete(meetingId);
         await save();
       }),

@@ -65,8 +65,8 @@ export function createCallEventIngress({
 }) {
   let account: Did | null = null;
   /**
-   * Stands for the signed-in user. A new object when another one signs in makes events for the
-   * former user have no effect.
+   * Stands for the signed-in user. It is replaced when another user signs in, so that events for
+   * the former user have no effect.
    */
   let epoch = {};
   let activation = Promise.resolve();
@@ -272,7 +272,7 @@ const isInvite = ({ type }: InboundCallSignal): boolean =>
   type === 'call.invite' || type === 'call.group_invite';
 
 /**
- * Whether this is an invite to a group meeting that has its own id and deadline. Such an invite
+ * Whether this is an invite to a group meeting, and has its own id and deadline. Such an invite
  * rings even if the meeting is known to have ended before.
  */
 const opensAnew = ({ type, signal }: InboundCallSignal): boolean =>

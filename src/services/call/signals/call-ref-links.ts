@@ -4,9 +4,12 @@ import { createSnapshot } from '@/lib/snapshot';
 
 export const CALL_REF_LINK_CAPACITY = 64;
 
-/** What is known about a pushed message when its call is looked up. */
+/** What the app knows about a push when it looks for the meeting that the push announces. */
 export interface PushedRefFacts {
-  /** What the pushed message contained. "other": no call signal. Null: it couldn't be decrypted. */
+  /**
+   * What the message that the push announced contains. "other": no call signal. Null: it couldn't
+   * be decrypted.
+   */
   decodedKind: 'call' | 'other' | null;
   /** How many call pushes still wait for their call. */
   pushedCount: number;
@@ -15,8 +18,8 @@ export interface PushedRefFacts {
 }
 
 /**
- * Links two names of a call: pushes use the reference of the announced message, everything else
- * uses the meeting id.
+ * Links the two names of a call. A push names it by the message that it announces, everything else
+ * by the meeting id.
  */
 export function createCallRefLinks() {
   const links = createSnapshot<ReadonlyMap<string, string>>(new Map());
@@ -43,15 +46,13 @@ export function createCallRefLinks() {
     sameCallRef: (a: string, b: string): boolean =>
       !!a && !!b && (a === b || callRefLink(a) === b || callRefLink(b) === a),
 
-    /**
-     * Returns which meeting belongs to which push. The map doesn't change when others are added
-     * later.
-     */
+    /** Returns which meeting belongs to which push. Later changes don't affect the returned map. */
     snapshotCallRefLinks: links.get,
 
     /**
-     * The meeting id that belongs to a push. If the message isn't a call signal, and no other push
-     * waits, the push must belong to the group meeting that is ringing.
+     * Returns the id of the meeting that a push refers to. If the push announces something other
+     * than a call signal, and is the only one that waits for its call, it must belong to the group
+     * meeting that is ringing.
      */
     resolvePushedRef(ref: string, facts: PushedRefFacts): string | null {
       const linked = callRefLink(ref);

@@ -8,7 +8,9 @@ export const INCOMING_CALL_HINT_CAPACITY = 64;
 /** The button that the user pressed on the notification of a call. */
 export interface BannerPress {
   kind: 'accept' | 'reject';
-  /** When the user pressed the button, in server time like all times in this file. */
+  /**
+   * When the user pressed the notification's button, in server time like all times in this file.
+   */
   at: number;
   /** Set once the call has been answered or rejected as the user wanted. */
   redeemed?: true;

@@ -16,7 +16,10 @@ interface RoutingPorts {
   endNative(ref: string): void;
 }
 
-/** Takes a call push, unless it is for another user than the signed-in one. */
+/**
+ * Notes that a push has announced a call. If the push is for another user than the signed-in one,
+ * removes the call instead.
+ */
 export function routeIncomingCallHint(
   { targetDid, facts, receivedAt = serverTimeNow(), ...push }: CallPush,
   { registry = incomingCallHints, endNative }: RoutingPorts,

@@ -60,7 +60,10 @@ interface SignalingPorts {
     messageType: number,
     meetingGroupId?: Uint8Array,
   ): Promise<number>;
-  /** Loads what is needed to send to the peer and, by default, to the user's other devices. */
+  /**
+   * Loads the device list of the peer and, by default, that of the user, so that an invite can be
+   * sent without delay.
+   */
   warmInviteTargets(peer: Did, options?: { includeSelf?: boolean }): void;
   onSignal(signal: InboundCallSignal, context: InboundCall['context']): Promise<void>;
   now?(): number;
@@ -198,7 +201,7 @@ export function createSignalingClient(ports: SignalingPorts) {
       { ttlMs = DEFAULT_INVITE_TTL_MS, ...meeting }: MeetingDetails & { ttlMs?: number },
     ): Promise<number> {
       const type = mediaType === 'video' ? CALL_MSG_TYPE.INVITE_VIDEO : CALL_MSG_TYPE.INVITE_AUDIO;
-      // The relay also delivers this message back to the sender, where it must not ring.
+      // The relay also delivers the invite back to this device, which must not ring for it.
       remember(meeting.meetingId);
       return say(peer, type, { ...meeting, ttlMs, ts: openedAt(meeting) });
     },
@@ -258,8 +261,8 @@ export function createSignalingClient(ports: SignalingPorts) {
 }
 
 /**
- * When the server opened the invite. The callees measure the ringing time by the server's clock, so
- * the signal must carry its time.
+ * When the invite began, by the server's clock. The callees measure the ringing time by that clock,
+ * so the signal must carry this time.
  */
 const openedAt = ({ inviteWindow }: MeetingDetails): number | undefined =>
   inviteWindow && Number(inviteWindow.startedAtMs);

@@ -6,6 +6,7 @@ export type SystemCallMemory = ReturnType<typeof createSystemCallMemory>;
 
 /**
  * What must be remembered between two comparisons of the app's calls with the system's call screen.
+ * The key of a call is its meeting's id or, until the invite arrives, the reference in its push.
  */
 export function createSystemCallMemory() {
   const memo: ReconcileMemo = {

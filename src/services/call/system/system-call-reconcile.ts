@@ -186,8 +186,8 @@ function match(
 }
 
 /**
- * Joins an answered call of the system's call screen with an answered call of the app, if each is
- * the only one without a partner.
+ * Finds an answered call on the system's call screen and one in the app that must be the same,
+ * because all others are matched already. Null if there is more than one candidate on either side.
  */
 function findAdoption(
   { view, links, memo }: ReconcileInput,

@@ -28,8 +28,8 @@ export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallRe
     subscribeHostDeclineOnlyNotice: hostDeclines.add,
 
     /**
-     * Starts to show the app's calls on the system's call screen, and stops the runner that did so
-     * before. Returns null if the system has no call screen.
+     * Returns a new runner, which shows the app's calls on the system's call screen, and stops the
+     * earlier one. Null if the system has no call screen.
      */
     bindSystemCallReconciler(
       options: Omit<SystemCallOptions, 'native'> & { native: SystemCallUi | null },

@@ -1,7 +1,7 @@
 import type { SystemCallEndReason, SystemCallEntry } from '@/platform/calls/system-call-ui';
 import type { LocalCallEntry, LocalCallView } from '@/services/call/view/local-call-view';
 
-/** Returns the meeting id that belongs to the reference of a push. */
+/** Returns the id of the meeting that a push refers to as `ref`. */
 export type Links = (ref: string) => string | null;
 
 /** The stage "hint" means that a push has announced the call, but its invite hasn't arrived yet. */
@@ -69,7 +69,7 @@ export type SystemActionEffect =
   | { do: 'setMic' | 'setConferenceMic'; on: boolean; ref: string; requestId?: string }
   | { do: 'muteResult'; ok: boolean; ref: string; requestId?: string };
 
-/** All names that can belong to the same entry of the system's screen. */
+/** All references by which the app may name this call of the system's call screen. */
 export function aliasesOf({ ref, linked }: SystemCallEntry, links: Links): string[] {
   const names = [ref, linked, links(ref)];
   return [...new Set(names.filter((name) => typeof name === 'string' && name !== ''))] as string[];

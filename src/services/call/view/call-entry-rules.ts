@@ -63,7 +63,7 @@ export function shouldEnterCallOnMount(now: CallNow): boolean {
 
 /**
  * Decides whether to open the screen of a call that was already running at the start of the app.
- * Call this after each change, until it returns "done" or "push".
+ * Call this whenever the call or the open page changes, until it returns "done" or "push".
  */
 export function mountNavStep({
   appVisible,

@@ -9,7 +9,7 @@ export const callConnectingMayCover = (pathname: string): boolean => !isNamedCal
 
 interface ColdStart {
   onCallRoute: boolean;
-  /** The last answer to whether a call has started the app. Null if that wasn't certain yet. */
+  /** The last result of `coldStartLatch`. */
   prev: boolean | null;
   sinceMountMs: number;
   graceMs: number;

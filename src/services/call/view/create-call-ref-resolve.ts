@@ -19,7 +19,10 @@ export function createCallRefResolveModule({
   incomingCallHints,
   now = serverTimeNow,
 }: CallRefResolvePorts) {
-  /** Records what a pushed message contained. Returns the meeting id that its push belongs to. */
+  /**
+   * Records the kind of a message that a call push announced, once it is decrypted. Returns the id
+   * of the meeting that the push belongs to.
+   */
   function notePushedRefDecoded(
     ref: string,
     decodedKind: PushedRefFacts['decodedKind'],

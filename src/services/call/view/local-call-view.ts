@@ -39,7 +39,7 @@ export interface CallViewSources {
   };
   /** The invite to a group meeting. If `autoJoin` is set, the user has already accepted it. */
   invite: { meetingId: string; mediaType: CallMediaType; ts: number; autoJoin: boolean } | null;
-  /** Returns the meeting id that belongs to the reference of a push. */
+  /** Returns the id of the meeting that a push refers to as `ref`. */
   links(ref: string): string | null;
 }
 

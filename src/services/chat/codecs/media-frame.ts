@@ -84,8 +84,8 @@ function readFrame(frame: unknown): MediaFrame | null {
 }
 
 /**
- * Drops invalid and surplus items from an album. An invalid item with chunks makes the whole frame
- * invalid.
+ * Drops invalid and surplus items from an album. Returns false if the album can't be shown at all,
+ * for example because an item that was uploaded in chunks is invalid.
  */
 function readItems(frame: MediaFrame, value: unknown): boolean {
   const entries: unknown[] = Array.isArray(value) ? value : [];
@@ -109,8 +109,8 @@ const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
   filesFit(item, mediaType) && (item.videoChunks === undefined || mediaType === 'video');
 
 /**
- * Whether an album's frame repeats its first item, as it must for items with chunks. Otherwise some
- * screens would show the frame's file, and others the file of the first item.
+ * Whether the frame's own file is that of its first item. Items with chunks need this, because some
+ * screens show the frame's own file, and others that of the first item.
  */
 function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
   if (![frame, ...items].some(hasChunks)) return true;

@@ -38,8 +38,8 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
       ),
 
     /**
-     * Sends a line that the app wrote to the whole group. If the relay service isn't running, the
-     * line appears only on this device.
+     * Sends a system message to the whole group. If the relay service isn't running, the message
+     * appears only on this device.
      */
     broadcastGroupSystemMessage(groupId: string, text: string): void {
       const broadcast = lent('groupSystemBroadcaster');

@@ -30,7 +30,10 @@ export interface IncomingNeighbours extends Pick<ReadPorts, 'accountDid'> {
   };
 }
 
-/** Connects the code for received messages, changes and receipts, and for reading. */
+/**
+ * Connects the code that handles received messages, changes and receipts, and that marks messages
+ * as read.
+ */
 export function assembleIncoming(
   state: MessageState,
   lent: ChatRegistry['lent'],

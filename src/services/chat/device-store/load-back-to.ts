@@ -14,8 +14,7 @@ export const createLoadBackTo =
     const find = () => conversationById(state, conversationId);
     const isLoaded = () => messageById(find(), id) !== undefined;
     let reached: MessageRowId | undefined;
-    // Screens draw only at `endMergeBatch`, because the loop loads twice if a single page was
-    // already being loaded.
+    // Several pages may have to be loaded, but the screens need to show only the result.
     state.beginMergeBatch();
     try {
       while (!isLoaded()) {

@@ -3,7 +3,7 @@ import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 
 export const OWNER = 'did:zq:00000000000000000000000000000001';
 export const PEER = 'did:zq:00000000000000000000000000000002';
-/** A device of the peer, and one of the conversation's owner. */
+/** A device of `PEER`. `OWN_DEVICE` belongs to `OWNER`. */
 export const DEVICE = 'd1'.repeat(16);
 export const OWN_DEVICE = 'e1'.repeat(16);
 

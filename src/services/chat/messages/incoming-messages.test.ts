@@ -171,8 +171,8 @@ test('groups hear everybody, the identity itself too', () => {
   appendIncomingGroupMessage('g', { ...incoming(4), meeting });
   appendIncomingGroupMessage('g', { ...incoming(5), meeting, fromMe: true });
   appendIncomingGroupMessage('g', { ...incoming(1), senderDid: PEER });
-  // There is no further call, because neither the record of a meeting nor a message that arrives
-  // again brings a hidden group back.
+  // `reviveConversation` isn't called again: neither the record of a meeting nor a message that
+  // arrives again brings a hidden group back.
   expect(ports.reviveConversation).toHaveBeenCalledTimes(2);
   const rows: Partial<ChatMessage>[] = [
     { fromMe: false, senderDid: PEER },

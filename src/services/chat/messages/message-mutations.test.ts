@@ -216,8 +216,8 @@ test('the first link of a text gets a card, here and at the peer', async () => {
   schedulePreview('c1', own().id, text);
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   const linkPreview = { url: 'https://example.org/page' };
-  // The last value is 0, because only the card is new. With a time, it could undo edits from other
-  // devices.
+  // The last value is the time of the edit. It is 0, because only the link's preview is new: with a
+  // real time, this could undo edits from other devices.
   expect(sent).toEqual([[{ peerDid: PEER }, own().id, 'one', { l: 1, c: 0 }, linkPreview, 0]]);
   expect(first()).toMatchObject({ linkPreview });
   expect(first()).not.toHaveProperty('editedAt');

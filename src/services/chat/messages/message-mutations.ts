@@ -138,8 +138,8 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
       if (!message) return false;
       const wasOn = hasOwnReaction(message, emoji);
       const change = { conversationId, id, emoji, changedAt: serverTimeNow(), wasOn };
-      // Whether other people have the message too. Records of calls and lines of the app exist only
-      // on this device.
+      // Whether other people have the message too. Records of calls and notices by the app exist
+      // only on this device.
       const isShared = anchorFromLocalId(id) !== null || message.status !== undefined;
       if (isShared) unsent.note(change);
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'remove' : 'add');
@@ -171,7 +171,7 @@ const hasOwnReaction = ({ reactions }: ChatMessage, emoji: string): boolean =>
 
 /**
  * Gives the message's clock, by which receivers find it. Undefined in private groups, and for
- * messages whose order was made on this device.
+ * messages that were never sent.
  */
 function clockHintOf({ kind }: Conversation, { order }: ChatMessage): ClockHint | undefined {
   return order && order.dev !== MADE_HERE && kind !== 'privacy'

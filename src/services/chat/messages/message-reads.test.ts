@@ -51,7 +51,7 @@ test('opening a conversation reads it, and tells the peer what is new', () => {
   const conversation = chat({ unread: 3, messages });
   const { state, ports, current, add, sendRead, ...reads } = setUp(conversation);
 
-  // The relay service may start later than the screen.
+  // `readSender` returns null until the relay service has started.
   ports.readSender.mockReturnValueOnce(null);
   reads.setActiveConversation('c1');
   expect(current()).toMatchObject({ unread: 0, lastReadTs: 9 });

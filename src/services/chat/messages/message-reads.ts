@@ -8,8 +8,8 @@ import { conversationById } from './in-memory';
 import { createReadReceipts, type ReadReceiptPorts } from './read-receipts';
 
 /**
- * How long at most it takes until messages that are read on arrival are reported. The delay lets
- * several of them share one report.
+ * When several messages in a row are read on arrival, those after the first share a read receipt
+ * that is sent after this time.
  */
 const SHARE_MS = 1000;
 
@@ -135,7 +135,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     if (conversation.unread > 0 || watermark !== (conversation.lastReadTs ?? 0)) {
       setWatermark(conversation, watermark);
     }
-    // The position is reported even if it hasn't changed here: the app may have ended before it
+    // Reports the read position even if it hasn't changed here: the app may have ended before it
     // reported messages that were read on arrival.
     ports.advanceReadWatermark(conversation, watermark);
     if (sendReceipt) fireReadReceipt(conversation);

@@ -19,7 +19,8 @@ export type { MessageSender } from './text-delivery';
 
 interface OutgoingMessagePorts extends TextDeliveryPorts {
   /**
-   * Returns whether the text describes pictures or other media. Those are then sent by other code.
+   * Sends the text if it describes media that are already uploaded, for example in a forwarded
+   * message. Returns false if it describes no media.
    */
   sendExistingMedia(conversationId: string, text: string): boolean;
   nextId(): { id: MessageRowId; sequence: number };
@@ -122,7 +123,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
       };
       const onTranslated = ({ translation, srcLang }: Awaited<ReturnType<typeof translate>>) => {
         if (!translation.trim()) return onFailed(new Error('empty translation'));
-        // If the user has deleted the draft, the translation must not be sent.
+        // If the user has deleted the message meanwhile, its translation must not be sent.
         const draft = findDraft();
         if (!draft) return;
         replaceMessage(state, conversationId, id, null);

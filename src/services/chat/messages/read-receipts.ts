@@ -29,7 +29,8 @@ export interface ReadReceiptPorts {
 /** Tells the authors how far their messages were read. Each receipt contains only what is new. */
 export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts) {
   /**
-   * The highest acknowledged number of each device. The keys consist of conversation and device.
+   * For each device of an author, the highest message number in the receipts sent so far. The keys
+   * consist of conversation and device.
    */
   const sent = new Map<string, number>();
   /**
@@ -70,8 +71,8 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
     },
 
     /**
-     * Tells a private group which messages were read. The receipt names all authors, even if only
-     * one of them has newly read messages.
+     * Tells a private group which messages the user has read. The receipt names the last read
+     * message of every author, even if only one author's messages are newly read.
      */
     privateGroup({ groupId, messages }: Conversation): void {
       const send = ports.privacyReadSender();

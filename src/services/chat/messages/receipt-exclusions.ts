@@ -14,7 +14,10 @@ const MAX_OWN_DEVICES = 100;
 /** A range of sequence numbers, both ends included. */
 export type SeqRange = readonly [from: number, to: number];
 
-/** The messages from one device that were refused, and so must not be acknowledged. */
+/**
+ * The messages from one sender's device that this device refused. Its receipts must not acknowledge
+ * them.
+ */
 export interface ExclusionState {
   /**
    * The sequence numbers of the messages that this device refused, as ascending ranges that never
@@ -22,8 +25,8 @@ export interface ExclusionState {
    */
   ranges: readonly SeqRange[];
   /**
-   * Whether the newest message was refused. If the next one is refused too, the missing numbers
-   * between them count as refused.
+   * Whether this device refused the newest message. If it refuses the next one too, any messages
+   * missing between the two count as refused.
    */
   open: boolean;
 }
@@ -99,8 +102,9 @@ export interface ReceiptCache {
 }
 
 /**
- * Decides what a receipt acknowledges. If it can't be decrypted, only its unencrypted marks are
- * left. Anybody could have changed those, so they never acknowledge more than earlier receipts did.
+ * Decides which messages a receipt acknowledges. If it can't be decrypted, only the message numbers
+ * outside its encrypted part are used. Anybody could have changed those, so they never acknowledge
+ * more than earlier receipts did.
  */
 export function resolveReceiptApply(received: {
   decoded: { marks: readonly ReceiptMark[]; exclusions?: ReceiptExclusions } | null;

@@ -53,7 +53,10 @@ export interface TextDeliveryPorts {
   };
 }
 
-/** The message's new id, or null if it has none, or the error. */
+/**
+ * The sent message's final id, or the error. The id is null if the message was deleted, or if its
+ * group has already returned it.
+ */
 type Outcome = { rowId: MessageRowId | null } | { error: unknown };
 
 type Returned = Pick<ChatMessage, 'id' | 'text'> & { order: MessageOrder; isLive?: boolean };

@@ -14,7 +14,8 @@ interface TextsSetAsidePorts extends ReceivedMessagePorts {
 type Commands = Pick<MessageCommands, 'textsSetAside' | 'returnTexts'>;
 
 /**
- * Returns texts to their chats that were taken out because the group's store seemed to refuse them.
+ * Finds the texts that were taken out of a chat because the group's store seemed to refuse them,
+ * and puts them back.
  */
 export function createTextsSetAside(
   state: MessageState,
@@ -30,8 +31,8 @@ export function createTextsSetAside(
     textsSetAside,
 
     async returnTexts(conversationId, ids) {
-      // The texts are read again, because the user may have deleted the chat while the store was
-      // asked.
+      // Reads the texts from the database again, because the user may have deleted the chat since
+      // the caller read them.
       for (const text of await textsSetAside(conversationId)) {
         const conversation = conversationById(state, conversationId);
         if (!conversation || !ids.includes(text.id) || messageById(conversation, text.id)) continue;
@@ -44,8 +45,8 @@ export function createTextsSetAside(
 
 /**
  * If a chat has no unread messages, moves its read position past an old text that is put back into
- * it. Own texts are never unread, and with a fast clock their time would mark later messages as
- * read.
+ * it. Own texts don't move it: they are never unread, and with a fast clock their time would mark
+ * later messages as read.
  */
 const withoutNews = (conversation: Conversation, { ts, fromMe }: ChatMessage): Conversation =>
   conversation.unread > 0 || fromMe

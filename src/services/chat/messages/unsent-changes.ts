@@ -92,8 +92,8 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
   }
 
   /**
-   * Changes to the same message and emoji are sent one after another. A change made in the meantime
-   * goes out next.
+   * Sends an edit of a message, or a reaction to it. If the user changes the same text or reaction
+   * again in the meantime, the new state is sent afterwards.
    */
   const send = (key: string): Promise<void> =>
     runs.run(key, async () => {

@@ -51,10 +51,10 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
     endOf,
 
     /**
-     * Prepares a text for another round of attempts. If it was given up without a final position,
-     * it moves to the end. A text that a group has refused moves there too, because nobody would
-     * notice it in its old position. It keeps its number, so that phones which received the first
-     * attempt recognise it.
+     * Prepares a text for another round of attempts. It moves to the end of the chat if it was
+     * given up before it was encrypted. A text that a group has refused moves there too, because
+     * nobody would notice it in its old position. It keeps its number, so that phones which
+     * received the first attempt recognise it.
      */
     beginAgain(conversationId: string, { error = '', ...message }: ChatMessage): ChatMessage {
       const { ts, order, status } = message;

@@ -61,7 +61,9 @@ export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
     }));
   });
 
-/** Removes the records of files that are deleted now, so that nobody looks for them again. */
+/**
+ * Removes the records of files that have been deleted, so that the app no longer looks for them.
+ */
 export const forgetDeletedMedia = (db: AccountDb, ids: readonly number[]): Promise<void> =>
   dbWrite(async () => {
     const sql = 'DELETE FROM deleted_media WHERE id IN (SELECT value FROM json_each(?))';

@@ -54,8 +54,8 @@ interface EarlyRow {
  */
 export const keptChanges = {
   /**
-   * Stores an own change until it is sent. If a change of the same message already waits, its
-   * `begunAt` and `wasOn` stay, because they describe the state before both.
+   * Stores an own change until it is sent. If an earlier one of the same text or reaction still
+   * waits, its `begunAt` and `wasOn` stay: they tell what was there before the first change.
    */
   putUnsent: (owner: Did, change: UnsentChange): Promise<void> =>
     run(
@@ -86,8 +86,8 @@ export const keptChanges = {
     }),
 
   /**
-   * Stores an edit or reaction whose message hasn't arrived. One that arrives again becomes the
-   * newest.
+   * Stores an edit or reaction whose message hasn't arrived. One that comes again counts as new, so
+   * it is kept longer.
    */
   putEarly: (owner: Did, { chat, id, change, keptAt }: EarlyChange): Promise<void> =>
     run(

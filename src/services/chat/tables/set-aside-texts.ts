@@ -5,8 +5,9 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import { changingColumnsOf, type MessageRow, messageOfRow } from './message-row';
 
 /**
- * How long a text can return to its chat after the group's store seemed to have refused it. Stores
- * keep messages for two weeks, and can't show afterwards that they have the text.
+ * How long a text that the group's store seems to have refused is kept, so that it can return to
+ * its chat. The store itself deletes messages after two weeks, and can't show any more that it had
+ * accepted one.
  */
 const KEPT_MS = 14 * 24 * 3_600_000;
 

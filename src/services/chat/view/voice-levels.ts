@@ -1,4 +1,4 @@
-/** The level of silence. It isn't zero, so that the wave stays visible. */
+/** The height of a bar for silence. It isn't zero, so that the bar stays visible. */
 const FLOOR = 0.12;
 const QUIETEST_DB = -60;
 /** The bars in the wave of a voice note, and the space between them, in points. */

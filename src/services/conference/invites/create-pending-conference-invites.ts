@@ -59,8 +59,8 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
   }
 
   /**
-   * Starts receiving invites for an identity, or stops if `account` is null. If this fails, no
-   * invites are received, and the call may be repeated.
+   * Starts receiving invites to meetings for an identity, or stops if `account` is null. If this
+   * fails, no invites are received, and the caller may try again.
    */
   async function bindConferenceAccount(account: Did | null): Promise<void> {
     // On the first start of the app there is no identity, so the code for meetings needn't be

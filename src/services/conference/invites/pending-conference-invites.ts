@@ -39,7 +39,7 @@ export const {
   isUnaskedGroup: (account, groupId) => isUnaskedGroup(account, groupId),
   getGroupMembers: (groupId) => getGroupMembers(groupId),
   wasReloaded,
-  // Imported late, because these modules are only needed once an invite arrives.
+  // The functions below import modules that are only needed once an invite arrives.
   async isPrivateGroup(groupId, account) {
     const { getGk } = await import('@/services/groups/privacy/privacy-gk');
     return (await getGk(account, groupId)) !== null;

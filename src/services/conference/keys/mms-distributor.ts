@@ -190,8 +190,8 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
   }
 
   /**
-   * Uses the new secret that another member has sent. Returns the reason if it was rejected,
-   * otherwise undefined.
+   * Checks and applies a new secret for sound and pictures, which the host has sent. Returns the
+   * reason if it was rejected, otherwise undefined.
    */
   async function objectionTo(
     signerDid: Did,

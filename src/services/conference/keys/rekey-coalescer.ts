@@ -52,11 +52,14 @@ export function createRekeyCoalescer({
   async function runBatch(batch: string[]): Promise<void> {
     await run(batch).catch(logFailure(`[rekey-coalesce] 本批执行失败(${batch.length} 个触发):`));
     running = undefined;
-    // Sends new keys also for the changes that came while the last batch was still running.
+    // Sends new keys also for people who joined, left or asked for keys during this batch.
     if (pending.size > 0 && !timer) flush();
   }
 
-  /** Sends new keys for the waiting changes now. Resolves when they were sent, and never fails. */
+  /**
+   * Sends the meeting's new keys now, without waiting for more people to join or leave. Resolves
+   * when they were sent, and never fails.
+   */
   function flush(): Promise<void> {
     if (running || pending.size === 0) return running ?? Promise.resolve();
     disarm();
@@ -79,8 +82,8 @@ export function createRekeyCoalescer({
     isRunning: (): boolean => running !== undefined,
     flush,
     /**
-     * Forgets the members' changes for which no new keys were sent yet. Keys that are just being
-     * sent aren't stopped.
+     * Forgets who has joined or left since the last new keys. Keys that are just being sent aren't
+     * stopped.
      */
     reset(): void {
       disarm();

@@ -16,7 +16,7 @@ export interface JoinRequest {
   originGroupId: string;
   /** An open session of the invite's meeting. */
   session: GroupMeetingSession;
-  /** When the user answered, by the clock of the meeting's server. */
+  /** When the user answered, by the media server's clock. */
   answeredAtMs: number;
   /** Whether the user still wants to join. */
   isCurrent?(): boolean;
@@ -26,7 +26,7 @@ export interface JoinRequest {
 export interface JoinedMeeting {
   meetingIdStr: string;
   mediaType: 'audio' | 'video';
-  /** The host according to the meeting's server. The invite may name another one. */
+  /** The host according to the media server. The invite may name another one. */
   hostDid: Did;
   runtime: ConferenceRuntime;
 }

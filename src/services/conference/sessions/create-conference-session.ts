@@ -48,7 +48,7 @@ export type CreateConferenceSession = ReturnType<typeof createConferenceSessionM
 export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
   const { relay, createMeetingRuntime } = ports;
 
-  /** Connects to the server of a meeting. `onClosed` is called when that connection has closed. */
+  /** Connects to a meeting's media server. `onClosed` is called when that connection has closed. */
   return async (
     { meetingId, apiUrl, peerId, create }: ConferenceSessionRequest,
     onClosed: () => void,

@@ -38,7 +38,9 @@ export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
  *
  *   answered → done or refused: the next call sends a new request
  *   lost     → read a fresh snapshot ─ done: finished
- *                                    └ unclear: repeat the same frame, which the server does once
+ *                                    └ unclear: send the same request again
+ *
+ * The server carries out a repeated request only once.
  */
 export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
   const { runtime, self, codec, sleep = pause } = ports;

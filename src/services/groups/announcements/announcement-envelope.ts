@@ -12,10 +12,10 @@ import { u64BE } from '@/services/store/bytes';
 //     1 byte    version
 //     8 bytes   epoch of the group key that it depends on, big-endian
 //    24 bytes   nonce
-//    the rest   sealed JSON: {"t": text, "by": author's DID without method or "", "at": time}
+//    the rest   encrypted JSON: {"t": text, "by": author's DID without method or "", "at": time}
 //
-// Version 1 is sealed with the group key itself. Version 2 is sealed with a key made of it, which
-// newcomers can get without the group key. Only the second is still written.
+// Version 1 is encrypted with the group key itself. Version 2 is encrypted with a key made of it,
+// which newcomers can get without the group key. Only the second is still written.
 const NONCE_START = 9;
 const NONCE_LENGTH = 24;
 const CIPHERTEXT_START = NONCE_START + NONCE_LENGTH;
@@ -66,9 +66,7 @@ export function packAnnounceEnc(
   return concatBytes(Uint8Array.of(ver), epoch, nonce, ciphertext);
 }
 
-/**
- * Takes a sealed announcement apart without decrypting it. Null if the bytes have another format.
- */
+/** Splits an encrypted announcement into its fields. Null if the bytes have another format. */
 export function unpackAnnounceEnc(bytes: Uint8Array): Envelope | null {
   const ver = bytes[0];
   if (bytes.length < CIPHERTEXT_START + TAG_LENGTH || (ver !== 1 && ver !== 2)) return null;

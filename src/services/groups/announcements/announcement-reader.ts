@@ -21,8 +21,8 @@ interface AnnouncementReaderPorts {
 export type AnnouncedRecord = Partial<Pick<GroupInfo, 'announcementEnc' | 'metaVersion'>>;
 
 /**
- * How many announcement keys from other members this device keeps, besides the one that opened the
- * last announcement. A key may arrive before the announcement that it opens.
+ * How many announcement keys from other members this device keeps, besides the one that decrypted
+ * the last announcement. A key may arrive before its announcement.
  */
 const MOST_WAITING = 7;
 
@@ -35,7 +35,7 @@ export function createAnnouncementReader({
   announcements,
   loadGroupKeyRing,
 }: AnnouncementReaderPorts) {
-  /** Finds the key that opens the announcement among those that members sent to this device. */
+  /** Finds the key that decrypts the announcement, among those that members sent to this device. */
   async function findGivenKey(
     did: Did,
     groupId: string,
@@ -60,7 +60,7 @@ export function createAnnouncementReader({
     const plain = openAnnouncement(envelope, groupId, groupKeyOf, () => given?.key);
     announcements.setAnnouncement(groupId, { hasEnc: true, plain, metaVersion, envelope }, did);
     if (!given) return;
-    // The key that opened this announcement stays. Keys of earlier epochs are useless now, but
+    // The key that decrypted this announcement stays. Keys of earlier epochs are useless now, but
     // those of later ones may belong to a newer announcement.
     const next = (keys: readonly EpochKey[]) => [
       given,
@@ -88,7 +88,7 @@ export function createAnnouncementReader({
       });
     },
 
-    /** The announcement's key, for members whose group keys don't open the announcement. */
+    /** The announcement's key, for members whose group keys don't decrypt the announcement. */
     async announcementKeyToShare(did: Did, groupId: string): Promise<EpochKey | null> {
       const { envelope, plain } = announcements.getAnnouncement(groupId);
       if (!envelope || !plain) return null;
@@ -102,7 +102,7 @@ export function createAnnouncementReader({
     },
 
     /**
-     * Keeps an announcement key that a member has sent, until it is known which key opens the
+     * Keeps an announcement key that a member has sent, until it is known which key decrypts the
      * group's announcement. Returns false if this device doesn't need the key.
      */
     async holdAnnouncementKey(did: Did, groupId: string, given: EpochKey): Promise<boolean> {
@@ -113,7 +113,7 @@ export function createAnnouncementReader({
       await announcements.changeAnnouncementKeys(did, groupId, (keys) => {
         if (keys.some(isGiven)) return keys;
         // If too many keys wait, the oldest are dropped. The first one stays, because it may be the
-        // one that opened the present announcement.
+        // one that decrypted the present announcement.
         const isKept = (index: number) => index === 0 || index > keys.length - MOST_WAITING;
         return [...keys.filter((_, index) => isKept(index)), given];
       });

@@ -87,8 +87,8 @@ export function createAnnouncementSeen(store: SecretStore) {
     },
 
     /**
-     * Notes that the user has read the announcement of this banner. Returns null if another banner
-     * is shown by now. Otherwise resolves once the change is stored.
+     * Notes that the user has read the announcement that this banner shows. Returns null if the
+     * banner was replaced or closed meanwhile. Otherwise resolves once the change is stored.
      */
     markSeen(key: string, bannerId: string): Promise<void> | null {
       const mark = marks.get(key);
@@ -116,7 +116,8 @@ function bannerOf(record: SeenRecord | undefined): string | null {
 
 function recordAfter(record: SeenRecord, key: string, state: AnnouncementState): SeenRecord {
   const { hasEnc, plain, metaVersion } = state;
-  // A text that can't be decrypted may be the one that the user has read, so it counts as no change.
+  // An announcement that can't be decrypted may be the one that the user has read, so it doesn't
+  // count as new.
   if (hasEnc && !plain) return record;
 
   const digest = plain?.text ? digestOf(key, plain.text) : '';
@@ -128,7 +129,10 @@ function recordAfter(record: SeenRecord, key: string, state: AnnouncementState):
   return { digest, revision: 1, seenDigest: wasSeen ? digest : '' };
 }
 
-/** The key is part of the digest, so that equal texts in two groups have different digests. */
+/**
+ * The digest includes `key`, which names the group, so that equal texts in two groups have
+ * different digests.
+ */
 const digestOf = (key: string, text: string): string =>
   bytesToHex(primitives.sha256(utf8ToBytes(JSON.stringify([key, text]))));
 

@@ -127,7 +127,7 @@ test.for<{ name: string; keys: [epoch: number, key: Uint8Array][] }>([
   expect(await newcomer.share()).toEqual({ epoch: 4, key: rightKey(4) });
 
   // Many false keys must not push out the right one, and the next right key may come before the
-  // announcement that it opens.
+  // announcement that it decrypts.
   for (let epoch = 20; epoch < 40; epoch += 1) await newcomer.take(epoch, keyOf(9));
   expect(await newcomer.share()).toEqual({ epoch: 4, key: rightKey(4) });
   await newcomer.take(5, rightKey(5));

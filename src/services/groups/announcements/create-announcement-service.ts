@@ -21,7 +21,7 @@ interface AnnouncementServicePorts {
   ): Promise<unknown>;
 }
 
-/** Writes announcements, and seals them again if new members couldn't read them otherwise. */
+/** Writes announcements, and encrypts them again if new members couldn't read them otherwise. */
 export function createAnnouncementService(ports: AnnouncementServicePorts) {
   async function write(
     did: Did,

@@ -85,7 +85,10 @@ export function createAnnouncementState(store: SecretStore) {
       await seen.loadSeen(seenKey(did, groupId), () => stateOf(did, groupId), changed);
     },
 
-    /** The announcement keys that other members sent. One of them may open the announcement. */
+    /**
+     * The announcement keys that other members sent. One of them may decrypt the current
+     * announcement.
+     */
     async getAnnouncementKeys(did: Did, groupId: string): Promise<EpochKey[]> {
       const text = await store
         .get(keyKey(did, groupId))

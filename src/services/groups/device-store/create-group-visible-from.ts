@@ -21,8 +21,8 @@ interface Markers {
 }
 
 /**
- * The key for the time of the first sign-in on this device, which is stored beside the times of the
- * groups.
+ * The key for the first sign-in on this device, among the times from which each group's messages
+ * are shown.
  */
 const DEVICE = 'device';
 
@@ -103,8 +103,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
 
     /**
      * When the identity first signed in on this device. The first call stores the time, so call
-     * this at each start. If an earlier version of the app was used then, the time of the oldest
-     * restored group counts.
+     * this at each start. If an earlier version of the app has stored only times for groups, the
+     * oldest of these counts.
      */
     async deviceSince(did: Did): Promise<number> {
       const since = await mark(did, DEVICE, (known) => Math.min(now(), ...known));

@@ -16,8 +16,8 @@ import { isPermanent } from './group-mute-rules';
  */
 const MARGIN_MS = 10_000;
 /**
- * A mute without an end only counts for messages that are no older than this. Before that, it may
- * have been lifted and set again without this device noticing.
+ * A mute without an end only counts for messages that were sent within this time. When an older one
+ * was sent, the mute may have been lifted for a while without this device noticing.
  */
 const NEW_MS = 60_000;
 /** The key for a mute of the whole group, which the store reports apart from those of members. */

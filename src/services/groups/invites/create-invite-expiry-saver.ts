@@ -58,7 +58,7 @@ function takeWaiting(queue: SaveQueue): Save | undefined {
  * Writes when invites expire. Each invite has a queue while something is being written:
  *
  *     idle -- save --> writing -- ok, nothing waits --> idle
- *                      writing -- ok, another waits --> writing, on top of the new revision
+ *                      writing -- ok, another waits --> writing that one
  *                      writing -- failed -----> reconciling: reads what the store holds --> idle
  *
  * A save that comes during a write replaces the one that waits. A save that comes while the queue

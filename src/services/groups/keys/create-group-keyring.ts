@@ -125,7 +125,7 @@ export function createGroupKeyring(store: SecretStore) {
       return selectGroupKey(await loadGroupKeyRing(did, groupId), epoch) ?? null;
     },
 
-    /** The newest key, which new messages are sealed with. */
+    /** The newest key, which new messages are encrypted with. */
     async currentGroupKey(
       did: Did,
       groupId: string,

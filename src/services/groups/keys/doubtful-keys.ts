@@ -9,7 +9,7 @@ import { getGroupKey, putGroupKey, putGroupKeys, replaceGroupKey } from './group
 // a false one before the owner sends the right one. A derived key may be false too: keys may only
 // be derived after somebody has joined, and only the store says whether that has happened.
 //
-//     sent by a member ... in doubt; messages that it doesn't open wait for the owner's key
+//     sent by a member ... in doubt; messages that it doesn't decrypt wait for the owner's key
 //     derived ............ in doubt, too
 //     sent by the owner .. certain; replaces a key in doubt
 
@@ -62,8 +62,8 @@ export const putMembersKey = (
   });
 
 /**
- * Stores keys that were derived from earlier ones. Only the owner knows who joined, so on the
- * devices of other members such a key may be false.
+ * Stores keys that were derived from earlier ones. They are only right if each new epoch began
+ * because somebody joined, which only the owner knows for certain.
  */
 export const putSteppedKeys = (
   did: Did,

@@ -8,7 +8,7 @@ import type { EpochKey } from './epoch-key';
 
 /** The most keys derived at once: twice as many as a group can have members. */
 const MOST_STEPS = 1000;
-/** How many keys are derived at most to open one message. */
+/** How many keys are derived at most to decrypt one message. */
 const MAX_STEP_SPAN = 64;
 const CANDIDATES = 4;
 
@@ -21,7 +21,7 @@ export type GroupKind = 'normal' | 'privacy';
 export const stepGroupKey = (previous: Uint8Array, groupId: string, epoch: number): Uint8Array =>
   derive(previous, groupId, STEP_TAG, epoch);
 
-/** The key that opens the group's announcement. New members can get it without the group key. */
+/** The key that decrypts the group's announcement. New members can get it without the group key. */
 export const announcementKey = (key: Uint8Array, groupId: string, keyEpoch: number): Uint8Array =>
   derive(key, groupId, ANNOUNCEMENT_TAG, keyEpoch);
 
@@ -82,13 +82,14 @@ interface Adoption {
   kind: GroupKind;
   groupId: string;
   isJoinEpoch: JoinEpochTest;
-  /** Tests whether a derived key opens the message, which proves that it is the right one. */
+  /** Tests whether a derived key decrypts the message, which proves that it is the right one. */
   proof(key: Uint8Array): boolean;
 }
 
 /**
  * Whether this device has an older key from which the message's key could be derived. It may also
- * have a newer key: after a join and a removal, the removal's key can arrive first.
+ * have a newer key: if somebody joins and another member is removed, the key that follows the
+ * removal can arrive first.
  */
 export const isInReach = (held: readonly EpochKey[], target: number, kind: GroupKind): boolean =>
   basesOf(held, target, kind).length > 0;
@@ -107,8 +108,8 @@ function basesOf(held: readonly EpochKey[], target: number, kind: GroupKind) {
 }
 
 /**
- * Derives a message's key from older ones. Returns all keys on the way, or null if none opens the
- * message.
+ * Derives a message's key from older ones. Returns all keys on the way, or null if none decrypts
+ * the message.
  */
 export function adoptByProof(
   held: readonly EpochKey[],

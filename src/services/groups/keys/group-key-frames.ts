@@ -4,7 +4,7 @@ import { u64BE } from '@/services/store/bytes';
 import { bytes, explicit, optional, recordCodec, uint } from '@/services/wire/record-codec';
 
 // The messages in which members of a normal group ask each other for keys and send them. Each is
-// sealed for its recipient. Their formats must never change.
+// encrypted for its recipient. Their formats must never change.
 
 const KEY_LENGTH = 32;
 const GROUP_ID_LENGTH = 16;

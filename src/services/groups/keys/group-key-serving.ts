@@ -13,7 +13,7 @@ import {
 const JOIN_SOURCES = ['owner-add', 'invite-v2', 'apply-v2'];
 
 interface Admission {
-  /** The position in the chain of keys at which the member joined. */
+  /** The group's key epoch when the member joined. */
   joinedEpoch: number;
   source?: string | undefined;
 }
@@ -62,7 +62,7 @@ export function joinEpochsOf(members: readonly Admission[]): JoinEpochTest {
   return (position) => epochs.has(position);
 }
 
-/** Where in the group's chain of keys the member's first key is. */
+/** The epoch of the oldest group key that a member may get. */
 export const firstReadableEpoch = ({ source, joinedEpoch }: Admission): number =>
   source === 'create' ? 0 : joinedEpoch;
 

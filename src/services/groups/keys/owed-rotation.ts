@@ -10,7 +10,7 @@ import { currentGroupKey, putGroupKey } from './group-keyring';
 //
 //     noted ──> key drawn ──> handed out, and forgotten
 //
-// Until the new key is drawn, this device seals no messages for the group.
+// Until the new key is drawn, this device encrypts no messages for the group.
 
 /**
  * How far the store's epoch may be ahead of this device's keys. This is far more than the number of
@@ -54,8 +54,8 @@ const newestEpoch = async (did: Did, groupId: string): Promise<number> =>
   (await currentGroupKey(did, groupId))?.keyEpoch ?? 0;
 
 /**
- * Makes the store begin new epochs until one is newer than all keys of this device. If a dishonest
- * store has named a much higher epoch before, members would otherwise go on using that one's key.
+ * Makes the store begin new epochs until one is newer than all keys of this device. A dishonest
+ * store may have named a much higher epoch before, and members would go on using that epoch's key.
  */
 export async function beginOwedEpoch(
   did: Did,
@@ -74,9 +74,9 @@ export async function beginOwedEpoch(
 }
 
 /**
- * Draws the new key for the epoch that the store has begun. The epoch must be newer than all held
+ * Creates the key for the epoch that the store has begun. The epoch must be newer than all held
  * keys, or nobody would use its key. It must not be far ahead either, because no later epoch could
- * replace it. If two removals run at once, the other one may have drawn the key already.
+ * replace it. If another removal has already created the key, that key is kept.
  */
 export async function drawOwedKey(did: Did, groupId: string, epoch: number): Promise<void> {
   const newest = await newestEpoch(did, groupId);

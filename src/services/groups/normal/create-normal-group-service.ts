@@ -52,7 +52,7 @@ interface GroupMetaPatch {
   name?: string;
   avatarRef?: string;
   confirmJoin?: boolean;
-  /** The announcement, sealed. */
+  /** The announcement, encrypted. */
   announcementEnc?: string;
 }
 

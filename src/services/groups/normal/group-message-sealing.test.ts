@@ -38,7 +38,7 @@ async function setUp() {
   await putGroupKey(ME, groupId, 1, KEY);
   const { openGroupIncoming } = createGroupMessageSealing();
 
-  /** Receives a message that is sealed with a key derived from the group's first one. */
+  /** Receives a message that is encrypted with a key derived from the group's first one. */
   async function receive(epoch: number, from = sender) {
     const key = stepChain(KEY, 1, epoch, groupId).at(-1)?.key ?? KEY;
     const bundle = buildGroupBundle(signer, groupId, epoch, head, key, 'hi');

@@ -34,13 +34,13 @@ export type OpenedGroupMessage =
   | { status: 'held'; keyEpoch: number };
 
 /**
- * Seals messages with the newest key. A message that arrives names its key, which may have to be
+ * Encrypts messages with the newest key. A message that arrives names its key, which may have to be
  * derived:
  *
- *     this device has the key ...................... open the message
+ *     this device has the key ...................... decrypt the message
  *     otherwise, if the signature is right,
  *       members have only joined since an older key,
- *       and the key derived from it fits ........... open it, and keep all keys on the way
+ *       and the key derived from it fits ........... decrypt it, and keep all keys on the way
  *     otherwise .................................... "held", until a member sends the key
  *
  * A removed member can derive all keys that follow from their last one. So no key after a removal
@@ -78,7 +78,7 @@ export function createGroupMessageSealing() {
 
   return {
     /**
-     * Seals a message with the group's newest key, and signs it. `head` contains the message's
+     * Encrypts a message with the group's newest key, and signs it. `head` contains the message's
      * number.
      */
     async sealGroupOutgoing(
@@ -94,7 +94,7 @@ export function createGroupMessageSealing() {
       return { keyEpoch, content: encodeGroupBundle(bundle) };
     },
 
-    /** Opens a message that a member has sealed. Fails if it can't come from this sender. */
+    /** Decrypts a member's message. Fails if it can't come from this sender. */
     async openGroupIncoming(
       selfDid: Did,
       groupId: string,

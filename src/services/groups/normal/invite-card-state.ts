@@ -157,8 +157,8 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
       ),
 
     /**
-     * If an application is pending, asks `check` whether the owner has answered. If so, `check`
-     * returns a function, and the application is forgotten if that one returns true.
+     * Removes a pending application once the user is in the group. `check` returns null until then,
+     * and afterwards a function that is called last: if it returns false, the application stays.
      */
     async settlePendingInviteApplication(
       did: Did,

@@ -112,11 +112,12 @@ export function createNormalGroupInvites({
       // Keys from a former membership have to go first. Otherwise this device wouldn't ask for the
       // present ones.
       if (!groups.getMyGroup(groupId)) await forgetStay(did, groupId);
-      // A member who joins again keeps their role: owners scan their own codes, too. The new object
-      // also tells a removal that is still running on this device that the identity is a member
-      // again.
+      // A member who joins again keeps their role: owners scan their own codes, too. The object
+      // must be a new one. A task that is just removing the group stops when it finds another
+      // object.
       const mine = { groupId, role, joinedAt: serverTimeNow(), ...groups.getMyGroup(groupId) };
-      // The store has accepted the member, so the group has to be kept even if a later step fails.
+      // The store counts this user as a member now, so the group has to be kept even if a later
+      // step fails.
       groups.upsertMyGroup(mine);
       const group = await whileSignedIn(
         authSnapshot,

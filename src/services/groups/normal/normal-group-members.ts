@@ -26,7 +26,7 @@ export interface NormalGroupMembersPorts {
 interface Admission {
   /**
    * The line that tells the group who has joined, to be sent once the new members have their keys.
-   * Null if there is nothing left to send.
+   * Null if nobody has joined, or if the line was already sent.
    */
   announcement: string | null;
 }
@@ -82,8 +82,8 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // Without an up-to-date list of members, some new members couldn't read what the owner writes
-      // while the keys are being sent.
+      // Loads the epochs in which the members joined. If several were added, some of them couldn't
+      // otherwise read what the owner writes while the keys are being sent.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }

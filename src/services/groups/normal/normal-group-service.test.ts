@@ -4,8 +4,8 @@ import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/netwo
 import { base64, registerPhone, type TestPhone } from '../../../../localnet/test-phone';
 import { newGroupId } from './group-id';
 
-// One phone runs the app's services. The others send plain requests to the store, which checks each
-// one as a real store would.
+// In this file, Ann's phone runs the app's services. Ben and Cat only send plain requests to the
+// store, which checks them as a real store would.
 
 const FOREVER = 253402214400000;
 

@@ -37,7 +37,7 @@ export const {
   nameForOthers,
   setGroupAvatarRef,
   noteLeave: (did, groupId) => noteLeave(did, groupId, NORMAL_GROUP_LEFT),
-  // Imported late, because the relay service imports this module itself.
+  // The relay service is imported only when it is needed, because it imports this module itself.
   async readToEnd(groupId) {
     const { relayService } = await import('@/services/relay/relay-service');
     await relayService.readToEnd(groupId);

@@ -9,7 +9,7 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 export interface OwedLine {
   text: string;
-  /** The line's place in the chat. Missing until this device shows the line. */
+  /** The message's place in the chat. Missing until this device shows the message. */
   order?: MessageOrder;
 }
 

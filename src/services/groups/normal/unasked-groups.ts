@@ -9,9 +9,9 @@ interface UnaskedGroupsPorts {
 }
 
 /**
- * Remembers the groups to which others have added an identity without asking. Members may call a
- * user who joined the group on their own. In the other groups that must not work, or a stranger
- * could avoid the setting "only contacts may call" by making a group.
+ * Remembers the groups to which others have added an identity without asking. Calls in such a group
+ * ring only if the user also allows calls from its owner. Otherwise a stranger could avoid the
+ * setting "only contacts may call" by creating a group.
  */
 export function createUnaskedGroups({ kvGet, kvSet }: UnaskedGroupsPorts) {
   const inTurn = createQueue();

@@ -60,8 +60,8 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     getGk,
 
     /**
-     * Stores the identity's keys in a group. A failure is only logged, because the sealed copy at
-     * the identity's store can replace the keys.
+     * Stores the identity's keys in a group. A failure is only logged, because the encrypted copy
+     * at the identity's store can replace the keys.
      */
     async putGk(did: Did, groupId: string, { sign, box }: GroupIdentity): Promise<void> {
       const stored: StoredIdentity = {

@@ -59,7 +59,7 @@ interface MetaPatch {
   name?: string;
   /** An empty text removes the picture. */
   avatarRef?: string;
-  /** The announcement, sealed. */
+  /** The announcement, encrypted. */
   announcementEnc?: string;
 }
 
@@ -69,7 +69,7 @@ type Entered = { groupId: string; convId: string };
  * All operations on groups whose members don't know each other. An identity has separate keys in
  * each such group, and nothing that leaves the device connects them to its DID:
  *
- *     create ... make keys, create the group, seal a copy for the own devices, add the conversation
+ *     create ... make keys, create the group, encrypt a copy for own devices, add the conversation
  *     join ..... the same, with a link that the owner has signed; members then send the group key
  *     leave .... ask the store, tell the own devices, forget the group
  *
@@ -88,7 +88,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     refreshPrivacyGroupState,
   });
 
-  /** Saves the group, with its sealed keys, in the list that the identity's devices share. */
+  /** Saves the group, with its encrypted keys, in the list that the identity's devices share. */
   async function keepForOwnDevices(did: Did, groupId: string, stay: PrivacyStay): Promise<void> {
     const { gk, ownerAnon } = stay;
     const dataKey = await loadRemarkPdk(did);
@@ -115,9 +115,9 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
   }
 
   /**
-   * Finds the identity's keys from an earlier membership. They must not be replaced: an owner would
-   * lose the group. The owner's key also comes from that membership if possible, because no store
-   * has checked the one in the link.
+   * Finds the keys that the identity already has for this group. New ones must not replace them,
+   * because an owner would lose the group. The owner's public key is also taken from there if
+   * possible, because no store has checked the one in the invite.
    */
   async function findStay(did: Did, { gid: groupId, ownerAnon }: PrivacyInvite) {
     const gk = await getGk(did, groupId);
@@ -132,8 +132,8 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     const { gid: groupId, ownerAnon, name } = invite;
     const held = groups.getMyGroup(groupId);
     const known = await findStay(did, invite);
-    // If the store can't be reached, the identity counts as a member only if this device has the
-    // group. Otherwise joining fails.
+    // If the store can't be reached, joining fails, except if this device already has the group:
+    // then the identity counts as a member.
     const orHeld = (error: unknown) => {
       if (!held) throw error;
       return true;

@@ -140,7 +140,10 @@ function checkOwner(ownerAnon: string): void {
   if (!/^[0-9a-f]{64}$/i.test(ownerAnon)) throw failure('invalid owner');
 }
 
-/** Fails if the link doesn't belong to the group. Returns the record in its stored form. */
+/**
+ * Fails if the invite is damaged or belongs to another group. Returns it in the form that is
+ * stored.
+ */
 function checked({ ver, ownerAnon, link }: SavedInvite, groupId: string): SavedInvite {
   checkVersion(ver);
   checkOwner(ownerAnon);

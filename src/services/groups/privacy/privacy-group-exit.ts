@@ -26,7 +26,7 @@ export interface PrivacyGroupExitPorts extends GroupRemovalPorts {
 
 interface Exit {
   write(identity: GroupIdentity): Promise<unknown>;
-  /** Whether the store has carried out the request although it seemed to fail. */
+  /** Whether the store has carried out `write` although it seemed to fail. */
   confirm(identity: GroupIdentity): Promise<boolean>;
 }
 

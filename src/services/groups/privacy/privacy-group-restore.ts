@@ -35,7 +35,7 @@ export interface PrivacyGroupRestorePorts {
   refreshPrivacyGroupState(groupId: string): Promise<unknown>;
 }
 
-/** Restores private groups on a new device with the keys that lie sealed at the store. */
+/** Restores private groups on a new device with the encrypted keys that the store keeps. */
 export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
   const { authSnapshot, groups, chats, refreshPrivacyGroupState } = ports;
 

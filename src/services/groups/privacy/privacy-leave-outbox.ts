@@ -16,8 +16,8 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();
   const flushes = createSharedRuns<void>();
   /**
-   * Identities whose groups have all been told that they left. Without this list, the slow secure
-   * store would be read each time messages are fetched.
+   * Identities that have no unsent notices. Without this list, the slow secure store would be read
+   * each time messages are fetched.
    */
   const knownEmpty = new Set<DidHex>();
 

@@ -105,7 +105,7 @@ interface GroupUpdate {
   avatarUrl?: string;
   /** Whether the owner has to accept new members. False if missing. */
   confirmJoin?: boolean;
-  /** If a request lacks one of the sealed texts, the store deletes that text. */
+  /** If a request lacks one of the encrypted texts, the store deletes that text. */
   descriptionEnc?: string;
   announcementEnc?: string;
   metaVersion?: number;

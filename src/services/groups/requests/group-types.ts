@@ -3,7 +3,7 @@ import type { MessageOrder, MessageRowId } from '@/services/chat/chat-records';
 import type { Grant } from '@/services/crypto';
 
 // In these types, group ids, keys and signatures are lower-case hex unless a comment says
-// otherwise. Times are in milliseconds of server time. "Sealed" texts are still encrypted.
+// otherwise. Times are in milliseconds of server time.
 
 export type GroupRole = 'owner' | 'member';
 export type MemberStatus = 'active' | 'removed' | 'left';
@@ -28,7 +28,7 @@ export interface GroupMember {
   muteUntil?: number;
 }
 
-/** A member as the group's store describes them. */
+/** A member's entry in the group's store. */
 export interface GroupMembership extends GroupMember {
   /** How the member joined: "create", "owner-add", "invite-v2", "apply-v2" or "apply". */
   source?: string;
@@ -43,7 +43,7 @@ export interface GroupInfo {
   /** The version of the invite. 0 if the group has none. */
   inviteVer: number;
   dissolved?: boolean;
-  /** The description, sealed. */
+  /** The description, encrypted. */
   descriptionEnc?: string;
   announcementEnc?: string;
   /** Until this time only the owner may speak. */
@@ -65,7 +65,7 @@ export interface PrivacyGroupRecord extends GroupInfo {
   ownerAnon?: string;
 }
 
-/** The others know this member only by two keys: one for signatures, one for sealing. */
+/** The others know this member only by two keys: one for signatures, one for encryption. */
 export interface PrivacyGroupMember {
   groupId: string;
   signPub: string;
@@ -77,7 +77,7 @@ export interface PrivacyGroupMember {
 
 /** The answer to the question whether the identity still belongs to a group. */
 export interface MembershipVerdict {
-  /** "unknown": the store couldn't be asked, or its answer wasn't clear. */
+  /** "unknown": the store couldn't be asked, or its answer doesn't settle the question. */
   verdict: 'member' | 'gone' | 'unknown';
   /** The group's name, which the store tells only to members. */
   name?: string;
@@ -95,7 +95,7 @@ export interface PrivacyIndexEntry {
   signPub: string;
   boxPub: string;
   joinedAt: number;
-  /** The identity's keys in this group, sealed for its own devices. */
+  /** The identity's keys in this group, encrypted for its own devices. */
   myGkEnc?: string;
   rev: string;
 }
@@ -150,7 +150,9 @@ export interface InviteExpiryState {
   found: boolean;
   /** When the invite expires. 0 for never. */
   expiry: number;
-  /** Counts how often the owner has changed the expiry. A number of up to 64 bits, as text. */
+  /**
+   * How often the owner has changed when the invite expires. A number of up to 64 bits, as text.
+   */
   revision: string;
   /** The expiry that the link of a private group names. */
   originalExpiry?: number;
@@ -179,7 +181,7 @@ export interface AnnouncementState {
   plain: { text: string; by: string; at: number } | null;
   /** The version of the group record that the announcement came from. 0 if unknown. */
   metaVersion: number;
-  /** The announcement as the store has it, sealed. */
+  /** The announcement as the store has it, encrypted. */
   envelope?: Uint8Array | undefined;
 }
 
@@ -214,7 +216,7 @@ export interface KeyDistFrame {
   keyEpoch: number;
   key: Uint8Array;
   /**
-   * The key of the group's announcement, because the group key in this message may not open it.
+   * The key of the group's announcement, because the group key in this message may not decrypt it.
    * Missing if the sender can't read the announcement either.
    */
   announcement?: { epoch: number; key: Uint8Array };

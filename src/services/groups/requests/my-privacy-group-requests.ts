@@ -20,8 +20,8 @@ interface WireEntry {
 }
 
 /**
- * Saves a private group in the identity's list. Without the sealed keys, the identity's other
- * devices can't open the group.
+ * Saves a private group in the identity's list. `myGkEnc` contains the member's encrypted keys.
+ * Without it, the identity's other devices can't read the group.
  */
 export async function upsertMyPrivacyGroupRef({
   groupId,

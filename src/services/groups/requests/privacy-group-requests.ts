@@ -180,7 +180,7 @@ interface GroupUpdate {
   groupId: string;
   name: string;
   /**
-   * If an update comes without the picture or without one of the sealed texts, the store deletes
+   * If an update comes without the picture or without one of the encrypted texts, the store deletes
    * the old one.
    */
   avatarUrl?: string | undefined;

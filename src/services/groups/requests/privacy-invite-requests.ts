@@ -57,8 +57,8 @@ export async function rotatePrivacyInvite(
 }
 
 /**
- * Asks the group's store when the invite expires. The result also has the expiry that the invite
- * link names, if the store can prove it.
+ * Asks the group's store when the invite expires. If the store also sends the owner's signature of
+ * the invite link, the result contains the expiry that the link names.
  */
 export async function getPrivacyInviteExpiry(
   groupId: string,

@@ -95,8 +95,8 @@ test('groups of the list come, those that are over go, and nobody guesses about 
   expect(ports.relay.recoverRestoredGroupKeys).toHaveBeenCalledWith(['current-1']);
   expect(ports.chats.removeGroupConversationIfEmpty.mock.calls).toEqual([['gone-1']]);
 
-  // The groups stay in the identity's list at first, because a store may be wrong and nothing else
-  // leads back to a group.
+  // For a month, a group that is gone stays in the identity's list. The store may be wrong, and
+  // nothing else leads back to the group.
   expect(deleteMyGroupRef).not.toHaveBeenCalled();
   const later = Date.now() + 31 * 24 * 3_600_000;
   vi.spyOn(Date, 'now').mockReturnValue(later);
@@ -109,7 +109,8 @@ test('a restore that new keys of the device end in the middle keeps no group fro
   const verify = ports.refreshGroupState.getMockImplementation();
   let asking = 0;
   let isFirstCurrent = true;
-  // If two restores check the same group at once, only the first one gets a clear answer.
+  // If two restores check the same group at once, only the first one learns whether the group still
+  // exists.
   ports.refreshGroupState.mockImplementation(async (groupId) => {
     asking += 1;
     const isAlone = asking === 1;
@@ -167,7 +168,7 @@ test('groups that another own device came into show all since this one came to t
   await new Promise((resolve) => setTimeout(resolve, 2));
   const first = restore.syncGroupsFromIndex(ME);
   await vi.waitFor(() => expect(listMyGroups).toHaveBeenCalledOnce());
-  // "current-5" is added while the first sync is still using the older list.
+  // The first sync has read the list of the user's groups. Only now the user joins "current-5".
   vi.mocked(listMyGroups).mockResolvedValue(['current-2', 'lost-2', 'current-5'].map(later));
   await Promise.all([first, restore.syncGroupsFromIndex(ME), restore.syncGroupsFromIndex(ME)]);
   expect(ports.relay.pullGroupNow.mock.calls).toEqual([['current-2'], ['current-5']]);
@@ -176,8 +177,8 @@ test('groups that another own device came into show all since this one came to t
   await restore.retryRestore(ME);
   const groups = ['current-7', 'current-2', 'current-5', 'lost-2'];
   expect(groups.map(groupVisibleFrom)).toEqual(groups.map(() => since));
-  // Only a group that the user joined before this device's first sign-in gets the line that the
-  // device shows messages from now on.
+  // The user joined "current-7" before this device's first sign-in, so its chat says that the
+  // device shows messages from now on. The other chats say that the user has joined.
   expect(ports.chats.appendSystemMessage.mock.calls).toEqual([
     ['chat with current-7', '此设备从现在起显示群消息', since],
     ...groups.slice(1).map((group) => [`chat with ${group}`, '你加入了群聊', since + 1]),

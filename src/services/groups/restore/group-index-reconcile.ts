@@ -23,8 +23,8 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 /** How many groups are looked up at the same time. */
 export const GROUPS_AT_ONCE = 3;
 /**
- * If a group couldn't be restored from the identity's list, it is tried again after at most this
- * many further looks at the list.
+ * A group that couldn't be restored is left out of at most this many rounds before it is tried
+ * again.
  */
 const MOST_SKIPS = 29;
 /**
@@ -144,8 +144,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
 
   /**
    * Adds or forgets the group, depending on what its store answers. Returns false if this has to be
-   * tried again. Only one restore at a time handles a group: if another one changed it while the
-   * store is being asked, the answer wouldn't count.
+   * tried again. Only one restore at a time handles a group, because otherwise one could act on an
+   * answer that another has made outdated.
    */
   const settle = (task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> =>
     inTurn(`${task.did}:${keyOf(entry)}`, async () => isHere(entry) || decide(task, entry));
@@ -197,8 +197,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
     },
 
     /**
-     * Tries once more to restore the groups whose stores gave no clear answer. A call while another
-     * one is running gets the same result.
+     * Tries once more to restore the groups whose stores haven't said whether the identity is a
+     * member. A call while another one is running gets the same result.
      */
     retryPendingIndexEntries: (task: RestoreTask): Promise<void> =>
       retries.run(task.did, () => retry(task)),
@@ -209,8 +209,9 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
 }
 
 /**
- * The first line in the chat of a group that was joined on another device, which shows the same
- * one. Owners of a normal group get none here, because their line is a message to all members.
+ * The first line in the chat of a group that the user has joined on another device. The chat on
+ * that device begins with the same line. Owners of a normal group get none here, because theirs is
+ * a message to all members.
  */
 function entryLine({ kind, ref }: GroupIndexEntry): string | null {
   if (kind === 'privacy') return t('隐私群已创建 · 成员身份互相隐藏');

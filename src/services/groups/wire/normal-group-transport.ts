@@ -31,8 +31,8 @@ import {
 
 interface NormalGroupTransportPorts {
   /**
-   * Seals a message with the group's newest key. Fails if this device has none. `head` contains the
-   * message's number.
+   * Encrypts a message with the group's newest key. Fails if this device has none. `head` contains
+   * the message's number.
    */
   sealGroupOutgoing(
     signer: GroupSigner,
@@ -40,7 +40,7 @@ interface NormalGroupTransportPorts {
     head: GroupHead,
     body: string | Uint8Array,
   ): Promise<{ keyEpoch: number; content: Uint8Array }>;
-  /** Opens a message of the group. Fails if it can't come from this sender. */
+  /** Decrypts a message of the group. Fails if it can't come from this sender. */
   openGroupIncoming(
     self: Did,
     groupId: string,
@@ -79,8 +79,8 @@ export interface NormalGroupReceipt {
  */
 export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
   /**
-   * Seals a message and sends it to the group. Returns the epoch of the key that it was sealed
-   * with.
+   * Encrypts a message and sends it to the group. Returns the epoch of the key that it was
+   * encrypted with.
    */
   async function publish(
     sending: NormalGroupSending,
@@ -223,8 +223,8 @@ const senderOf = ({ sender, messageId }: Message): GroupSender => ({
 });
 
 /**
- * Reads the sealed content of a message, without opening it. Null if it can't come from a member.
- * This check needs no network.
+ * Reads the encrypted content of a message, without decrypting it. Null if it can't come from a
+ * member. This check needs no network.
  */
 function readBundle(message: Message): GroupBundle | null {
   const { messageContent, sender, receiver, messageId } = message;

@@ -123,7 +123,7 @@ export async function publishKeyUpdate(
 
 /**
  * Reads a message of a private group. If `keyOf` has no key for it, `adopt` may derive one, and
- * tests with `proof` if that key opens the message.
+ * tests with `proof` if that key decrypts the message.
  */
 export async function parsePrivacyGroupMessage(
   message: Message,
@@ -197,8 +197,8 @@ export type ClaimedKey =
   | { status: 'invalid' };
 
 /**
- * Opens the group key that was sealed for this member. The message doesn't name its sender, but the
- * device id is the beginning of the sender's signing key.
+ * Decrypts the group key that was encrypted for this member. The message doesn't name its sender,
+ * but the device id is the beginning of the sender's signing key.
  */
 export function claimKeyUpdate(
   { messageContent }: Message,

@@ -10,8 +10,8 @@ import type { PrivacyGroupMessage } from '@/services/wire/relay-codec';
 //    32 bytes  the member's signing key
 //     8 bytes  the number, big-endian
 //
-// After them, the receipt may name the read messages one by one, sealed for the group. This part
-// begins with a record that contains the marker below and zeros. The sealed references fill the
+// After them, the receipt may name the read messages one by one, encrypted for the group. This part
+// begins with a record that contains the marker below and zeros. The encrypted references fill the
 // first 32 bytes of each further record, and 16 bytes of the last one. The rest is zero.
 const RECORD = 40;
 const KEY_LENGTH = 32;
@@ -27,7 +27,7 @@ export interface PrivacyReadMark {
 export interface PrivacyReadReceipt {
   gid: string;
   marks: PrivacyReadMark[];
-  /** The references to single messages, sealed with the group key. */
+  /** The references to single messages, encrypted with the group key. */
   exact?: { epoch: number; nonce: Uint8Array; ciphertext: Uint8Array };
 }
 
@@ -106,8 +106,8 @@ function decodeMark(record: Uint8Array): PrivacyReadMark {
 }
 
 /**
- * Joins the pieces of the encrypted references, which fill one record each. Null if the unused
- * bytes of a record aren't zero.
+ * Takes the encrypted references to read messages out of their records and joins them. Null if the
+ * unused bytes of a record aren't zero.
  */
 function joinSlots(slots: Uint8Array): Uint8Array | null {
   const count = slots.length / RECORD;

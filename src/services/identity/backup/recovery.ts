@@ -74,8 +74,8 @@ type RecoveryPorts = GatePorts &
 /** Restores identities with their credential and, if one is set, the two-step password. */
 export function createRecovery(ports: RecoveryPorts) {
   /**
-   * The proof of the last sign-in, if its credential had no identity. The registration that follows
-   * reads the backup with it, so that the user needn't sign again.
+   * The proof from the last sign-in, if that found no identity. The registration that follows uses
+   * it to look for a backup from another phone, so that the user needn't sign again.
    */
   let proofWithoutIdentity: { index: string; gate: OpenGate } | undefined;
   /** The identity that this phone was creating when the creation failed. */
@@ -136,8 +136,8 @@ export function createRecovery(ports: RecoveryPorts) {
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
         proofWithoutIdentity = { index: credential.index, gate };
-        // The backup is kept in both cases. The store may be wrong about a revoked identity, and
-        // another phone may just be creating an unregistered one.
+        // The backup of a revoked or unregistered identity is kept. The store may be wrong about
+        // the first, and another phone may just be registering the second.
         if (accountIkPub) return 'revoked';
         return did === unfinished ? null : 'unregistered';
       }
@@ -151,8 +151,8 @@ export function createRecovery(ports: RecoveryPorts) {
   }
 
   /**
-   * Continues with a device that this phone already had, if it is still valid. Otherwise the phone
-   * becomes a new device.
+   * Returns the device keys that this phone still has for the identity, if they are valid.
+   * Otherwise registers the phone as a new device.
    */
   async function recoverDevice(accountIk: KeyPair, did: Did): Promise<DeviceSession> {
     const suspended = await ports.recoverSuspendedDevice(did);
@@ -184,7 +184,7 @@ export function createRecovery(ports: RecoveryPorts) {
 
     /**
      * Forgets the proof from the last sign-in. Call this as soon as the credential has an identity,
-     * because the proof opens that identity's account key.
+     * because the proof gives access to that identity's account key.
      */
     forgetReadGate,
 
@@ -250,7 +250,7 @@ export function openRecovered(
   return openBackup(sealed, deriveContentKey(wrapKey, password));
 }
 
-/** Returns a function that tells whether a key and the password open the backup. */
+/** Returns a function that tells whether a key and the password decrypt the backup. */
 export const opensBackup =
   (backup: Store.BackupBlobs, password = '') =>
   (wrapKey: Uint8Array): boolean => {

@@ -64,7 +64,7 @@ export interface WalletSigner {
   signChallenge: SignChallenge;
 }
 
-/** Proves that the user controls the wallet. All fields except the epoch are base64. */
+/** Proves that the user controls the wallet. All texts are base64. */
 export interface Web3Gate {
   address: string;
   challenge: string;
@@ -83,7 +83,7 @@ export interface OidcGateInput {
   iss: string;
   eph: KeyPair;
   maxEpoch: number;
-  /** The random part of the nonce in the token, in 16 bytes. */
+  /** The random part of the nonce in `idToken`, in 16 bytes. */
   randomness: Uint8Array;
 }
 
@@ -96,7 +96,10 @@ export interface OidcGate {
   sig_eph: string;
 }
 
-/** Asks the user to sign with the wallet. Nodes encrypt their answers for the returned key. */
+/**
+ * Asks the user to sign a challenge with the wallet, which proves to the nodes that it is theirs.
+ * The nodes encrypt their answers for the returned key.
+ */
 export async function buildWeb3Gate(
   { address, signChallenge }: WalletSigner,
   purpose: GatePurpose,
@@ -174,7 +177,7 @@ export const postSharesOidc = ({ gate, ...posting }: Posting & { gate: OidcGate 
 
 /**
  * Restores the secret from the nodes' shares. `gate` proves that the user controls the wallet. It
- * names the public key of `eph`, which decrypts the nodes' answers.
+ * contains the public key of `eph`, with which the nodes encrypt their answers.
  */
 export const recoverSharesWeb3 = (request: Recovery & { gate: Web3Gate; eph: KeyPair }) =>
   recoverSecret(request, { web3: request.gate });

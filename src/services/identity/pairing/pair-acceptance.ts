@@ -37,7 +37,7 @@ export function createPairAcceptance(ports: AcceptancePorts) {
   return {
     /**
      * Joins the identity with the grant that the old device has sent. `checkCurrent` throws if the
-     * code is no longer shown. The caller must save the session.
+     * pairing code has expired or is no longer shown. The caller must save the session.
      */
     async acceptPairGrant(
       offer: PairQrOffer,
@@ -45,7 +45,9 @@ export function createPairAcceptance(ports: AcceptancePorts) {
       { pairEph, dev, signerKey }: PendingPair,
       checkCurrent: () => void = () => {},
     ): Promise<{ did: Did; session: DeviceSession; identity: PairIdentity | null }> {
-      /** Waits for a request. Fails if the code on the screen was replaced in the meantime. */
+      /**
+       * Waits for `work`, and fails if the pairing code on the screen was replaced in the meantime.
+       */
       const whileShown = async <T>(work: Promise<T>): Promise<T> => {
         const result = await work;
         checkCurrent();

@@ -80,9 +80,9 @@ export function createPairEndorsement(ports: EndorsementPorts) {
 
   return {
     /**
-     * Adds a new device to the identity, after the user has signed in again with Google or Apple.
-     * With `options`, or if the new device asks for a key, the grant also says how the user signs
-     * in.
+     * Authorizes a new device after the user has signed in again with Google or Apple. With
+     * `options`, or if the new device asks for the account data key, the authorization also says
+     * how the user signs in.
      */
     async endorseDeviceOidc(
       material: ZkMaterial,

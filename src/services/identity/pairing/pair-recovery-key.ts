@@ -24,7 +24,10 @@ export function recoveryKeyFor(
   }
 }
 
-/** Throws if the new device didn't ask for the key, or if the key isn't signed by the identity. */
+/**
+ * Throws if the new device didn't ask for the account data key, or if the identity hasn't signed
+ * that key.
+ */
 export function checkRecoveryKey(
   { pdk, signature }: PairRecoveryKey,
   did: Did,
@@ -41,8 +44,9 @@ export function checkRecoveryKey(
 }
 
 /**
- * The text that the account key signs when it hands over the account data key. It names the
- * identity and the offer, so that the signature can't be used for another pairing.
+ * What the account key signs to prove that `pdk`, the key for the identity's own data on servers,
+ * is genuine. It names the identity and the new device's offer, so that the signature can't be used
+ * for another pairing.
  */
 export const recoverySigningBytes = (did: Did, { sigD2 }: PairQrOffer, pdk: string): Uint8Array =>
   utf8(JSON.stringify(['kelbo:pair-recovery:v1', did, sigD2, pdk]));

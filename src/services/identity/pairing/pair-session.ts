@@ -25,7 +25,10 @@ const LABEL_MOST = 60;
 
 /** The offer that a new device shows as a QR code. */
 export interface PairQrOffer extends PairOffer {
-  /** Requests the account data key. Signed, so that nobody but the new device can add this. */
+  /**
+   * Asks for the key that encrypts the identity's own data on servers. Signed, so that nobody but
+   * the new device can add this.
+   */
   recoveryKeyRequest?: string;
   /** The name of the new device. Not signed, so it can't be trusted. */
   label?: string;

@@ -90,8 +90,8 @@ export function watchForRival(
    * the other nodes. Stores it there again.
    */
   async function giveShareBack(node: ThresholdNode): Promise<void> {
-    // If the node still has the other phone's share, it mustn't be replaced by a calculated one,
-    // which is wrong if another node's share is damaged.
+    // If the node still has the other phone's share, that one stays. A share calculated from those
+    // on the other nodes would be wrong if one of them is damaged.
     if (await hasRivalsShare(node)) return;
     const others: ShamirShare[] = [];
     for (const other of nodes.filter((each) => each !== node)) {
@@ -107,7 +107,7 @@ export function watchForRival(
 
   /**
    * Gives up the registration if the store has another phone's backup. Call this after storing each
-   * share: it restores the other phone's share, which that has overwritten on `node`.
+   * share on its node: the other phone's share, which was overwritten there, is restored.
    */
   async function yieldToBackup(node: ThresholdNode): Promise<void> {
     const backup = await readBackup();
@@ -147,7 +147,10 @@ export function watchForRival(
       await expectBackup(undefined);
     },
 
-    /** Repairs the shares of this phone's backup. Throws if the store no longer has this backup. */
+    /**
+     * Stores this phone's key shares again on nodes where another phone has overwritten them.
+     * Throws if the store no longer has this phone's backup.
+     */
     async holdPlace(): Promise<void> {
       for (const node of nodes) {
         if (!(await hasRivalsShare(node))) continue;

@@ -8,9 +8,7 @@ import { invalidateVideoCache, resolveVideoUri } from '@/services/media/video-tr
 import { bytesToB64 } from '@/services/store/bytes';
 import { pruneAlbumCovers, resolveAlbumVideoCover } from './album-covers';
 
-/**
- * Finds playable files of videos on this device and of those that the current identity received.
- */
+/** Finds or downloads the playable files and the covers of videos. */
 export function createVideoAccess(
   identity: CurrentIdentity,
   transfer = { invalidateVideoCache, resolveVideoUri },

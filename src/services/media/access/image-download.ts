@@ -8,7 +8,8 @@ import { transferRequests } from '@/services/media/transfer/transfer-requests';
 export const imageCancelled = () => new Error('ERR_IMAGE_CANCELLED');
 
 /**
- * Turns the errors of a download, which are the same for videos and files, into those of a picture.
+ * The errors with which the download of a picture fails, by the codes of the general download
+ * error.
  */
 const FAILURES: Record<string, (status?: number) => Error> = {
   ERR_CANCELLED: imageCancelled,

@@ -20,7 +20,7 @@ import { mapConcurrent } from './map-concurrent';
 import type { AlbumItem } from './media-outgoing-types';
 import { copyWhileCurrent, type Prepare, placeholderRef } from './prepared-media';
 
-/** Prepares one or several pictures and videos, with or without a caption. */
+/** Prepares a message with one or several pictures and videos, and perhaps a caption. */
 export const prepareAlbum =
   (picked: readonly AlbumItem[], caption?: string): Prepare =>
   async (send) => {

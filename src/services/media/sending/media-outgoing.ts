@@ -180,7 +180,7 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
   };
 }
 
-/** Whether all items are uploaded, so that the message may be sent. */
+/** Whether all files that a message's text describes are uploaded, so that it may be sent. */
 function isUploaded(text: string): boolean {
   const frame = parseMedia(text);
   return frame !== null && mediaFrameReady(frame);

@@ -63,8 +63,8 @@ export function createMediaSends(state: MessageState, ports: Ports) {
       requireMessage,
 
       /**
-       * Shows the message. If it is sent again, it keeps its text, which contains the items that
-       * are already uploaded.
+       * Shows the message. If it is sent again, it keeps its former text, which lists the items
+       * that are already uploaded.
        */
       show(text: string, files: LocalFiles): void {
         const former = find();

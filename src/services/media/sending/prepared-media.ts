@@ -29,7 +29,7 @@ export const sourcesOf = ({ pendingMediaUris, mediaUris, mediaUri }: ChatMessage
   pendingMediaUris ?? mediaUris ?? (mediaUri ? [mediaUri] : []);
 
 /**
- * Copies the sources if necessary, so that a picture or a voice note can be sent again after a
+ * Copies the message's local files if they may vanish, so that it can be sent again after a
  * restart.
  */
 export async function keepSources(send: MediaSend): Promise<void> {

@@ -21,8 +21,8 @@ export interface NetworkStage<T> {
 }
 
 /**
- * Runs a request and repeats it after network errors. The caller may await the promises later: if
- * they fail before that, it doesn't count as an unhandled error.
+ * Runs a request and repeats it after network errors. The caller may await the returned promises
+ * later: if they fail before that, it doesn't count as an unhandled error.
  */
 export function startTransferNetwork<T>(
   stage: `${'upload' | 'download'}_${'chunk' | 'object'}`,

@@ -139,8 +139,8 @@ export function createCallBanners(
         stopRinging: async () => void (isOver && (await foreground.stopRing())),
         stopForeground: async () => void (isOver && !view.live && (await foreground.end())),
       },
-      // The notifications in `awaitedRefs` stay, because a call only starts to ring a moment after
-      // its invite has arrived.
+      // The calls whose notifications stay. `awaitedRefs` are among them, because a call only
+      // starts to ring a moment after its invite has arrived.
       [...pushRingHolderKeys(view), ...awaitedRefs()],
     );
   }

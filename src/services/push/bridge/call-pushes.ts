@@ -137,11 +137,11 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     const endNative = (ended: string) => resolveSystemCallUi()?.end(ended, 'remote', true);
     const facts = await ports.accountFacts();
     // The store has checked who may call, but it doesn't check who may invite to a meeting. The
-    // inviter chooses the group that the push names, so it must be one of the user's own.
+    // inviter chooses the group that the push names, so the user must be in it.
     const groupName = sender?.groupName;
     const isOfOwnGroup = () => !!groupName && ports.sessions.hasGroupNamed(groupName);
-    // Whether the group is one of the user's own is checked twice: if the push has just started the
-    // app, the chats are only loaded between the two checks.
+    // Whether the user is in the group is checked twice: if the push has just started the app, the
+    // chats are only loaded between the two checks.
     const isAllowed =
       !sender || isOfOwnGroup() || (await ports.mayCall(target, sender.did)) || isOfOwnGroup();
     const isWanted = isAllowed && (await choices.wants('call', target));

@@ -17,8 +17,8 @@ import type { NotifyChoices } from './notify-choices';
 
 /**
  * When a push wakes the app, a full sync also starts, which may take longer than the system lets
- * the app run. With this option, the conversation that the push names is fetched without waiting
- * for that sync. Only another full sync has to wait for it.
+ * the app run. With this option, `pullForPush` doesn't leave its conversation to that sync, and
+ * `syncOffline` runs once more after it.
  */
 const AFTERWARDS = { afterCurrent: true };
 

@@ -98,8 +98,8 @@ export async function handleCallPush(
     return { ok: false, reason: 'expired' };
   }
 
-  // Must be called before the first wait. Otherwise an invite that arrives in the meantime would be
-  // shown a second time.
+  // Must be called before the next `await`. Otherwise an invite that arrives in the meantime would
+  // be shown a second time.
   incomingCallHints.markPresented(ref);
   noteWindow('open');
   await ports
@@ -126,8 +126,8 @@ export async function handleCallPush(
       pushLog('call', 'warn', 'push sync failed', { ctx: { ...ctx, err } });
     },
   );
-  // The phone may ring as soon as the invite has arrived, while `isFetched` still waits for the
-  // rest.
+  // The phone may ring as soon as the invite has arrived, while `isFetched` still waits for other
+  // messages from the store.
   await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
   const meetingId = await ringsWithin(RINGING_WAIT_MS);
   const outcome = { ctx: { ...ctx, mid: callTag(meetingId), ms: now() - startedAt } };
@@ -146,8 +146,8 @@ export async function handleCallPush(
 }
 
 /**
- * Logs when the handling of a call push begins and ends. `seenAt` is when the first banner since
- * the app's start was shown.
+ * Logs that the handling of a call push begins or ends, with the time of the first call
+ * notification since the app's start.
  */
 function noteWindow(state: 'open' | 'closed'): void {
   const seenAt = `${incomingCallHints.firstPresentedAt()}`;

@@ -32,8 +32,8 @@ export interface PushBindState {
    */
   devTag?: string;
   /**
-   * The id changes if the user signs in again. The encrypted token contains it, so the registration
-   * must then be renewed.
+   * This id is encrypted together with the push token. It changes if the user signs in again, and
+   * the registration must then be renewed.
    */
   deviceId?: string;
   keyId: number;

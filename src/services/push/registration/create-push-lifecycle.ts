@@ -142,8 +142,8 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
     },
 
     /**
-     * Ends the pushes for an identity on this phone. "retry" means that the store still sends them,
-     * and the next sign-in repeats the deletion.
+     * Ends push notifications for an identity on this phone. "retry" means that the store still
+     * sends them, and is asked again at the next sign-in.
      */
     unbindPushAccount: async (did: Did | null): Promise<'done' | 'retry'> =>
       did ? unbind(did) : 'done',

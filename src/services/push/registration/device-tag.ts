@@ -12,8 +12,8 @@ interface DeviceTagPorts {
 }
 
 /**
- * The prefix of the storage keys for the secrets from which this phone's tags in private groups are
- * derived. Each key ends with the group's address in hex.
+ * A private group identifies this phone by a tag that is derived from a secret. The secret's
+ * storage key consists of this prefix and the group's address in hex.
  */
 export const DEVICE_TAG_PREFIX = 'push.devtag.v1.';
 

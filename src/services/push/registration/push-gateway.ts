@@ -41,7 +41,7 @@ export interface PushBind {
   sign: { publicKey: Uint8Array; secretKey: Uint8Array };
   devTag: Uint8Array;
   encToken: Uint8Array;
-  /** Tells the push service which store belongs to the member's identity. */
+  /** Tells the push service which stores keep the data of the user's identity. */
   homeHint: string;
   ver: number;
   notAfter: number;

@@ -24,7 +24,8 @@ test('a signal waits until somebody is there for its kind', async () => {
   // Nobody takes this signal: it is for an identity that is no longer signed in.
   await take('1', 'call.invite');
   await ingress.activateAccount(ME);
-  // The message has to stay in the journal, in case the process ends before a handler is set.
+  // Without a handler, `take` rejects, so that the message stays in the journal in case the app
+  // ends.
   await expect(take('2', 'call.ringing')).rejects.toThrow('not bound yet');
   await expect(take('3', 'call.group_invite')).rejects.toThrow('not bound yet');
 

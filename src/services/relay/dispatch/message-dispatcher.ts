@@ -70,7 +70,7 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
       if (!fromSelf) await applyReceipt(ports, received, source);
       return;
     }
-    // Messages that couldn't be opened stay in the journal, and are tried again.
+    // Messages that couldn't be decrypted stay in the journal, and are tried again.
     if (!plaintext) return;
 
     if (handler === 'group keys') await ports.groups.ingestGroupKey(sender, plaintext);

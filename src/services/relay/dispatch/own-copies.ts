@@ -14,8 +14,8 @@ interface OwnCopiesPorts {
  */
 export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
   /**
-   * `asked` has the number of the newest own message that was looked for in the store, by peer and
-   * by the user's device that sent it. `looks` has the running fetch for each peer.
+   * `asked`: the highest message number in a receipt that has caused a fetch, by peer and by the
+   * user's device that sent the message. `looks`: the running fetch for each peer.
    */
   const asked = new Map<string, number>();
   const looks = new Map<Did, Promise<unknown>>();

@@ -31,7 +31,7 @@ import {
 
 /**
  * The encrypted session with a device counts as broken after this many live messages in a row that
- * couldn't be opened, or this many attempts to open a stored one.
+ * couldn't be decrypted, or this many attempts to decrypt a stored one.
  */
 const LIVE_FAILURES = 2;
 const STORED_TRIES = 3;
@@ -49,8 +49,8 @@ export interface InboundRecoveryPorts extends SessionResetPorts, MergePorts {
 export type InboundRecovery = ReturnType<typeof createInboundRecovery>;
 
 /**
- * Whether a message that can't be opened is newer than all opened ones. If so, its session may be
- * broken.
+ * Whether a message that can't be decrypted is newer than all decrypted ones. If so, its session
+ * may be broken.
  */
 export const isFrontierDesync = (seq: number, highestOpened: number): boolean =>
   seq > highestOpened;
@@ -60,8 +60,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   const { account, devices, owed } = ports;
   const reset = createSessionReset(ports);
   /**
-   * The live messages of each device that couldn't be opened. Their ids are kept, because the same
-   * message may arrive several times.
+   * For each sending device, the ids of its live messages that couldn't be decrypted. A message
+   * that arrives several times counts only once.
    */
   const rtFrontierFails = new Map<PeerDeviceAddress, Set<string>>();
 
@@ -82,7 +82,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   });
 
   /**
-   * Counts the live messages from a device which this one couldn't open. After several in a row,
+   * Counts the live messages from a device which this one couldn't decrypt. After several in a row,
    * both sides begin a new session. Call this after the message was handled.
    */
   async function noteRealtimeUndecryptable(
@@ -120,7 +120,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     await reset.condemn(peer, deviceHex, `realtime: 连续 ${LIVE_FAILURES} 条前沿内容解不开`);
   }
 
-  /** Tries again to open the peer's messages that are in the journal. */
+  /** Tries again to decrypt the peer's messages that are in the journal. */
   async function retryPending(peer: Did, ownDid: Uint8Array): Promise<void> {
     const [session, deps] = [account.session(), account.deps()];
     if (!session || !deps) return;
@@ -133,7 +133,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       const due = await duePending(rows);
       const read = (await journal?.read(due).catch(() => [])) ?? [];
       if (read.length === 0) continue;
-      // The sender's cached account key may be the false one that kept these messages closed.
+      // The sender's cached account key may be false, and these messages may have failed only
+      // because of it.
       if (due.some(({ reason }) => reason === 'unproven')) deps.doubtAccountIk(rows[0].senderHex);
       await warmPeerAccountIks(
         deps,
@@ -145,8 +146,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
   }
 
   /**
-   * Tries again to open the messages of one device. Returns false if another identity has signed in
-   * meanwhile.
+   * Tries again to decrypt the messages of one device. Returns false if another identity has signed
+   * in meanwhile.
    */
   async function retryDevice(
     peer: Did,
@@ -185,8 +186,9 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 
   return {
     /**
-     * The live messages of each device that couldn't be opened. `message-lifecycle` clears this map
-     * when messaging starts or stops, and also the maps that come from `createSessionReset`.
+     * For each device, the live messages that couldn't be decrypted. `message-lifecycle` clears
+     * this map when messaging starts or stops, and also the maps that come from
+     * `createSessionReset`.
      */
     rtFrontierFails,
     ...reset,
@@ -195,7 +197,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     retryPending,
 
     /**
-     * Notes that a live message was opened, which proves that the session with its device works.
+     * Notes that a live message was decrypted, which proves that the session with its device works.
      */
     recovered(device: PeerDeviceAddress): void {
       reset.escapeRounds.delete(device);
@@ -203,7 +205,7 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
     },
 
     /**
-     * Tries again to open the peer's messages, because the user has tapped on one that can't be
+     * Tries again to decrypt the peer's messages, because the user has tapped on one that can't be
      * read.
      */
     async retryDecrypt(peer: Did): Promise<void> {
@@ -221,12 +223,12 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 const lacksKeys = ({ isOpened, reason }: PendingHead) => !isOpened && waitsForKeys(reason);
 
 /**
- * Whether the message was opened, but adding it to its conversation hasn't been tried yet or only
- * waits for a server.
+ * Whether the message was decrypted, but adding it to its conversation hasn't been tried yet or
+ * only waits for a server.
  */
 const isUntried = ({ isOpened, tries }: PendingHead) => isOpened && tries === 0;
 
-/** Groups the messages that couldn't be opened by device, in the order of their first messages. */
+/** Groups the still encrypted messages by device, in the order of their first messages. */
 function bySender(rows: readonly PendingHead[]): Iterable<[PendingHead, ...PendingHead[]]> {
   const groups = new Map<PeerDeviceAddress, [PendingHead, ...PendingHead[]]>();
   for (const row of rows) {

@@ -7,8 +7,8 @@ type Priority = 'high' | undefined;
 type Received = ReturnType<typeof receiveBatch>;
 
 /**
- * How many live messages are opened together. The first one appears only after the last one was
- * opened, so there must not be too many.
+ * How many live messages are decrypted together. The first one appears only after the last one was
+ * decrypted, so there must not be too many.
  */
 const MOST_AT_ONCE = 50;
 
@@ -26,9 +26,10 @@ interface LiveBatch {
 let last: LiveBatch | undefined;
 
 /**
- * Opens a live message, together with those of the same device that also wait for the session lock.
- * Opening one takes little time, but saving the journal and the session afterwards takes long. The
- * call for the first message of a batch returns all of them, and the other calls return none.
+ * Decrypts a live message, together with those of the same device that also wait for the session
+ * lock. Decrypting one takes little time, but saving the journal and the session afterwards takes
+ * long. The call for the first message of a batch returns all of them, and the other calls return
+ * none.
  */
 export async function receiveTogether(
   envelope: RelayEnvelope,
@@ -42,9 +43,9 @@ export async function receiveTogether(
     earlier.envelopes.push(envelope);
     const received = await earlier.received?.catch(() => undefined);
     if (received?.outcome === 'committed') return { ...received, messages: [] };
-    // If opening the messages together has failed, each one but the first is now opened alone. The
-    // first is left to the next pull. The others show that it is missing, and so the pull comes
-    // soon.
+    // If the messages couldn't be decrypted together, each one but the first is now decrypted
+    // alone. The first comes with the next pull, which begins soon, because the others show that a
+    // message before them is missing.
     return receiveAlone(envelope, priority, options);
   }
 
@@ -57,7 +58,7 @@ export async function receiveTogether(
   return batch.received;
 }
 
-/** Opens a live message by itself, so that it can be shown without waiting for others. */
+/** Decrypts a live message by itself, so that it can be shown without waiting for others. */
 export function receiveAlone(
   envelope: RelayEnvelope,
   priority: Priority,

@@ -10,12 +10,12 @@ const WAIT_MS = 10_000;
 
 export interface OpenPage {
   /**
-   * Notes that the page's messages were opened. Call it within the session lock, because messages
-   * are added to their chats in the order of these calls.
+   * Notes that the page's messages were decrypted. Call it within the session lock, because
+   * messages are added to their chats in the order of these calls.
    */
   noteOpened(): void;
   /**
-   * Resolves when all messages that were opened earlier are in their chats. Never wait for it
+   * Resolves when all messages that were decrypted earlier are in their chats. Never wait for it
    * within the session lock.
    */
   turn(): Promise<void>;
@@ -27,14 +27,14 @@ interface Unmerged {
 }
 
 /**
- * Fetched pages whose messages are opened but not in their chats yet, and the live messages that
+ * Fetched pages whose messages are decrypted but not in their chats yet, and the live messages that
  * wait behind them.
  */
 const unmerged = new Set<Unmerged>();
 
 /**
- * Runs a task that opens a page of messages and adds them to the peers' chats. Messages that are
- * opened later must also be added later, otherwise an edit wouldn't find its text.
+ * Runs a task that decrypts a page of messages and adds them to the peers' chats. Messages that are
+ * decrypted later must also be added later, otherwise an edit wouldn't find its text.
  */
 export function withOpenPage<T>(
   peers: readonly Did[],
@@ -57,8 +57,8 @@ export function withOpenPage<T>(
 
 /**
  * Adds live messages to their chats, after the fetched messages that were decrypted before them.
- * Messages that are decrypted later wait for the live ones, unless that is a single message which
- * could be added at once.
+ * Messages that are decrypted later wait for these live ones. A single live message that has
+ * nothing to wait for is added at once, and nothing waits for it.
  */
 export function afterOpenPages<T>(
   peers: readonly Did[],
@@ -76,8 +76,8 @@ const unmergedOf = (peers: readonly Did[]): Unmerged[] =>
   [...unmerged].filter((entry) => peers.some((peer) => entry.peers.includes(bodyOf(peer))));
 
 /**
- * Waits until the messages of earlier pages are in their chats. A page that hangs is given up after
- * a while, so that it doesn't hold up the later ones.
+ * Waits until messages that were decrypted earlier are in their chats, at most `WAIT_MS` for each
+ * fetched page.
  */
 async function allMerged(entries: readonly Unmerged[]): Promise<void> {
   for (const entry of entries) {

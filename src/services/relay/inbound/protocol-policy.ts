@@ -6,13 +6,13 @@ export const OPK_GONE_TRIES = 3;
 export const RETRY_BASE_MS = 15_000;
 export const RETRY_MAX_MS = 600_000;
 
-/** Messages that couldn't be opened within this time are given up. */
+/** Messages that couldn't be decrypted within this time are given up. */
 export const JOURNAL_TERMINAL_MS = 14 * 24 * 60 * 60 * 1000;
 
 const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
 
 /**
- * Why a received message didn't open:
+ * Why a received message couldn't be decrypted:
  * - crypto: there is a session, but it doesn't fit
  * - no-session: there is none
  * - opk-gone: its handshake names a one-time prekey that this device no longer holds
@@ -21,7 +21,7 @@ const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
  * - unproven: somebody else may have sent the message, or the store has named a false key
  * - hopeless: not to be tried again
  * - forged: somebody else has sent the message in its sender's name
- * - repeat: it has opened before
+ * - repeat: it was decrypted before
  */
 export type PendingReason =
   | (typeof COUNTABLE_REASONS)[number]
@@ -53,8 +53,9 @@ export function targetAction(
 }
 
 /**
- * Whether to begin a new session with a device whose messages don't open. At the first attempt,
- * only the side whose DID sorts first does that, because two new sessions would replace each other.
+ * Whether to begin a new session with a device whose messages can't be decrypted. At the first
+ * attempt, only the side whose DID sorts first does that, because two new sessions would replace
+ * each other.
  */
 export function rehandshakeNow(
   session: SessionState,
@@ -66,22 +67,22 @@ export function rehandshakeNow(
 }
 
 /**
- * Whether a message can't be opened only because keys are missing, on this phone or from a server.
- * It may still be opened later.
+ * Whether a message can't be decrypted only because keys are missing, on this phone or from a
+ * server. It may still be decrypted later.
  */
 export const waitsForKeys = (reason: PendingReason | null | undefined): boolean =>
   ['storage', 'no-ik', 'unlisted', 'unproven'].some((waiting) => waiting === reason);
 
 /**
- * Whether the message itself is the reason why it couldn't be opened. Only such failures count
+ * Whether the message itself is the reason why it couldn't be decrypted. Only such failures count
  * towards giving the message up.
  */
 export const isCountable = (reason: PendingReason | null): boolean =>
   COUNTABLE_REASONS.some((countable) => countable === reason);
 
 /**
- * Whether to give up a message. `cutoff` is the highest sequence number that this device has opened
- * from the sending one.
+ * Whether to give up a message. `cutoff` is the highest sequence number of the sending device's
+ * decrypted messages.
  */
 export function isHopeless(
   { seq, tries }: { seq: number; tries: number },
@@ -118,5 +119,5 @@ export function shouldJournal(message: {
   return hasMyWrap && !isOwnEcho && !isReceipt && !bypassDelivered;
 }
 
-/** Whether a message that can't be opened is shown as a line in the conversation. */
+/** Whether a message that can't be decrypted is shown as a line in the conversation. */
 export const wantsPlaceholder = (messageType: number): boolean => messageKind(messageType).isMissed;

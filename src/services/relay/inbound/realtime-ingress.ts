@@ -77,8 +77,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       },
       onGap: (waiting) => recovery.catchUp(counterpartOf(waiting, bytesToHex(ownDid))),
     });
-    // The message waits for an earlier one, or was opened in a batch that another call of `receive`
-    // adds to the chats.
+    // The message waits for an earlier one, or another call of `receive` has decrypted it and adds
+    // it to the chats.
     if (messages.length === 0 && !lacksOwnCopies) return;
     const decrypted = messages.filter(({ plaintext }) => plaintext).length;
     if (!account.sameAccount(session)) {
@@ -106,7 +106,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   };
 
   /**
-   * Adds opened messages to their conversations. Returns false if another identity has signed in
+   * Adds decrypted messages to their conversations. Returns false if another identity has signed in
    * meanwhile.
    */
   async function merge(
@@ -185,7 +185,10 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     onIncoming,
     fireDelivered,
 
-    /** Takes in a call that a push brought. Returns whether the call's meeting is known now. */
+    /**
+     * Takes in a call that a push brought. Returns whether it is known now to which meeting it
+     * belongs.
+     */
     async ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean> {
       const session = account.session();
       const canReceive = session && account.deps() && account.sameAccount(session);
@@ -205,8 +208,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
 }
 
 /**
- * The newest message of each device, which gets the receipt. Messages that couldn't be opened don't
- * count, because their number may be made up.
+ * Chooses the messages to confirm with a delivery receipt: the newest from each device. Messages
+ * that couldn't be decrypted don't count, because their number may be made up.
  */
 export function selectDeliveredReceiptTargets(
   messages: readonly RelayEnvelope[],

@@ -12,7 +12,7 @@ import { commitReceived } from './receive-commit';
 import type { RelayEnvelope } from './relay-envelope';
 
 /**
- * Writes into the journal for each message whether it could be opened. Fails if that isn't
+ * Writes into the journal for each message whether it could be decrypted. Fails if that isn't
  * possible.
  */
 export type JournalMessages = (
@@ -41,8 +41,8 @@ interface ReceivedBatch {
 }
 
 /**
- * Opens a batch in order, writes it into the journal and saves how far it has come. Runs within the
- * session lock. Returns undefined after messaging has stopped.
+ * Decrypts a batch of messages in order, writes them into the journal and saves how far their
+ * chains have come. Runs within the session lock. Returns undefined after messaging has stopped.
  */
 export const receiveBatch = (
   envelopes: readonly RelayEnvelope[],
@@ -75,9 +75,9 @@ export const receiveBatch = (
   });
 
 /**
- * Notes for each message that couldn't be opened why. Forged messages are dropped: they must
- * neither get a receipt nor a line in the conversation of the person whose name they use. Repeats
- * are dropped too, because they had both before.
+ * Notes why messages couldn't be decrypted. Forged messages are dropped: they must neither get a
+ * receipt nor a line in the conversation of the person whose name they use. Repeats are dropped
+ * too, because they had both before.
  */
 export const annotateFailures = (
   envelopes: readonly RelayEnvelope[],

@@ -587,7 +587,7 @@ test('a phone that ends between two steps of receiving loses nothing', async () 
   expect(await seen()).toEqual([]);
 
   // The journal is written, but then the app is killed before the session and the message are
-  // saved.
+  // saved. `before` brings back the session's old state.
   const before = new Map(world.secure);
   ben.merge.mockRejectedValueOnce(new Error('killed'));
   await ben.hear(one);
@@ -600,7 +600,8 @@ test('a phone that ends between two steps of receiving loses nothing', async () 
 });
 
 /**
- * Ben's phone receives messages, but the app is killed before it has saved which ones it opened.
+ * Ben's phone receives messages, but the app is killed before it has saved which ones it has
+ * decrypted.
  */
 async function hearAndEnd(...payloads: Uint8Array[]): Promise<void> {
   const { kv, modules } = world;
@@ -617,7 +618,7 @@ test('a phone that ends before it has noted what it opened goes on with the same
   const before = await modules.loadSession(...place);
   await hearAndEnd(...(await writeAll('1')));
   await ann.hear(await ben.write(ann.did, 'received'));
-  // An interrupted save has also left an older copy of the session in the archive.
+  // An interrupted save has also left an older copy of the session among the retired ones.
   const copy = { gen: 0, at: Date.now(), s: before as NonNullable<typeof before> };
   ben.on();
   await modules.saveArchive(...place, { entries: [copy] });

@@ -13,8 +13,8 @@ import {
 import type { PendingReason } from './protocol-policy';
 
 /**
- * A received 1:1 relay message. Only its sealed content is proven, and all other fields may be made
- * up by the sender.
+ * A received 1:1 relay message. Only its encrypted content is proven, and all other fields may be
+ * made up by the sender.
  */
 export interface RelayEnvelope {
   /** The sender's DID as 16 bytes. `receiver` has the same form. */
@@ -36,13 +36,11 @@ export interface RelayEnvelope {
   ackMarks?: AckMark[];
   messageHash?: Uint8Array;
   /**
-   * Whether the message may have been opened before. Each can be opened only once, so a failure
-   * then means nothing.
+   * Whether the message may have been decrypted before. Each can be decrypted only once, so a
+   * failure then means nothing.
    */
   mayBeRepeat?: true;
-  /**
-   * The decrypted content. Null if the message couldn't be opened, and `failReason` then says why.
-   */
+  /** The decrypted content. Null if decrypting has failed, and `failReason` then says why. */
   plaintext?: Uint8Array | null;
   failReason?: PendingReason;
 }
@@ -75,7 +73,7 @@ export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHe
   return body && normalizeDid(body);
 }
 
-/** Reads the sealed content of a received message. Fails if it is damaged. */
+/** Reads the encrypted content of a received message. Fails if it is damaged. */
 export function envelopeFromMessage(message: Message): RelayEnvelope {
   const { sender, receiver, timestamp, serverTimestamp = 0, messageId, hlc, helloParams } = message;
   return {
@@ -92,7 +90,7 @@ export function envelopeFromMessage(message: Message): RelayEnvelope {
   };
 }
 
-/** Turns the envelope back into a message with all that is needed to open it later. */
+/** Turns the envelope back into a message with all that is needed to decrypt it later. */
 export function messageFromEnvelope(envelope: RelayEnvelope): Message {
   const { sender, receiver, timestamp, serverTimestamp, deviceId, seq, hlc, helloParams } =
     envelope;

@@ -59,7 +59,7 @@ export function createRelayReceiving(
   const owed = createOwedMessages({ open, chats });
   const store = { open: openJournal };
   const journal = createInboundJournal({ account, chats, dispatcher, owed, store });
-  // `createInboundRecovery` opens messages that have failed before. It then sends a receipt, and
+  // `createInboundRecovery` decrypts messages that have failed before. It then sends a receipt, and
   // fetches what else may be missing, so it needs the modules for both.
   const recovery = createInboundRecovery({
     account,

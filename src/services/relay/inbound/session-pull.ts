@@ -41,8 +41,8 @@ interface PullOptions {
   /** The id of this device. */
   deviceId: Uint8Array;
   /**
-   * The keys and sessions that are needed to open messages. If this is null, nothing is opened, and
-   * the next pull brings the same messages.
+   * The keys and sessions that decrypt the messages. If this is null, nothing is decrypted, and the
+   * next pull brings the same messages.
    */
   deps: DecryptorDeps | null;
   /**
@@ -71,7 +71,7 @@ interface PullResult {
 
 const SAME_AGAIN = { nextCursor: undefined, reachedEnd: false };
 
-/** Fetches a page of the messages with a peer from the store, and takes them in. */
+/** Fetches a page of the messages with a peer from the store, and decrypts them. */
 export async function pullSession(options: PullOptions): Promise<PullResult> {
   const { selfDid, peerDid, deviceId, deps, priority } = options;
   const ownDid = did16(selfDid);
@@ -160,8 +160,8 @@ function cursorBefore(
 }
 
 /**
- * Opens all messages that can be opened now, without waiting for missing ones. Leaves out repeats
- * and messages from this device.
+ * Decrypts all messages that can be decrypted now, without waiting for missing ones. Leaves out
+ * repeats and messages from this device.
  */
 export function processParsed(
   envelopes: readonly RelayEnvelope[],

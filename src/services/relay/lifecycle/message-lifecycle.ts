@@ -130,11 +130,11 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   async function syncThose(before: number, afterCurrent = false): Promise<number> {
     if (isStopping) return -1;
-    // Whether another sync has to follow the running one, which may only ask the peers that an
-    // earlier sync couldn't ask.
+    // Whether another sync has to follow the running one, for example because that one only asks
+    // the peers that an earlier sync couldn't ask.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
-    // Everybody who asks for a sync while one is running shares the next one, so it must cover what
-    // each of them needs.
+    // All who ask for a sync while one is running share the next one. It uses the latest of their
+    // times, so that it asks every peer that one of them needs.
     if (isNext || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
     return offlineSync.run(isNext);
   }
@@ -147,8 +147,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
     // Asks the stores of all peers again. The relay delivers all messages from now on, and the
-    // stores have the earlier ones after `STORED_WITHIN_MS`. Peers that a running sync asks later
-    // than that aren't asked twice.
+    // stores have the earlier ones after `STORED_WITHIN_MS`. A peer whose store a running sync asks
+    // after that time isn't asked twice.
     syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );

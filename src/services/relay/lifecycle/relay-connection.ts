@@ -12,7 +12,7 @@ import { isPhoneOffline, noteNetStep } from './net-phase';
 
 const RETRY_MS = 20_000;
 const POLL_MS = 200;
-/** How often the store is asked while the relay delivers nothing. */
+/** How often messages are fetched from the stores while the relay delivers none. */
 const FALLBACK_MS = 30_000;
 
 export interface RelayConnectionPorts {
@@ -126,9 +126,9 @@ export function createRelayConnection(
 
   async function pullRepeatedly(over: AbortSignal): Promise<void> {
     while (!over.aborted) {
-      // Asks the stores while the relay can't be reached, but not without a network: that would
-      // cause several failing requests for each chat, over and over. If the last sync reached the
-      // stores there is a network, whatever the phone reports.
+      // Fetches messages from the stores while the relay can't be reached, but not without a
+      // network: that would cause several failing requests for each chat, over and over. If the
+      // last sync reached the stores there is a network, whatever the phone reports.
       if (ports.isRealtimeNeeded() && (!isPhoneOffline() || ports.isSynced())) {
         ports.syncOffline().catch(logFailure('[relay-service] 补拉失败:'));
       }

@@ -48,10 +48,10 @@ export function createTargetedPulls(
   }
 
   /**
-   * Fetches the conversation that a push names, and returns the number of new messages, or 0 for a
-   * group. -1: more messages may follow, or a full sync is fetching them. null: messaging doesn't
-   * run, or the group is unknown, so a full sync is needed. With `afterCurrent`, doesn't leave the
-   * work to a full sync, which may take longer than the time that a push has.
+   * Fetches the conversation that a push names. Returns the number of new messages (always 0 for a
+   * group), -1 if some may still be missing, or null if a full sync is needed, because messaging
+   * doesn't run or the group is unknown. During a full sync it returns -1 at once, unless
+   * `afterCurrent` is set.
    */
   async function pullForPush(
     target: PushTarget,

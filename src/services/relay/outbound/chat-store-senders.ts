@@ -87,9 +87,8 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
   }
 
   /**
-   * Stops the chat store from sending. Functions that were set in `bindSenders` but aren't listed
-   * here stay: they check themselves whether messaging runs, and have work to do even if it
-   * doesn't.
+   * Stops the chat store from sending. The other functions that `bindSenders` has set stay: they
+   * check themselves whether messaging runs, and have work to do even if it doesn't.
    */
   function unbindSenders(): void {
     chatStore.setMessageSender(null);

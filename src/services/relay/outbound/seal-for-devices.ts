@@ -37,9 +37,7 @@ interface OpenRequest {
 interface SealRequest {
   own: DeviceSession;
   plaintext: Uint8Array;
-  /**
-   * The nonce with which the message's content is sealed. If it is missing, a random one is used.
-   */
+  /** The nonce for encrypting the message's content. If it is missing, a random one is used. */
   nonce?: Uint8Array;
   mark: MarkStage;
 }
@@ -51,9 +49,9 @@ interface Opened {
 }
 
 /**
- * Opens the sessions with the given devices, and leaves out those that can't have one. Returns
- * undefined if none of the receiver's devices is left. Hold the session lock from here until the
- * message is sealed.
+ * Loads the sessions with the given devices or begins new ones, and leaves out devices that can't
+ * have one. Returns undefined if none of the receiver's devices is left. Hold the session lock from
+ * here until the message is encrypted.
  */
 export async function openSessions(
   targets: readonly FanoutTarget[],
@@ -70,7 +68,7 @@ export async function openSessions(
 }
 
 /**
- * Seals a message for several devices. This changes their sessions, which are saved before the
+ * Encrypts a message for several devices. This changes their sessions, which are saved before the
  * promise resolves.
  */
 export async function sealForDevices(

@@ -20,7 +20,7 @@ const ROSTER_REUSE_MS = 10_000;
  */
 export const DEVICE_REMOVED = 'ERR_GRANT_INVALID';
 
-/** A device that a message is sealed for. */
+/** A device that a message is encrypted for. */
 export interface FanoutTarget {
   ownerHex: DidHex;
   ownerDid: Did;
@@ -37,7 +37,7 @@ interface Addressing {
 }
 
 /**
- * Finds the devices that a message is sealed for. The result is empty if the peer has none. If
+ * Finds the devices that a message is encrypted for. The result is empty if the peer has none. If
  * `chosenDeviceHex` has a session with this device, it is the only target.
  */
 export async function findTargets(

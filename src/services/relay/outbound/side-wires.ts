@@ -108,8 +108,8 @@ export function createSideWires(ports: SideWiresPorts) {
     },
 
     /**
-     * Seals a message that is sent over another channel than the relay. If there is a session with
-     * the given device, the message is sealed for that device only.
+     * Encrypts a message that is sent over another channel than the relay. If there is a session
+     * with the given device, the message is encrypted for that device only.
      */
     async prepareMeetingEnvelope(
       peer: Did,
@@ -122,7 +122,7 @@ export function createSideWires(ports: SideWiresPorts) {
           sealed = bundle;
         };
         const messageType = CALL_MSG_TYPE.RINGING;
-        // No copy for the user's other devices. The meeting's server wouldn't deliver it, and they
+        // No copy for the user's other devices. The media server wouldn't deliver it, and they
         // would wait for it in vain.
         const options = { messageType, peerOnly: true, envelopeSink, deviceHex };
         await sendPlaintext(peer, plaintext, options);

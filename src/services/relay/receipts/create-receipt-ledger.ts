@@ -42,8 +42,8 @@ export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 
 /**
  * Remembers which received messages a receipt must leave out, because this device refused them or
- * doesn't show them yet. Also remembers what each peer has acknowledged, because a receipt that
- * can't be decrypted must not acknowledge more.
+ * doesn't show them yet. Also remembers what each peer has acknowledged: a later receipt that can't
+ * be decrypted acknowledges nothing beyond that.
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**
@@ -140,7 +140,7 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   };
 }
 
-/** The peer's messages that were opened but aren't in their conversation yet. */
+/** The peer's messages that were decrypted but aren't in their conversation yet. */
 async function unmerged(
   store: ReceiptStore,
   peer: Did,

@@ -36,8 +36,8 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const inFlight = new Set<Promise<void>>();
   const inTurn = createKeyedQueue();
   /**
-   * The next receipt for each device, peer and kind. It collects all messages to acknowledge that
-   * arrive while the last receipt is being sent.
+   * The next receipt for each device, peer and kind. It acknowledges all messages that arrive while
+   * the last one is being sent.
    */
   const waiting = new Map<string, { marks: ReceiptMark[]; run: Promise<void> }>();
   const owed = createOwedReceipts({ account: ports.account, chats: ports.chats, attempt });

@@ -14,8 +14,8 @@ interface ReceiptExclusionDaoPorts {
 }
 
 /**
- * Stores which messages receipts must leave out, in the identity's database. Reads go through the
- * queue as well, so that they see every earlier write. Ids are hex in upper or lower case.
+ * Stores which messages receipts must leave out, in the identity's database. Reads wait in the same
+ * queue as writes, so that they see every earlier one. Ids are hex in upper or lower case.
  */
 export function createReceiptExclusionDao({ dbWrite }: ReceiptExclusionDaoPorts) {
   return {

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { type HeldScan, pullGroupPages } from './group-page-pull';
 
 /**
- * A number is the epoch of the key that opens the message. 0: it needs no key. "key 3": it brings
- * that key.
+ * A number is the epoch of the key that decrypts the message. 0: it needs no key. "key 3": it
+ * brings that key.
  */
 type Message = number | string;
 

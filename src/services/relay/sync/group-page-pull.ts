@@ -19,12 +19,12 @@ export interface HeldScan<Cursor> {
   /** The saved cursor when the scan began. If it has moved since, the scan is outdated. */
   anchor: Cursor | undefined;
   next: Cursor;
-  /** The epochs of the missing keys. Undefined if there are too many. */
+  /** The epochs of the group keys that are missing. Undefined if there are too many. */
   held?: number[];
 }
 
 interface GroupPagePull<Message, Cursor> {
-  /** The saved cursor: all messages before it were opened. Undefined before the first page. */
+  /** The saved cursor: all messages before it were decrypted. Undefined before the first page. */
   cursor: Cursor | undefined;
   scan: HeldScan<Cursor> | undefined;
   maxPages: number;
@@ -41,7 +41,7 @@ interface GroupPagePull<Message, Cursor> {
   revisit(epochs: readonly number[]): Promise<boolean>;
   pull(cursor: Cursor | undefined): Promise<Page<Message, Cursor>>;
   /**
-   * Opens a message and adds it to the group's chat. "key": it brought a group key. `held`: it
+   * Decrypts a message and adds it to the group's chat. "key": it brought a group key. `held`: it
    * waits for the key of that epoch, and is passed in again later.
    */
   process(message: Message): Promise<'done' | 'key' | { held: number }>;
@@ -109,7 +109,10 @@ async function startOf<Message, Cursor>({
     : { cursor, held: createHeld() };
 }
 
-/** Opens the messages of one page. Returns whether any of them brought a group key. */
+/**
+ * Decrypts the messages of one page and adds them to the chat. Returns whether any of them brought
+ * a group key.
+ */
 async function processPage<Message, Cursor>(
   { messages }: Page<Message, Cursor>,
   held: Held,

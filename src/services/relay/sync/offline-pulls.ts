@@ -148,8 +148,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Contacts are included even without a chat on this device, because the user may have written
-   * with them on another one.
+   * Messages of contacts are fetched even without a chat on this device, because the user may have
+   * written with them on another one.
    */
   function contactsOf({ did }: DeviceSession): DidHex[] {
     if (!contactStore.contactsLoadedFor(did)) return [];
@@ -158,8 +158,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Fetches the messages with new contacts. Called when the contacts change, because they may
-   * arrive from the store after a sync has begun.
+   * Fetches the messages with new contacts. Called when the contacts change, because the store may
+   * send new ones after a sync has begun.
    */
   async function pullNewContacts(): Promise<void> {
     const session = account.session();
@@ -268,7 +268,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     pullPeer,
     pullNewContacts,
     pullSelfSyncGap,
-    /** Whether the last full sync could ask all peers. */
+    /** Whether the last full sync fetched the messages of all chats without a failure. */
     get isComplete(): boolean {
       return isComplete;
     },

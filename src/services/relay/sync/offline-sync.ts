@@ -1,4 +1,4 @@
-/** Fetches messages once. Returns how many were new, or a negative number if that was given up. */
+/** Fetches messages once. Returns how many were new, or a negative number if it gave up. */
 type Work = (isCurrent: () => boolean) => Promise<number>;
 
 interface Pass {
@@ -18,8 +18,8 @@ export function createOfflineSync(work: Work) {
   function start(pass: Pass): Promise<number> {
     active = pass;
     const isCurrent = () => active === pass;
-    // The work starts a moment later, so that it sees a change that the caller may be in the middle
-    // of.
+    // The work starts only when the caller's synchronous code has ended, so that it sees all
+    // changes that are made there.
     const result = Promise.resolve().then(() => (isCurrent() ? work(isCurrent) : REFUSED));
     const end = () => {
       if (!isCurrent()) return;
@@ -55,8 +55,8 @@ export function createOfflineSync(work: Work) {
     },
 
     /**
-     * Gives up the running work and the next one. Their callers get -1 at once, and later results
-     * are ignored.
+     * Gives up the running sync and the one that was to follow it. Their callers get -1 at once,
+     * and later results are ignored.
      */
     reset(): void {
       const abandoned = [active, queued];

@@ -36,7 +36,7 @@ const MAX_HELD = 2 * MAX_PAGES;
 
 /**
  * How long the code for calls may take for a signal that is handled before its turn. Meanwhile, the
- * session lock is held and nothing else can be opened.
+ * session lock is held and nothing else can be decrypted.
  */
 const CALL_MS = 1000;
 
@@ -57,8 +57,8 @@ export interface PeerPullPorts extends MergePorts {
 type PageOutcome = 'more' | 'held' | 'end' | 'over';
 
 /**
- * Adds a peer's saved messages to the chat, and then fetches those in the store. Returns true if
- * the store has no more.
+ * Adds a peer's messages that wait in the journal to the chat, and then fetches those in the store.
+ * Returns true if the store has no more.
  */
 export async function pullPeerPages(
   ports: PeerPullPorts,
@@ -87,8 +87,8 @@ export async function pullPeerPages(
     );
     if (outcome === 'end' || outcome === 'over') return outcome === 'end';
     pages[outcome] += 1;
-    // Fetches the page again at once if a message is missing. The missing message is only given up
-    // after several attempts, and no other pull may come for a long time.
+    // If a message is missing, the page is fetched again after a short pause. The missing message
+    // is only given up after several attempts, and no other pull may come for a long time.
     if (outcome === 'held') await pause(HELD_MS);
     if (!account.sameAccount(session)) return false;
   }

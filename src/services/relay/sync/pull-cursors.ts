@@ -19,9 +19,9 @@ const REVIEWED = 'chat.cursors-reviewed.v1';
 const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
 
 /**
- * Storage keys that name a conversation or group by its address, which several identities of this
- * phone may share. Their entries must be removed with the identity, because such an address shows
- * which people wrote to each other.
+ * Storage keys that contain the address of a conversation or group. Such an address shows which
+ * people wrote to each other, so these entries are removed with an identity, unless another
+ * identity on this phone uses the same address.
  */
 const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 
@@ -71,8 +71,8 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     if (await kv().get(REVIEWED)) return;
     for (const key of await kv().keysWithPrefix(CURSORS)) {
       const stored = await kv().get(key).catch(nothingIfDamaged);
-      // If a pull has read on past a message that waits for its key, the entry has further fields,
-      // and its cursor is in `next`.
+      // Usually the stored value is the cursor itself. If a pull has read on past a message that
+      // waits for its key, the cursor is in the field `next`.
       const cursor = receivedCursor(Object(stored).next ?? stored);
       if (cursor && isFarAhead(cursor)) await kv().remove(key);
     }
@@ -85,9 +85,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // Whether a stored entry about a conversation stays, because another identity uses the same
-    // address. All other entries are removed, even if no cursor names their address, because they
-    // are created again when they are needed.
+    // Whether an entry stays because another identity on this phone is in the same conversation.
+    // All other entries are removed, even if no cursor names their conversation, because they are
+    // created again when they are needed.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
       return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));
@@ -102,7 +102,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       await moveFormer(did);
       await reviewOnce();
     })().catch(() => {
-      moved = undefined; // The cursors weren't moved, so the next `loadCursor` tries again.
+      moved = undefined; // The next `loadCursor` tries again to move the old cursors.
     });
     return moved;
   }

@@ -28,8 +28,8 @@ interface ReactionReconcilePorts extends MergePorts {
 }
 
 /**
- * Fetches reactions to a conversation's newest messages that were sent while this device wasn't
- * connected.
+ * Fetches the reactions to a conversation's newest messages, because some may have been sent while
+ * this device wasn't connected.
  */
 export function createReactionReconcile(ports: ReactionReconcilePorts) {
   const { account, groups, journal } = ports;

@@ -20,8 +20,8 @@ export interface GroupMessageDoors {
   /** Shows a system line in a group and sends it to the members. Never fails. */
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
   /**
-   * Sends the system lines that couldn't be sent earlier, because of an interruption or a missing
-   * key. Never fails.
+   * Sends the system lines, for example "Ann has joined", that couldn't be sent earlier because of
+   * an interruption or a missing key. Never fails.
    */
   sendOwedLines(groupId: string): Promise<void>;
 }

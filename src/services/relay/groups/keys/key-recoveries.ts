@@ -18,8 +18,9 @@ const SHOWN_AFTER_MS = 10_000;
 /** How often other members are asked for the key before the owner draws a new one. */
 const FEWEST_ATTEMPTS = 2;
 /**
- * The owner may draw a new key only after `GROUP_REKEY_FALLBACK_MS`. The first repeated search for
- * the old key begins this much later, so that the owner may draw a new one if it fails.
+ * The group's owner may replace a missing key only after `GROUP_REKEY_FALLBACK_MS`. The first
+ * repeated search for the key begins this much later, so that the owner can replace it at once if
+ * the search fails.
  */
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
@@ -78,8 +79,8 @@ export function createKeyRecoveries({
       await pause(next.pauseMs);
       if (looks.get(groupId) !== next) return;
       next.isDue = false;
-      // Doesn't ask for the key while the app is in the background, because the user's return to
-      // the app triggers another question.
+      // Doesn't ask for the key while the app is in the background. It asks when the user comes
+      // back.
       if (appState.current === 'background') return;
       // This may be the last search for the key for a long time, so it must not be skipped because
       // of a search that has just ended.

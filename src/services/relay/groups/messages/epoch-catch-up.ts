@@ -10,8 +10,8 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 /** How long a text waits at most for the store to say which key is the newest. */
 export const LOOK_MS = 5000;
 /**
- * How long a text waits for the new key after a removal before it fails. The outbox then sends it
- * again when the key arrives.
+ * How long a text waits for the group's new key after a member was removed. Then it fails, and the
+ * outbox sends it again when the key arrives.
  */
 const KEY_MS = 15_000;
 const POLL_MS = 500;
@@ -27,7 +27,8 @@ interface GroupEpoch {
   /**
    * Asks the store for the group's members. The list shows whether somebody was removed. It also
    * shows when newcomers joined, which this device must know to derive the group's newer keys.
-   * Former members are left out if they certainly don't have the newest group key on this device.
+   * Members who were removed before this device's newest group key was made may be left out,
+   * because they don't have that key.
    */
   readMembers(): Promise<readonly { status: MemberStatus }[]>;
   /** Whether this device has the key of the epoch, or can derive it from the one before. */
@@ -75,7 +76,7 @@ interface Group {
 export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
 /**
- * Makes sure that a text isn't sealed with an old key. Members come and go while this device is
+ * Makes sure that a text isn't encrypted with an old key. Members come and go while this device is
  * offline. So the device asks the store before it first sends to a group. It asks again after a
  * connection loss, after a failed text, and if the store has named a newer epoch since:
  *
@@ -83,7 +84,8 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  *     somebody was removed ... the text waits for the new key, however long that takes
  *
  * The store's answers aren't signed, so it could invent a removal. That only holds texts up while
- * the store says so: each attempt asks again, and an owner who hears of it makes a new key.
+ * the store says so: each attempt asks again, and the owner's device makes a new key when the store
+ * tells it the same.
  */
 export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: EpochCatchUpPorts) {
   const groups = new Map<string, Group>();
@@ -145,8 +147,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
      * otherwise be sent unchecked later.
      */
     async catchUp(session: DeviceSession, groupId: string, store: GroupEpoch): Promise<void> {
-      // Without `GROUP_KEY_STEP`, newcomers are given the present key, so there is no newer one
-      // that a text would have to wait for.
+      // Without the build setting `GROUP_KEY_STEP`, the group's key stays the same when somebody
+      // joins, so a text needn't wait for a newer one.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const group = groupOf(groupId);
@@ -156,8 +158,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       const unlessFutile = (error: unknown) => {
         const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);
         if (!isFinal && !isOffline) return log(error);
-        // The store is asked again before the next text is sent. By then, the user may have been
-        // let in again, or the key or the network may be there.
+        // This check is repeated before the next text is sent. By then, the user may be a member
+        // again, or the key or the network may be there.
         group.look = undefined;
         throw error;
       };
@@ -167,8 +169,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     },
 
     /**
-     * Notes that a text has failed. The next attempt then asks the store again, because the group
-     * may have a newer key by that time.
+     * Handles the error of a text that couldn't be sent. The next attempt then asks the store
+     * again, because the group may have a newer key by that time.
      */
     doubt: (groupId: string) => (error: unknown) => {
       groupOf(groupId).look = undefined;
@@ -178,8 +180,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     forgetLooks(): void {
       for (const group of groups.values()) {
         group.look = undefined;
-        // Lets texts wait for a missing key again instead of failing at once, because the sync that
-        // follows may bring the key.
+        // If texts fail because the group's new key is missing, the next one waits for the key
+        // again: the sync that follows may bring it.
         if (group.isSilent) group.awaitedEpoch = undefined;
         group.isSilent = false;
       }

@@ -8,7 +8,7 @@ import { resolveStoreForGroup } from '@/services/store/store-route';
 import { encodeCursor, type PullCursor } from '@/services/store/stored-messages';
 import { pullGroupPage } from './group-pages';
 
-/** The store may receive a text this much later than this phone. */
+/** A text can reach the store this much later than it reaches this phone. */
 const STORE_MS = 2000;
 /**
  * How many pages of a group's store are searched for texts. The limit is high, because the store

@@ -19,8 +19,8 @@ import type { NormalIntake } from './normal-intake';
 import type { PrivacyIntake } from './privacy-intake';
 
 /**
- * The pause between two questions to the store about live messages. Strangers can publish as many
- * as they like, and must not cause a question each time.
+ * The pause before the store is asked again whether the senders of live messages are members.
+ * Strangers can publish as many messages as they like, and must not cause a question each time.
  */
 const ASK_PAUSE_MS = 2000;
 /** The longest pause between two questions while the store doesn't answer. */
@@ -38,8 +38,9 @@ const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
  */
 const REFRESH_MS = 10 * 60_000;
 /**
- * How long after a system line about a change the group's new name, avatar or members are fetched.
- * A new avatar may still be uploading, and not all members should ask at the same moment.
+ * When the chat says that the group's name, avatar or members have changed, they are fetched after
+ * a random delay between these. A new avatar may still be uploading, and not all members should ask
+ * at the same moment.
  */
 const NEWS_MS = { min: 4000, max: 12_000 };
 
@@ -84,7 +85,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
   });
 
-  /** Creates the reader that opens the messages of a group. Null while messaging doesn't run. */
+  /** Creates the reader that decrypts a group's messages. Null while messaging doesn't run. */
   async function openReader(
     session: DeviceSession,
     groupId: string,
@@ -290,7 +291,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await normalGroups.refreshGroupLook(groupId).catch(log);
     },
 
-    /** Opens a reaction that the store has returned, and adds it to its message. */
+    /** Decrypts a reaction that the store has returned, and adds it to its message. */
     async mergeGroupReaction(
       target: Exclude<SendTarget, { peerDid: string }>,
       reaction: StoredMessage,

@@ -42,8 +42,8 @@ interface GroupPages {
   signPubHex?: string | undefined;
   reader: GroupReader;
   /**
-   * Whether to begin before the first message that this device has left out. Set if the store has
-   * lied about who sent it.
+   * Whether to read again from the first message that this device has left out, because the store
+   * has lied about its sender.
    */
   goesBack: boolean;
   isActive(): boolean;
@@ -69,12 +69,13 @@ export async function readGroupPages(
   };
 
   /**
-   * Waits until the messages of a page are saved, then notes whose messages were left out. Returns
-   * false while the disk is full: the messages are shown, but their page doesn't count as read yet.
+   * Waits until the messages of a page are saved, then notes the senders whose messages this device
+   * has left out of the chat. Returns false while the disk is full: the messages are shown, but
+   * their page doesn't count as read yet.
    */
   async function finishWriting(): Promise<boolean> {
-    // Shows and saves these messages now. Otherwise they might have to wait for another pull, which
-    // saves all its messages together.
+    // Shows and saves the page's messages now. Otherwise they might have to wait for another pull,
+    // which saves all its messages together.
     chats.flushMergeBatch([]);
     await dbWrite(async () => {});
     const isWritten = await chats.isAllWritten();

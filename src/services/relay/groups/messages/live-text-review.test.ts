@@ -81,8 +81,8 @@ test.each([
     ...{ muteAllUntil: soon, kept: ['ben:1'], left: 'ann:1 ben:1 ben:3 ben:4 here:1' },
   },
   { when: 'the group is over', isOver: true, kept: ['ann:1'], left: 'ann:1 ben:3 ben:4 here:1' },
-  // Texts from this phone stay, because they were checked when they were sent. In a private group,
-  // a reloaded app can't tell them from those of the user's other devices, so all of them stay.
+  // Texts that this phone has sent are never removed. In a private group, a reloaded app can't tell
+  // them from those of the user's other devices, so it keeps these too.
   {
     when: 'a private group is over',
     ...{ kind: 'privacy', isOver: true, left: 'ben:3 ben:4 here:1 there:1' },

@@ -39,7 +39,7 @@ interface NormalSenderPorts
   epochs: EpochCatchUp;
   /** Asks the group's members for the key of the given epoch, or for the newest one. */
   askForKey(groupId: string, epoch?: number): void;
-  /** Asks for the group's newest key again, because a text has waited for it in vain. */
+  /** Asks the group's members for its newest key, because a text has waited for it in vain. */
   recoverReplacedKey(groupId: string): void;
 }
 
@@ -158,7 +158,8 @@ export function createNormalSenders({
     await look(groupId);
     const { session, transport } = runningFor(account);
     if (!(await newestKey(session.did, groupId))) {
-      // Starts the search for the missing key on the owner's device, which may have to draw it.
+      // On the owner's device, this starts the search for the missing key. If nobody has it, a new
+      // one is created.
       if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
       throw new Error(`[group] ${groupId} 无群钥`);
     }

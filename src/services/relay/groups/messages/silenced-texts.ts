@@ -29,8 +29,8 @@ export function createSilencedTexts({ account, groupStore, normalGroups }: Silen
   const lookedAt = new Map<string, number>();
 
   /**
-   * Whether a stored text must stay hidden, because its sender was muted. Fails if the store can't
-   * be asked, so that the text comes again.
+   * Whether a text from the group's store must stay hidden, because its sender was muted. Fails if
+   * the store doesn't say who is muted, so that the text is pulled again later.
    */
   return async function isSilenced({ groupId, senderDidHex, role, ts }: StoredText) {
     const did = account.session()?.did;

@@ -63,7 +63,7 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
 
     /**
      * The identity key that the account key has certified for a device. Undefined if it wasn't
-     * looked up yet, or belongs to another account key.
+     * looked up yet, or if another account key has certified it.
      */
     ikOf(address: PeerDeviceAddress, accountIkPub: string): string | undefined {
       const device = known.get(address);

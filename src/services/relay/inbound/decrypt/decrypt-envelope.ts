@@ -31,19 +31,22 @@ export interface SenderKeys {
 interface DecryptContext extends SenderKeys {
   selfDevKeys: OwnDeviceKeys;
   session: RatchetSession | null;
-  /** Whether a handshake may replace a session that can't open the message. */
+  /** Whether a handshake may replace a session that can't decrypt the message. */
   allowRebuild?: boolean;
 }
 
 type SealedMessage = Pick<RelayEnvelope, 'bundle' | 'helloParams'>;
 
-/** The code of the error if a message can only be opened after its sending device was looked up. */
+/**
+ * The code of the error if the sending device must be looked up before the message can be
+ * decrypted.
+ */
 export const DEVICE_UNKNOWN = 'ERR_DEVICE_UNKNOWN';
 /** The code of the error if a handshake wasn't made by the device that it names. */
 export const DEVICE_FORGED = 'ERR_DEVICE_FORGED';
 
 /**
- * Opens a message with the session, or with a new one that its handshake begins. Opening changes
+ * Decrypts a message with the session, or with a new one that its handshake begins. This changes
  * the session object in place. If neither works, this fails and leaves the session as it was.
  */
 export function decryptEnvelope(
@@ -57,8 +60,8 @@ export function decryptEnvelope(
 
   if (session) {
     noteSkipped(session.skipped.size);
-    // Keeps the session as it was, in case the message can't be opened. A shallow copy is enough,
-    // because opening replaces the session's members and doesn't change them.
+    // Keeps the session as it was, in case the message can't be decrypted. A shallow copy is
+    // enough, because decrypting replaces the session's members and doesn't change them.
     const before = timedSync('appClone', () => ({ ...session }));
     try {
       return { plaintext: openEnvelope(sealed, session, peerAccountIkPub, maxSkip), session };
@@ -79,17 +82,17 @@ export function handshakeFor(
   { bundle, helloParams }: SealedMessage,
   deviceHex: string,
 ): X3dhInitMessage | undefined {
-  // Whether the handshake that belongs to the whole message is meant for this device. If the
-  // message also has handshakes for single devices, it may be meant for another one.
+  // Whether `helloParams`, the handshake for the whole message, counts. If there are also
+  // handshakes for single devices, it may be meant for another one.
   const isShared = !bundle.wraps.some(({ hello }) => hello);
   const hello = findWrapHello(bundle, deviceHex) ?? (isShared ? helloParams : undefined);
   return hello && initFromHello(hello);
 }
 
 /**
- * How many missing messages may be skipped to open this one. The user's own devices may skip more,
- * but only at the first attempt, and if the message is sealed for a single device. Otherwise forged
- * or repeated messages could keep this device busy.
+ * How many missing messages may be skipped to decrypt this one. The user's own devices may skip
+ * more, but only at the first attempt, and if the message is encrypted for a single device.
+ * Otherwise forged or repeated messages could keep this device busy.
  */
 const maxSkipOf = (
   envelope: RelayEnvelope,
@@ -98,9 +101,9 @@ const maxSkipOf = (
 ): number => (isOwn && wraps.length === 1 && !isBodyLost(envelope) ? OWN_MAX_SKIP : MAX_SKIP);
 
 /**
- * Checks that the message's author sealed it for this device, because anybody who got a message
- * could seal it again for others in its author's name. A removed device has no certified key to
- * compare: its messages are accepted if their nonce proves that they were sealed for this user.
+ * Checks that the message's author encrypted it for this device, because anybody who got a message
+ * could encrypt it again for others in its author's name. A removed device has no certified key to
+ * compare: its messages are accepted if their nonce proves that they were encrypted for this user.
  */
 function checkSender(
   envelope: RelayEnvelope,

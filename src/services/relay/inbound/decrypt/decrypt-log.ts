@@ -8,7 +8,7 @@ import type { SenderDevice } from './session-choice';
 
 const ERROR_LENGTH = 120;
 
-/** Logs for each message whether it could be opened, and how, without its content. */
+/** Logs for each message whether it could be decrypted, and how, without its content. */
 export function createDecryptLog(ownDeviceHex: string) {
   const trace = (envelope: RelayEnvelope, fields: object) =>
     coreLog().trace('rx.decrypt', { id: journalIdOf(envelope), ...fields });

@@ -14,7 +14,7 @@ import {
   StorageWait,
 } from './session-choice';
 
-/** Why a message couldn't be opened. The reason decides whether it is tried again. */
+/** Why a message couldn't be decrypted. The reason decides whether it is tried again. */
 export function failureReason(
   error: unknown,
   envelope: RelayEnvelope,
@@ -43,8 +43,8 @@ function isFromSender({ bundle }: RelayEnvelope, { peerAccountIkPub }: OpeningKe
 }
 
 /**
- * Whether the message itself is sound, so that it could only be rejected because of its sender's
- * account key.
+ * Whether the message's signature fits its certificate. If so, it was only rejected because the
+ * certificate doesn't fit the sender's account key.
  */
 function isOfOnePiece({ bundle, sender }: RelayEnvelope): boolean {
   const { grant, body, sigSigner } = bundle;

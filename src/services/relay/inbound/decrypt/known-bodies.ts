@@ -5,14 +5,14 @@ const MAX_BODIES = 5000;
 const TAG_BYTES = 16;
 
 /**
- * The id of the message in which each sealed content was first received, and whether it couldn't be
- * opened. The keys of the map are the last bytes of the contents.
+ * The id of the message in which each encrypted content was first received, and whether it couldn't
+ * be decrypted. The keys of the map are the last bytes of the contents.
  */
 const known = new Map<string, { id: string; isLost: boolean }>();
 
 /**
- * Notes that the sealed content belongs to this message. Returns false if another message had the
- * same content before: only the content is signed, so anybody could send it again as a new message.
+ * Notes that the encrypted content belongs to this message. Returns false if another message had it
+ * before: only the content is signed, so anybody could send it again as a new message.
  */
 export function claimBody(envelope: RelayEnvelope, isLost = false): boolean {
   const tag = tagOf(envelope);
@@ -25,7 +25,7 @@ export function claimBody(envelope: RelayEnvelope, isLost = false): boolean {
   return first === id;
 }
 
-/** Whether the message's sealed content was tried before and couldn't be opened. */
+/** Whether the message's encrypted content was tried before and couldn't be decrypted. */
 export const isBodyLost = (envelope: RelayEnvelope): boolean =>
   known.get(tagOf(envelope))?.isLost ?? false;
 

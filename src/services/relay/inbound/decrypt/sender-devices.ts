@@ -28,7 +28,7 @@ export interface SessionStorage {
    */
   loadSession(peer: DidHex, deviceHex: string): Promise<RatchetSession | null>;
   saveSession(peer: DidHex, deviceHex: string, session: RatchetSession): Promise<void>;
-  /** The highest sequence number among the opened messages from this device. */
+  /** The highest sequence number among the decrypted messages from this device. */
   readPeerSeq(peer: DidHex, deviceHex: string): Promise<number | undefined>;
   loadArchive(peer: DidHex, deviceHex: string): Promise<SessionArchive>;
   saveArchive(peer: DidHex, deviceHex: string, archive: SessionArchive): Promise<void>;
@@ -69,8 +69,8 @@ export async function loadSenderDevice(
     const isChanged = archive !== stored || entries.length !== archive.entries.length;
     const changes: SenderDevice['changes'] = new Set(isChanged ? ['archive'] : []);
     if (crowdedSince !== archive.crowdedSince) changes.add('archive').add('session');
-    // The highest number of an opened message. `savedSeq` may be too low, because it is saved after
-    // the sessions, and the app can end in between.
+    // The highest number of a decrypted message. `savedSeq` may be too low, because it is saved
+    // after the sessions, and the app can end in between.
     const noted = [session, ...entries.map(({ s }) => s)].map((each) => each?.highestSeq ?? -1);
     const highestSeq = savedSeq === null ? null : Math.max(savedSeq, ...noted);
     return {
@@ -103,7 +103,7 @@ function shedOldKeys(
 /**
  * Removes a copy of the current session from the archive, which an interrupted save can leave
  * there. The current session may have sent messages since, without a change of its root key. If the
- * copy were used again, two messages would be sealed with the same keys.
+ * copy were used again, two messages would be encrypted with the same keys.
  */
 function withoutCopy(archive: SessionArchive, session: RatchetSession | null): SessionArchive {
   const copy = session && archive.entries.find(({ s }) => equals(s.rk, session.rk));

@@ -11,8 +11,8 @@ export const HANDSHAKE_SPENT = 'ERR_HANDSHAKE_SPENT';
 const MAX_ANSWERED = 50;
 
 /**
- * What is stored for a sending device. Opening messages changes it, and `changes` names the parts
- * to save. "answer": the session is new and answers the peer's handshake.
+ * What is stored for a sending device. Each decrypted message changes it, and `changes` names the
+ * parts to save. "answer": the session is new and answers the peer's handshake.
  */
 export interface SenderDevice {
   session: RatchetSession | null;
@@ -20,7 +20,8 @@ export interface SenderDevice {
   /** Counts how often the session was replaced. */
   gen: number;
   /**
-   * The highest number among the opened messages: -1 if there is none, null if it couldn't be read.
+   * The highest number among the decrypted messages: -1 if there is none, null if it couldn't be
+   * read.
    */
   highestSeq: number | null;
   /** Whether this device has sent a handshake that the other one hasn't answered yet. */
@@ -51,9 +52,9 @@ export class StorageWait extends Error {
 }
 
 /**
- * Opens a message with the current session, a retired one, or a new one that its handshake begins.
- * Old messages may arrive at any time, so only a newer message changes which session is the current
- * one. Fails if no session opens it. `how` is for the log.
+ * Decrypts a message with the current session, a retired one, or a new one that its handshake
+ * begins. Old messages may arrive at any time, so only a newer message changes which session is the
+ * current one. Fails if no session fits. `how` is for the log.
  */
 export function openWithSomeSession(
   envelope: RelayEnvelope,
@@ -115,7 +116,7 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   const { answered = [] } = archive;
   const before = answered.find((other) => other.id === id);
   // Refuses an old message that somebody has saved and sent again: its handshake was answered long
-  // ago, and newer messages were opened since. No store keeps messages for so long. The user may
+  // ago, and newer messages were decrypted since. No store keeps messages for so long. The user may
   // have deleted this one, so it must not come back.
   const isFormer = envelope.seq <= (device.highestSeq ?? -1);
   if (before && isFormer && keys.now - before.at >= ARCHIVE_TTL_MS) {
@@ -134,7 +135,7 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   // If both devices begin a session at once, only one of the two is used. It has to be the peer's
   // in two cases. The first is a message from one of the user's own devices, which may never
   // answer, so that it would go on using its own session. The second is a peer who has already
-  // begun a second session: they may not be able to open this device's messages.
+  // begun a second session: they may not be able to decrypt this device's messages.
   const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {
@@ -147,7 +148,7 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
   return { plaintext, how };
 }
 
-/** Retires the current session and sets the new one. `id` names the handshake that began it. */
+/** Retires the current session and sets the new one, which began with the handshake `id`. */
 function replaceSession(
   device: SenderDevice,
   session: RatchetSession,
@@ -175,7 +176,7 @@ const isNewest = ({ seq }: RelayEnvelope, { highestSeq }: SenderDevice): boolean
   highestSeq !== null && seq > highestSeq;
 
 /**
- * Sorts the sessions by how likely they are to open the message. Those that know its ratchet key
+ * Sorts the sessions by how likely they can decrypt the message. Those that know its ratchet key
  * come first.
  */
 function likeliestFirst(

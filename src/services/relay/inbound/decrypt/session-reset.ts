@@ -23,14 +23,12 @@ export interface SessionResetPorts {
 /** Replaces a broken session with a new one, on both sides. */
 export function createSessionReset({ account, owed, sendPlaintext }: SessionResetPorts) {
   const rehandshakeAt = new Map<PeerDeviceAddress, number>();
-  /**
-   * How often the sessions with a device were given up since the last message from it was opened.
-   */
+  /** How often the sessions with a device were given up since its last message was decrypted. */
   const escapeRounds = new Map<PeerDeviceAddress, number>();
 
   /**
-   * Sends an empty receipt, which begins a new session if there is none. The peer's user doesn't
-   * notice it.
+   * Sends an empty receipt to the peer's device. If there is no session with it any more, this
+   * begins a new one. The peer's user doesn't notice it.
    */
   async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
     const session = account.session();
@@ -56,7 +54,7 @@ export function createSessionReset({ account, owed, sendPlaintext }: SessionRese
     }
   }
 
-  /** Retires a broken session. The messages that it couldn't open stay in the journal. */
+  /** Retires a broken session. The messages that it couldn't decrypt stay in the journal. */
   async function condemn(peer: DidHex, deviceHex: string, reason: string): Promise<void> {
     const session = account.session();
     if (!session) return;

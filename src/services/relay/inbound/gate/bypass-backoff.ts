@@ -12,7 +12,7 @@ interface Failure {
 export type BypassBackoff = ReturnType<typeof createBypassBackoff>;
 
 /**
- * Remembers messages that were tried before their turn and couldn't be opened, so that not every
+ * Remembers messages that were tried before their turn and couldn't be decrypted, so that not every
  * batch tries them again.
  */
 export function createBypassBackoff(now: () => number) {
@@ -35,8 +35,8 @@ export function createBypassBackoff(now: () => number) {
     forget: (message: string): void => void failures.delete(message),
 
     /**
-     * Lets messages that couldn't be opened be tried again at once, either all or only those of one
-     * device.
+     * Lets messages that couldn't be decrypted be tried again at once, either all or only those of
+     * one device.
      */
     forgetAll(address?: PeerDeviceAddress): void {
       for (const [message, failure] of failures) {

@@ -38,15 +38,15 @@ export interface Chain extends ChainName {
    */
   cutoff: number | undefined;
   /**
-   * Messages sealed up to this time may have been received before, even if `order` doesn't know
+   * Messages encrypted up to this time may have been received before, even if `order` doesn't know
    * them. A sequence number can't replace the time, because a text that is sent again keeps its
    * number.
    */
   takenUpTo: number;
-  /** The positions of messages that were opened before their turn. */
+  /** The positions of messages that were decrypted before their turn. */
   bypassed: Set<number>;
   /**
-   * The positions of messages that couldn't be opened, with a digest of each, so that another
+   * The positions of messages that couldn't be decrypted, with a digest of each, so that another
    * message at the same position is still tried.
    */
   unopened: Map<number, string>;

@@ -32,7 +32,10 @@ export interface GatedBatch {
   messages: RelayEnvelope[];
   /** Whether messages wait for one that hasn't arrived. */
   gapPending: boolean;
-  /** The messages of a page that still wait for an earlier one, if there are any. */
+  /**
+   * If the batch is a page from the store: its messages that still wait for an earlier message.
+   * Undefined if there are none.
+   */
   pendingOnPage?: ReadonlySet<RelayEnvelope>;
   /**
    * Whether the batch was interrupted for something urgent. It has to be passed in again for the
@@ -68,7 +71,7 @@ export interface GateOptions {
 const backoff = createBypassBackoff(() => serverTimeNow());
 
 /**
- * Sorts the messages of each device in the order in which they were sent, opens them and drops
+ * Sorts the messages of each device in the order in which they were sent, decrypts them and drops
  * repeats. Calls and some notices may come before their turn. Runs within the session lock.
  */
 export async function gatedProcess(
@@ -98,8 +101,8 @@ export async function gatedProcess(
   const run: GateRun = {
     ...{ decrypt, ownDeviceHex, page, onCallSignal, backoff },
     mustGiveWay: () => mayGiveWay && mustGiveWay(),
-    // Long work pauses now and then to let the screen react. Live messages pause on their own, so
-    // that they don't wait for the stored ones.
+    // Makes short breaks, so that the screen can react. Messages from the store (`page`) share them
+    // with other background work. Live ones don't, because they would have to wait for that work.
     breathe: page ? breathe : createBreather(),
     output: [],
     opened: new Set(),
@@ -131,7 +134,7 @@ export async function gatedProcess(
 }
 
 /**
- * Notes that a message was received and opened over another channel, such as a meeting's server, so
+ * Notes that a message came over another channel, such as a media server, and was decrypted, so
  * that later messages don't wait for it. Runs within the session lock.
  */
 export async function passOpened(envelope: RelayEnvelope, ownDeviceHex: string): Promise<void> {
@@ -143,8 +146,8 @@ export async function passOpened(envelope: RelayEnvelope, ownDeviceHex: string):
 }
 
 /**
- * Whether somebody has changed the readable fields of the message. Such a message must be dropped
- * before it takes the position of the true one, which may still come.
+ * Whether somebody has changed the message's unencrypted fields. Such a copy must be dropped first.
+ * Otherwise the original would count as already received when it comes.
  */
 function isFalseCopy(envelope: RelayEnvelope): boolean {
   const isFalse = isHeadAltered(envelope, envelope.bundle.bodyNonce);

@@ -3,7 +3,7 @@ export const BUF_MAX = 512;
 
 /**
  * How many positions after a missing message are remembered. If a pull repeats a message whose
- * position was forgotten, the message is opened again.
+ * position was forgotten, the message is decrypted again.
  */
 export const RELEASED_MAX = 5000;
 
@@ -43,7 +43,7 @@ export function createOrderGate<Entry>() {
     isDone,
     isWaiting,
 
-    /** Continues at the position that was saved before the app was closed. */
+    /** Sets which message is expected next, according to the saved progress. */
     prime(position: number): void {
       if (head !== null) return;
       head = position;
@@ -84,7 +84,7 @@ export function createOrderGate<Entry>() {
       return head === null || entry === undefined ? null : { position: head, entry };
     },
 
-    /** Notes that the message whose turn it was has been passed on. */
+    /** Notes that the caller has handled the message from `peek`, and moves on to the next one. */
     ack(): void {
       if (head === null) return;
       buffer.delete(head);
@@ -95,8 +95,8 @@ export function createOrderGate<Entry>() {
     },
 
     /**
-     * Notes that a message was given out before its turn. If another one waits at its position,
-     * that one stays.
+     * Notes that the caller has handled the message at this position before its turn. Does nothing
+     * if a message with the same position is waiting, because it may be another one.
      */
     pass(position: number): void {
       if (buffer.has(position)) return;

@@ -15,7 +15,7 @@ import type { BypassBackoff } from './bypass-backoff';
 import { type Chain, NO_CHAIN } from './gate-chains';
 
 /**
- * How far ahead of its turn a message may be opened. The ratchet keeps only this many skipped keys.
+ * How far before its turn a message may be decrypted. The ratchet keeps only so many skipped keys.
  */
 export const BYPASS_MAX_LOOKAHEAD = 200;
 
@@ -35,7 +35,7 @@ export interface Placed {
   entry: RelayEnvelope;
 }
 
-/** What is needed to open a received batch. All chains of messages in it share this. */
+/** What is needed to decrypt a batch of received messages. All chains in the batch share it. */
 export interface GateRun {
   /** Decrypts a message. Null if that isn't possible. */
   decrypt(envelope: RelayEnvelope): Uint8Array | null;
@@ -48,13 +48,13 @@ export interface GateRun {
   /** Whether something urgent waits. The rest of the messages is then left for another batch. */
   mustGiveWay(): boolean;
   output: RelayEnvelope[];
-  /** Devices whose messages could be opened. */
+  /** The devices that sent the messages decrypted so far. */
   opened: Set<PeerDeviceAddress>;
 }
 
 interface ChainRun extends GateRun {
   chain: Chain;
-  /** The highest sequence number among the opened messages. */
+  /** The highest sequence number among the decrypted messages. */
   highestSeq: number;
   latestTime: number;
   handled: Set<RelayEnvelope>;
@@ -71,8 +71,8 @@ export async function runChain(
 ): Promise<() => Promise<void>> {
   const run: ChainRun = { ...gateRun, chain, highestSeq: -1, latestTime: -1, handled: new Set() };
   const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
-  // How far this chain of messages was taken in before this run. The progress is only saved if it
-  // changes, so that repeats of old chains don't push the current ones out of storage.
+  // The position that the chain had reached before this run. If the run brings only repeats,
+  // nothing is saved, so that old chains don't push the current ones out of storage.
   const before = chain.order.safeProgress();
   takeIn(chain, items);
   await openEarly(run, items);
@@ -108,9 +108,9 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 }
 
 /**
- * Opens messages that may be repeats, and returns the others. The next pull brings each live
- * message once more, when this device may no longer remember its position. Only the attempt to open
- * it shows that it is a repeat, because its key is already gone.
+ * Decrypts messages that may be repeats, and returns the others. The next pull brings each live
+ * message once more, when this device may no longer remember its position. Only the attempt to
+ * decrypt it shows that it is a repeat, because its key is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;
@@ -140,7 +140,7 @@ function takeIn({ key, order }: Chain, items: readonly Placed[]): void {
 }
 
 /**
- * Opens some messages before their turn: calls, which must ring at once, and notices that don't
+ * Decrypts some messages before their turn: calls, which must ring at once, and notices that don't
  * depend on the order.
  */
 async function openEarly(run: ChainRun, items: readonly Placed[]): Promise<void> {
@@ -193,8 +193,8 @@ async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promi
 }
 
 /**
- * Opens the messages whose turn it is, and passes them on. One that can't be opened doesn't hold up
- * the rest, since it stays in the journal.
+ * Decrypts the messages whose turn it is, and passes them on. One that can't be decrypted doesn't
+ * hold up the rest, since it stays in the journal.
  */
 async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
   const { chain, backoff, ownDeviceHex } = run;
@@ -248,9 +248,9 @@ async function skipGaps(run: ChainRun): Promise<void> {
 }
 
 /**
- * Opens messages whose position in the chain is already taken: by a forged message, or because the
- * sender's phone was restored from an old copy and counts from there again. Known repeats are left
- * out.
+ * Decrypts messages whose position in the chain is already taken: by a forged message, or because
+ * the sender's phone was restored from an old copy and counts from there again. Known repeats are
+ * left out.
  */
 async function openOthers(run: ChainRun, items: readonly Placed[]): Promise<void> {
   for (const item of items) {
@@ -298,9 +298,9 @@ async function saveProgress(run: ChainRun, before: number | null): Promise<void>
   const { peer, deviceHex, tag, order } = chain;
   const progress = order.safeProgress();
   const hasOpened = highestSeq >= 0;
-  // Saves how far the chain was read, even if only a message was opened and that hasn't changed.
-  // Without a saved value, this device would later assume that an older version of the app has
-  // received these messages.
+  // If a message was decrypted, the progress is saved even if it hasn't changed. Without a saved
+  // value, this device would later assume that an older version of the app has received these
+  // messages.
   if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
     const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
     await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);

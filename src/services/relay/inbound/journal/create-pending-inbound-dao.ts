@@ -3,9 +3,7 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { writeSafely } from '@/state/db/safe-commit';
 
-/**
- * A received message that couldn't be opened or added to its conversation yet, without its bytes.
- */
+/** A received message that isn't decrypted or added to its conversation yet, without its bytes. */
 export interface PendingHead {
   /** The message's row id: sending device, ":" and sequence number. */
   id: string;
@@ -20,18 +18,18 @@ export interface PendingHead {
   /** When the message arrived, as server time in milliseconds. `lastTry` has the same form. */
   firstSeen: number;
   lastTry: number | null;
-  /** Why the message couldn't be opened the last time. */
+  /** Why the last attempt to decrypt the message failed. */
   reason: PendingReason | null;
   /**
-   * Which session with the sending device was the current one when the message was written into the
-   * journal. It is counted up with each new session, and -1 if unknown.
+   * The number of the newest session with the sending device when the message was written into the
+   * journal. Each new session gets the next number. -1 if unknown.
    */
   gen: number;
 }
 
 export interface PendingInboundItem extends PendingHead {
   /**
-   * The whole encoded relay message, because its sealed content alone isn't enough to open it
+   * The whole encoded relay message, because its encrypted content alone isn't enough to decrypt it
    * later.
    */
   wire: Uint8Array;
@@ -60,14 +58,14 @@ interface PendingHeadRow {
 }
 
 /**
- * How many messages that can't be opened are kept of one sender. Anybody can send such messages.
+ * How many messages that can't be decrypted are kept of one sender. Anybody can send such messages.
  * The newest are kept.
  */
 const MOST_CLOSED = 500;
 
 /**
- * Messages with these reasons may not come from the sender that they name. They never replace
- * another message.
+ * Values of `reason` for messages that may not come from the sender that they name. Such a message
+ * never replaces one with another reason.
  */
 const DOUBTFUL = "'unproven', 'unlisted'";
 
@@ -75,7 +73,7 @@ const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
   plaintext IS NOT NULL AS is_opened, tries, first_seen, last_try, reason, gen`;
 
 /**
- * Deletes a sender's oldest messages that can't be opened, if there are more than `MOST_CLOSED`.
+ * Deletes a sender's oldest messages that can't be decrypted, if there are more than `MOST_CLOSED`.
  * Those that only wait for keys of this phone or of the store don't count.
  */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
@@ -116,9 +114,9 @@ export function createPendingInboundDao({
 
   return {
     /**
-     * Writes received messages into the journal, all or none. A message that was already opened is
-     * never replaced, because anybody can send a forged one under the same number. When a message
-     * was opened, the attempts to add it to its chat are counted from 0.
+     * Writes received messages into the journal, all or none. A message that was already decrypted
+     * is never replaced, because anybody can send a forged one under the same number. When a
+     * message was decrypted, the attempts to add it to its chat are counted from 0.
      */
     async journalBatch(db: AccountDb, items: readonly NewPendingInboundItem[]): Promise<void> {
       if (items.length === 0) return;
@@ -161,8 +159,8 @@ export function createPendingInboundDao({
       list(db, 'peer_did = ?', [peer], peer || undefined),
 
     /**
-     * Reads the given messages with their bytes. Ask only for those that are due: there may be
-     * hundreds, and each may be long.
+     * Reads the given messages with their bytes. Ask only for those that are needed now: there may
+     * be hundreds, and each may be long.
      */
     readPending: async (
       db: AccountDb,
@@ -195,7 +193,7 @@ export function createPendingInboundDao({
 
     /**
      * Counts a failed attempt to add a message to its conversation. Has no effect if the message
-     * wasn't opened.
+     * wasn't decrypted.
      */
     notePendingMergeFailure: (db: AccountDb, id: string, queueKey?: string): Promise<void> =>
       change(
@@ -237,7 +235,7 @@ export function createPendingInboundDao({
 
     /**
      * Writes a message. If it is there already, its plaintext stays, and so does the reason why it
-     * couldn't be opened.
+     * couldn't be decrypted.
      */
     putPending: (
       db: AccountDb,

@@ -34,7 +34,10 @@ const ERROR_LENGTH = 120;
 /** How a message reached this device. */
 export type ReceiveSource = 'waku' | 'push' | 'store';
 
-/** The journal in an identity's database. `queueKey` lets the urgent tasks of a peer run first. */
+/**
+ * The journal in an identity's database. `queueKey` is the peer's DID. The database runs the tasks
+ * of a peer whose messages are urgent first.
+ */
 interface JournalStore {
   existingMessageIds(ids: readonly string[], queueKey?: string): Promise<string[]>;
   journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
@@ -59,16 +62,16 @@ export interface InboundJournalPorts {
 export type InboundJournal = ReturnType<typeof createInboundJournal>;
 
 /**
- * Saves every received message before the keys that opened it are deleted, and keeps it until it is
- * part of its conversation. If anything interrupts that, the message is added later.
+ * Saves every received message before the keys that decrypted it are deleted, and keeps it until it
+ * is part of its conversation. If anything interrupts that, the message is added later.
  */
 export function createInboundJournal(ports: InboundJournalPorts) {
   const { account, chats, dispatcher, owed, store } = ports;
   const withKeyRequests = createKeyRequestBatches();
 
   /**
-   * Writes the messages of a batch into the journal. Call it before you save the sessions that
-   * opened them.
+   * Writes the messages of a batch into the journal. Call it before you save the sessions with
+   * which they were decrypted.
    */
   const journalFor =
     (session: DeviceSession): JournalMessages =>
@@ -215,8 +218,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     openSettlement,
 
     /**
-     * Adds messages to their conversations if that failed after they were opened. Returns them,
-     * because their senders may not have a receipt yet.
+     * Adds messages to their conversations that were decrypted but couldn't be added before.
+     * Returns them, because their senders may not have a receipt yet.
      */
     replayDecrypted: (
       peer: Did,

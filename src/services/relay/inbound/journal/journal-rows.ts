@@ -18,7 +18,7 @@ import { decodeMessage, encodeMessage } from '@/services/wire/relay-codec';
 import type { PendingInboundItem } from './create-pending-inbound-dao';
 
 /**
- * Whether the journal should keep the message. A receipt that can't be opened isn't kept: nobody
+ * Whether the journal should keep the message. A receipt that can't be decrypted isn't kept: nobody
  * would see it, and the next receipt says the same.
  */
 export function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSession): boolean {
@@ -64,7 +64,7 @@ export async function sessionGens(
 }
 
 /**
- * Reads an opened message from its row in the journal. A row that can't be read gives nothing and
+ * Reads a decrypted message from its row in the journal. A row that can't be read gives nothing and
  * stays, so that the fault can be examined.
  */
 export function openedMessage({ id, wire, plaintext }: PendingInboundItem): RelayEnvelope[] {

@@ -35,7 +35,7 @@ export interface OwedMessagesPorts {
 
 export type OwedMessages = ReturnType<typeof createOwedMessages>;
 
-/** Handles messages that have arrived but can't be opened. The user must learn of them. */
+/** Handles messages that have arrived but can't be decrypted. The user must learn of them. */
 export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   /**
    * Adds a line to the conversation that stands for the unreadable message. Returns false if the
@@ -66,7 +66,10 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       return rows?.length !== 0;
     },
 
-    /** Gives up messages that are too old to be opened any more. */
+    /**
+     * Deletes messages from the journal that are too old to be decrypted any more, and shows in the
+     * chat that they couldn't be read.
+     */
     async sweepTerminal(peer: Did): Promise<void> {
       const journal = open();
       if (!journal || !chats.isPersistReady()) return;
@@ -86,7 +89,7 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
 
     /**
      * Shows a line for each message that can't be read. The messages stay in the journal, because
-     * some may still be opened.
+     * some may still be decrypted.
      */
     async showOwedAsUnreceivable(peer: DidHex, deviceHex: string): Promise<void> {
       const journal = open();

@@ -22,10 +22,13 @@ import { decodeMessage } from '@/services/wire/relay-codec';
 import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
 
 interface RetryOutcome {
-  /** The opened messages with their plaintext, by sequence number. */
+  /** The messages that could be decrypted now, by sequence number. */
   recovered: RelayEnvelope[];
   stillPending: number;
-  /** The most failed attempts for a single message that the current session should have opened. */
+  /**
+   * The most failed attempts for a single message that the current encryption session with the
+   * sender's device should have decrypted.
+   */
   maxTries: number;
   /** Messages that won't be tried again. */
   hopeless: PendingInboundItem[];
@@ -35,7 +38,7 @@ interface RetryOutcome {
 interface Standing {
   gens: readonly number[];
   currentGen: number;
-  /** The highest sequence number among the opened messages of the sending device. */
+  /** The highest sequence number among the decrypted messages of the sending device. */
   cutoff: number;
 }
 
@@ -44,7 +47,7 @@ interface Failure {
   reason: PendingReason;
 }
 
-/** Tries again to open the messages from a sender's device that are in the journal. */
+/** Tries again to decrypt the messages from a sender's device that are in the journal. */
 export async function retryPendingFor(
   deps: DecryptorDeps,
   sender: DidHex,
@@ -92,8 +95,8 @@ async function retry(
   for (const failure of failures) await note(failure, failure.reason);
 
   try {
-    // The plaintexts are saved before the sessions, because a changed session can't open the same
-    // message again.
+    // The plaintexts are saved before the sessions, because a changed session can't decrypt the
+    // same message again.
     await journal.journalBatch(
       opened.map(({ row, plaintext }) => ({ ...row, plaintext, reason: null })),
     );
@@ -117,7 +120,7 @@ async function retry(
   };
 }
 
-/** Returns those of a device's unopened messages that should be tried again now. */
+/** Returns which of a device's still encrypted messages should be tried again now. */
 export async function duePending(rows: readonly [PendingHead, ...PendingHead[]]) {
   const [{ senderHex, deviceHex }] = rows;
   const standing = await standingOf(senderHex, deviceHex);
@@ -132,9 +135,9 @@ async function standingOf(sender: DidHex, deviceHex: string): Promise<Standing> 
 }
 
 /**
- * Whether to try a message now. Usually its pause must be over, and the session that it belongs to
- * must still exist. But if a newer message was opened, one last try decides at once, so that the
- * user needn't wait.
+ * Whether to try again now to decrypt a message. Usually the pause after the last attempt must be
+ * over, and the message's session must still exist. But once a newer message was decrypted, a last
+ * attempt follows at once, so that the user soon learns if the message is lost.
  */
 function isWorthATry(row: PendingHead, { gens, cutoff }: Standing): boolean {
   const isCounted = isCountable(row.reason);
@@ -143,8 +146,8 @@ function isWorthATry(row: PendingHead, { gens, cutoff }: Standing): boolean {
 }
 
 /**
- * Reads a message that couldn't be opened yet from its row in the journal. A row that can't be read
- * gives nothing and stays until it expires.
+ * Reads a message that couldn't be decrypted yet from its row in the journal. A row that can't be
+ * read gives nothing and stays until it expires.
  */
 export function decodeRow(row: PendingInboundItem) {
   try {
@@ -156,8 +159,8 @@ export function decodeRow(row: PendingInboundItem) {
 }
 
 /**
- * How often the current session has failed with a message that it should have opened. Messages
- * older than the newest opened one don't count.
+ * How often the current session has failed with a message that it should have decrypted. Messages
+ * older than the newest decrypted one don't count.
  */
 function mostTries(failures: readonly Failure[], currentGen: number, cutoff: number): number {
   const telling = failures.filter(

@@ -70,8 +70,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
 
   /**
    * Whether the owner can't derive the key that the member needs. That can happen after somebody
-   * has left and joined again, because the list of members no longer shows the first time. False if
-   * the owner has other devices, which may have the key.
+   * has left and joined again, because the list of members no longer shows when they first joined.
+   * False if the owner has other devices, which may have the key.
    */
   async function isStuck({ did: self, deviceId }: DeviceSession, groupId: string, member: Did) {
     const { status, joinedEpoch = 0 } = (await getMembership(groupId, member)) ?? {};
@@ -101,8 +101,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });
-    // Another phone of the owner may have announced the newcomer already. Then the chat has this
-    // line. A line from before the member's last removal doesn't count.
+    // If another phone of the owner has already announced the newcomer, the chat contains `line`.
+    // One from before the member's last removal doesn't count.
     const lines = linesIn(ports.chats, groupId).map(({ text }) => text);
     const removal = t('群主移除了 {label}', { label: who });
     const isTold = lines.lastIndexOf(line) > lines.lastIndexOf(removal);
@@ -120,9 +120,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const isAnswered = await answer(session, groupId, requester, epoch);
     if (!account.sameAccount(session)) return;
     if (isOwner(groupId) && (isAnswered || epoch !== undefined)) {
-      // The member may be asking for a key that doesn't exist yet: another device of this owner has
-      // removed somebody, and was interrupted before it made the new key. This device then has to
-      // make it.
+      // `recoverMissingGroupKey` makes the group's new key if another device of this owner has
+      // removed somebody, but was interrupted before it made one.
       const log = logFailure('[group-key] own key not checked:');
       ports.recoverMissingGroupKey(groupId).catch(log);
     }

@@ -214,8 +214,8 @@ export function createKeyGiving(
   }
 
   /**
-   * Sends what members didn't get because of an interruption or a missing key: first the keys of
-   * new members, then the lines that announce them.
+   * Sends what members didn't get because of an interruption or a missing key: first new members
+   * get their keys, then the group gets the system lines about them.
    */
   async function giveWhatIsOwed(session: DeviceSession, groupId: string): Promise<void> {
     if (!inDistribution.has(groupId)) {

@@ -49,8 +49,8 @@ export function createKeyIngest(
   const { recoveries, requests, giving } = neighbours;
   const groups = createSharedRuns<GroupRecord | null>();
   /**
-   * The work that follows a new key: sending texts that waited, and reading messages. The map's
-   * keys name the group and the epoch.
+   * The work that follows a new key: sending texts that waited for it, and reading the group's
+   * messages. The map's keys name the group and the epoch.
    */
   const followUps = new Map<string, Promise<boolean>>();
 
@@ -77,7 +77,8 @@ export function createKeyIngest(
     });
     followUps.set(entry, work);
     void work.then((isDone) => {
-      // If this work has failed, it is repeated when another message brings the same key.
+      // If the group's messages couldn't be read, that is tried again when another message brings
+      // the same key.
       if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
     });
   }
@@ -188,15 +189,15 @@ export function createKeyIngest(
           const isFinal = [sender, self].some((did) => bodyOf(did) === bodyOf(group.ownerDid));
           const taken = await step(
             ingestKeyDist(isFinal ? putOwnersKey : putMembersKey, people, bytes).catch((error) => {
-              // If a valid key couldn't be stored, for example on a locked phone, its message has
-              // to come again.
+              // Fails if a valid key couldn't be stored, for example on a locked phone, so that its
+              // message is tried again.
               if (isAllowed && !hasCode(error, 'ERR_GROUP_KEY_CONFLICT')) throw error;
               logFailure('[relay-service] GroupKeyDist 拒收:')(error);
             }),
           );
           if (!taken) return;
-          // The new key replaces a wrong one, so the messages that the wrong one couldn't open have
-          // to be read again.
+          // The new key replaces a wrong one, so the messages that the wrong one couldn't decrypt
+          // have to be read again.
           if (former && !equals(former, frame.key)) followUps.delete(entry);
 
           if (announcement) {

@@ -68,8 +68,8 @@ export function createKeyRecovery(
    */
   const inTurn = createQueue();
   /**
-   * Groups in which a text has waited in vain for a newer key, so that the key on this device must
-   * have been replaced.
+   * Groups whose key on this device must be outdated, because a text has waited in vain for a newer
+   * one.
    */
   const replaced = new Set<string>();
 
@@ -116,7 +116,7 @@ export function createKeyRecovery(
         return;
       }
       // Asks again later, because the members who were asked may not use the app any more. Others
-      // may be online by then, or the owner can draw a new key.
+      // may be online by then, or the owner can create a new key.
       recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
       // Nobody has this key, because the owner was interrupted before making it. So it is made now.
       if (isOwed) return ownerRekey(session, group);
@@ -133,8 +133,8 @@ export function createKeyRecovery(
     });
 
   /**
-   * Draws a new key. The owner can write at once, while a large group takes minutes until all
-   * members have the key.
+   * Makes a new key and sends it to the members, which takes minutes in a large group. The owner
+   * can write with it before that.
    */
   async function drawKey(
     session: DeviceSession,
@@ -203,15 +203,15 @@ export function createKeyRecovery(
   return {
     recoverMissingGroupKey,
 
-    /** Asks for the group's newest key again, because a text has waited for it in vain. */
+    /** Asks the group's members for its newest key, because a text has waited for it in vain. */
     recoverReplacedKey(groupId: string): void {
       replaced.add(groupId);
       recoverMissingGroupKey(groupId).catch(logFailure('[group-key] replaced key not found:'));
     },
 
     /**
-     * Draws a new key after a removal. `epoch` is the one that the store has begun because of the
-     * removal.
+     * Makes a new key after a member was removed. `epoch` is the one that the store has begun
+     * because of that.
      */
     async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
       const session = account.session();

@@ -83,8 +83,8 @@ export function createKeyRequests({
       return rounds.round(requesterOf(session, groupId), {
         kind,
         targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
-        // The other members are asked later, because the first ones in the list may have stopped
-        // using the app long ago.
+        // These members are asked only if none of the targets answers: perhaps the first ones in
+        // the list have stopped using the app.
         others: isInDoubt ? [] : members.slice(MEMBERS_ASKED),
         isWanted: async () =>
           account.sameAccount(session) &&

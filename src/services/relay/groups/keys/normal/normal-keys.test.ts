@@ -34,7 +34,9 @@ async function aGroup(...members: KeyPhone[]): Promise<string> {
   return groupId;
 }
 
-/** Gives one phone a key that another phone sends, and tells what became of it. */
+/**
+ * Sends a group key from one phone to another. Returns the epochs whose keys the receiver then has.
+ */
 async function give(groupId: string, from: KeyPhone, to: KeyPhone, keyEpoch: number) {
   const frame = encodeKeyDistFrame({ groupId, keyEpoch, key: new Uint8Array(32).fill(9) });
   await to.flows.ingestGroupKey(hexToBytes(bodyOf(from.did)), frame);

@@ -63,8 +63,8 @@ export function createPrivacyKeyAnswers({
     noteKeyUpdate: (groupId: string): void => void updateSeenAt.set(groupId, serverTimeNow()),
 
     /**
-     * A key message from the store comes from a real member, so this device needn't answer the
-     * requests that it answers.
+     * Notes which members have got a key from somebody else, so that this device needn't answer
+     * their requests. Only for messages from the store, which are known to come from real members.
      */
     noteStoredKeyUpdate(groupId: string, update: KeyUpdate): void {
       updateSeenAt.set(groupId, serverTimeNow());

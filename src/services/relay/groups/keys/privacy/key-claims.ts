@@ -38,12 +38,12 @@ type Roster = readonly PrivacyGroupMember[];
 
 /**
  * What became of a received key. "wait": the store couldn't say whether its sender may give keys,
- * so the message has to come again.
+ * so the message has to be fetched again.
  */
 type Claim = 'wait' | undefined;
 
 /**
- * Takes keys that others have sealed for this member:
+ * Takes keys that others have encrypted for this member:
  *
  *     from the owner ....... any key that isn't held yet, or that came from a member
  *     from a member ........ only while the store lists them, and only for epochs it has begun
@@ -161,15 +161,15 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       groupStore.setGroupRecovering(groupId, false);
       const sending = chats.flushOutboxForGroup(groupId);
       sending.catch(logFailure('[privacy] sending what waited for a key failed:'));
-      // A key that came over the relay may open earlier messages, so they are pulled. If the key
+      // A key that came over the relay may decrypt earlier messages, so they are pulled. If the key
       // came with a pull, that pull reads them again by itself.
       if (isLive) ports.pullGroup(groupId).catch(logFailure('[privacy] pull failed:'));
       return undefined;
     },
 
     /**
-     * Takes the key that opens the group's announcement, as passed on by a member. Resolves once it
-     * is stored.
+     * Takes the key that decrypts the group's announcement, as passed on by a member. Resolves once
+     * it is stored.
      */
     takePrivacyAnnouncementKey: async (groupId: string, key: EpochKey): Promise<void> => {
       await asMember(ports, groupId, async ({ did }, step) => {
@@ -185,7 +185,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
 const sealerOf = ({ messageId }: Message): string =>
   bytesToHex(messageId?.senderDeviceId ?? new Uint8Array());
 
-/** Reads a message with a private group's keys. Null for damaged bytes. */
+/** Decodes a message that hands out a private group's key. Null for damaged bytes. */
 function decode({ messageContent }: Message): KeyUpdate | null {
   try {
     return decodeKeyUpdate(messageContent);

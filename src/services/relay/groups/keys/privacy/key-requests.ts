@@ -13,8 +13,8 @@ export type PrivacyKeyRequests = ReturnType<typeof createPrivacyKeyRequests>;
 export function createPrivacyKeyRequests(ports: MemberPorts) {
   const askedAt = new Map<string, number>();
   /**
-   * Requests for keys that this device has sent. The next pull also brings them, and they must not
-   * be taken for another member's.
+   * The key requests that this device has sent. The next pull also brings them, and this device
+   * must not answer them.
    */
   const sent = new Set<string>();
 

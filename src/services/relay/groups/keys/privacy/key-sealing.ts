@@ -19,13 +19,13 @@ import { steppedEpochs } from './join-epochs';
 
 export interface LateAskers {
   /**
-   * The members who have asked for keys, by their signing keys. The number is the length of `given`
-   * at their last request, so that only later keys count as an answer.
+   * The members who have asked for keys. The map's keys are their signing keys. The values are the
+   * length of `given` at their last request, because only keys that were given later answer it.
    */
   askers: { readonly [signPub: string]: number };
   /**
-   * The keys that members have sent since the first of the `askers` has asked, each as "epoch:box
-   * key". The box key is the public key of the member who can open it.
+   * The group keys that were sent to members since the first request in `askers`. Each is written
+   * as "epoch:box key". The box key is the public key for which it was encrypted.
    */
   given: string[];
 }
@@ -48,7 +48,7 @@ interface Envelope extends EpochKey {
 
 export type KeySealing = ReturnType<typeof createKeySealing>;
 
-/** Publishes keys of a private group on its topic, sealed for the members who may have them. */
+/** Publishes keys of a private group on its topic, encrypted for the members who may have them. */
 export function createKeySealing(
   ports: Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore'>,
 ) {
@@ -169,7 +169,7 @@ function isMeant(
 }
 
 /**
- * Chooses which of the keys are sent. A member named by `signPub` gets all. Late askers get the
+ * Chooses which of the keys are sent. A member named by `signPub` gets all. `LateAskers` get the
  * newest, and the first, from which they can derive the others. Everybody else gets only the
  * newest.
  */

@@ -23,7 +23,10 @@ export type KeyUpkeep = ReturnType<typeof createKeyUpkeep>;
 export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   const { recoveries, requests, rotation, sealing } = ports;
   const runs = createSharedRuns<boolean>();
-  /** Members whose requests this owner hasn't answered yet, by identity and group. */
+  /**
+   * Members of the user's own groups who have asked for keys and got no answer yet, by identity and
+   * group.
+   */
   const lateAskers = new Map<string, LateAskers>();
 
   const askersIn = (groupId: string): string => `${ports.account.session()?.did}/${groupId}`;

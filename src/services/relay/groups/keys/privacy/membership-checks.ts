@@ -43,8 +43,8 @@ type Verdict = 'member' | 'removed' | 'early' | 'unknown';
 
 /**
  * Finds out whether this user was removed from a private group, or whether the group was dissolved.
- * Nobody tells the members, so this asks the store when a key is missing, and from time to time.
- * The group is removed from the device only after a clear answer.
+ * Nobody tells the members, so this asks the store when a key is missing, and from time to time. If
+ * the store doesn't answer, the group stays.
  */
 export function createMembershipChecks(ports: MembershipChecksPorts) {
   const { account, groupStore, privacyGroups, recoveries, requests, sealing, upkeep } = ports;
@@ -64,7 +64,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
 
   /**
    * Removes the group from the list, but keeps its messages and keys. The store may be wrong, and
-   * an owner is only recognised by these keys.
+   * without the keys an owner would lose the group.
    */
   function drop(groupId: string, reason: string): void {
     groupStore.removeMyGroup(groupId);

@@ -11,7 +11,7 @@ import { createOwnerRotation } from './owner-rotation';
 
 /**
  * Keys of private groups. Members don't know each other's identities, so all of this happens on the
- * group's topic: members who lack a key ask there, and members who have it seal it for them.
+ * group's topic: members who lack a key ask there, and members who have it encrypt it for them.
  */
 export function createPrivacyKeyFlows(
   ports: GroupFlowPorts,
