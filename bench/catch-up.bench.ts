@@ -47,8 +47,8 @@ await compare('10,000 stored texts of 20 people, against opening and storing one
   },
   yardstick: openAndStore,
 });
-// Ben's idle phone is measured after the catch-up. Before that, its code would still be slow, and
-// the ratio would look too good.
+// Ben's idle phone is measured after the catch-up, when its code has been optimised. A slower idle
+// phone would make the ratio look too good.
 const idle: number[] = [];
 await timeTexts(idle, () => idle.length === IDLE_TEXTS);
 report('a new text meanwhile, against one for an idle phone', {

@@ -94,7 +94,7 @@ function table(): Uint8Array {
   return new Uint8Array(write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'array' }));
 }
 
-/** Opens a conversation with a file that is already on the phone. */
+/** Opens a conversation that contains a file, which the phone has already downloaded. */
 async function openChatWith(phone: Page, name: string, file: Uint8Array): Promise<void> {
   await phone.evaluate(
     async ({ name, base64 }) => {

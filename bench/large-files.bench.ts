@@ -72,7 +72,10 @@ await cat.press(ben.did.slice(-3));
 await cat.press('完成');
 await cat.press('发消息');
 
-/** Returns the duration of the longest task that blocked the page, in milliseconds. */
+/**
+ * Sends a large file. Returns the duration of the longest task that blocked the page, in
+ * milliseconds.
+ */
 async function sendFromBrowser(name: string): Promise<number> {
   const file = join(folder, name);
   await writeFile(file, '');

@@ -54,8 +54,9 @@ export async function compare(
 }
 
 /**
- * Reports how many times as long as the yardstick the work took. Call this directly for times that
- * `compare` can't measure, such as those of a browser.
+ * Reports how many times as long the measured work took as the yardstick, which is the least that
+ * any implementation must do. Call this directly for times that `compare` can't measure, such as
+ * those of a browser.
  */
 export function report(
   name: string,

@@ -133,8 +133,8 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   // recording must survive the call, but can't be sent during it.
   await fay.phone.sendFile(did, 'Notes.txt', Buffer.from('North is up'));
   const timer = eve.page.getByRole('timer');
-  // Right after sending a voice note, a press on this button is ignored as the second half of a
-  // double click.
+  // The button is pressed until it works. Right after a voice note was sent, a press counts as the
+  // second half of a double click and is ignored.
   const record = async () => {
     await button('语音')
       .click({ timeout: 1000 })

@@ -73,7 +73,10 @@ const letterWith = (server: string) =>
     { 'word/part.html': `<script>location = '${server}/part'</script>` },
   );
 
-/** Slides with a chart. The chart's library shows names as HTML when the mouse is over a point. */
+/**
+ * Slides with a chart. Its library shows the name as HTML when the mouse is over a point, so a name
+ * could contain a script.
+ */
 function chartNamed(name: string): Promise<Uint8Array> {
   const office = 'http://schemas.openxmlformats.org';
   const values = (tag: string) =>

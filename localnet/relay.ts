@@ -49,7 +49,9 @@ export interface Relay {
 }
 
 interface Client {
-  /** Resolves when the client is known to belong to the relay's cluster. */
+  /**
+   * Resolves once the client has named the relay's own `clusterId`. Rejects if it names another.
+   */
   readonly admitted: Promise<void>;
   readonly contentTopics: Set<string>;
   push(record: Uint8Array): Promise<void>;

@@ -7,7 +7,8 @@ import type { BuildSettings } from '@/core/build-settings';
 export const APP_ORIGIN = 'http://app.invalid';
 
 /**
- * Adapts the settings to a phone. It has no web address, so sign-in pages open the app by a link.
+ * Adapts the settings to phones. The app has no web address there, so sign-in pages lead back to it
+ * by a link that opens the app.
  */
 export const settingsForPhones = (settings: BuildSettings): BuildSettings =>
   JSON.parse(JSON.stringify(settings).replaceAll(`${APP_ORIGIN}/apple`, 'quendaapp://apple'));

@@ -100,9 +100,12 @@ export function openState(file?: string) {
     devices: table<Device>('devices'),
     /** The identities that devices belong to. The key is the device's id. */
     deviceOwners: table<string>('device-owners'),
-    /** The devices' signing keys, and whether they were revoked. The key is the signing key. */
+    /**
+     * Whose device each signing key belongs to, and whether it was revoked. The table's key is the
+     * signing key.
+     */
     signers: table<{ did: string; revoked: boolean }>('signers'),
-    /** One-time prekeys that were given out. The key is the prekey itself. */
+    /** One-time prekeys that were given out. The table's key is the prekey. */
     spentPrekeys: table<true>('spent-prekeys'),
     /** Payments of the registration fee. The key is chain, payer and transaction. */
     payments: table<Payment>('payments'),
@@ -131,7 +134,7 @@ export function openState(file?: string) {
 
     /** Contact requests and contacts. The key is the owner and the other person. */
     relations: table<Relation>('relations'),
-    /** Blocked people. The key is the owner and the blocked person. */
+    /** Who has blocked whom. The key is the DIDs of both, in this order. */
     blocks: table<{ blockedDid: string; createdAt: string }>('blocks'),
     profiles: table<Profile>('profiles'),
     /** Preferences of conversations. The key is the owner and the conversation's address. */
@@ -178,7 +181,7 @@ export function openState(file?: string) {
     /** The encrypted files, by their key in the address. */
     media: table<Uint8Array>('media'),
     logs: table<Uint8Array>('logs'),
-    /** The keys with which the sign-in pages sign. */
+    /** The key with which this server signs the id tokens that its sign-in pages issue. */
     secrets: table<string>('secrets'),
     /** Finished sign-ins whose code wasn't exchanged for the token yet. The key is the code. */
     signInCodes: table<{ idToken: string; challenge?: string }>('sign-in-codes'),

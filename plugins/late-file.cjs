@@ -45,8 +45,8 @@ exports.withLateFile = (config) => {
       dependencies.set(path, { ...module, dependencies: wanted });
     }
     dependencies.set(late, { ...dependencies.get(late), dependencies: comeLate });
-    // The serializer iterates over `dependencies` to find the modules for which it starts a new
-    // file. Modules that are in the late file already are left out.
+    // Metro iterates over `dependencies` to find the modules for which it starts a new file. This
+    // leaves out the modules that `late` contains already.
     dependencies[Symbol.iterator] = () =>
       [...dependencies.entries()].filter(([path]) => !comeLate.has(path)).values();
     return { ...graph, dependencies };

@@ -93,8 +93,8 @@ function pdfFiles() {
 }
 
 /**
- * The PDF library loads its decoders for scanned pages by URL, which the page can't do. They are
- * bundled instead, otherwise such pages stay white.
+ * The PDF library would load its decoders for scanned documents by URL, which the app's preview
+ * page can't do. So they are bundled.
  */
 function withBundledDecoders(source: string) {
   if (!PDF_DECODER_IMPORT.test(source)) throw new Error('pdfjs-dist loads its decoders otherwise');

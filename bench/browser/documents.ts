@@ -12,8 +12,8 @@ const documents = {
   save: (bytes: Uint8Array) => fileSystem.write(FILE, bytes),
 
   /**
-   * Shows the saved document with this script. It runs in a frame of its own, as in the app,
-   * because documents from strangers may be read only there.
+   * Shows the document that `save` has stored. `script` reads it in a frame of its own, as in the
+   * app, because documents from strangers may be read only there.
    */
   showBare(script: string): Promise<void> {
     const page = new Blob([

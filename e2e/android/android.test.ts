@@ -142,7 +142,8 @@ test('on Android people meet in a group, and every page opens', async ({ network
   await cat.phone.write(groupId, 'I do!');
   await dan.see('I do!');
 
-  // Cat calls Dan, because the pages of calls and meetings close by themselves if there is no call.
+  // Finds Dan's DID, so that Cat can call him. Without a call, the pages of calls and meetings
+  // would close by themselves.
   const members = await cat.phone.groupMembers(groupId);
   const danDid = members.find((did) => did !== cat.did) ?? '';
   await cat.phone.call(danDid);

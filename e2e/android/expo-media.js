@@ -9,7 +9,7 @@ export function mediaModules(ports, SharedObject) {
   const { slow } = waysToHost(ports);
   let made = 0;
 
-  /** Saves the bytes in a package's own folder, under a random name. */
+  /** Saves the bytes as a new file. Each Expo package has a folder of its own. */
   function save(folder, extension, bytes) {
     made += 1;
     const uri = `file:///cache/${folder}/${made}${extension}`;

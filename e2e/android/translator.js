@@ -1,8 +1,8 @@
 const KNOWN = ['input', 'sourceLangCode', 'targetLangCode', 'requiresWifi'];
 
 /**
- * Replaces the phone's own translator. The phone has no Wi-Fi, so downloads that require it never
- * end.
+ * Replaces Android's translator. The simulated phone has no Wi-Fi, so downloads that require it
+ * never end.
  */
 export function createTranslator(slow) {
   /** The downloaded languages. Every model translates from and to English. */

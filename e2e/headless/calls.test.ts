@@ -44,8 +44,8 @@ test('both call each other at once', async ({ startPhone, network }) => {
   const before = network.meetings().length;
   await Promise.all([ann.phone.call(ben.did), ben.phone.call(ann.did)]);
 
-  // Both phones are busy with their own call, so they refuse the other one. A phone rings only if
-  // its own call is already over or hasn't begun.
+  // Declines the peer's call if it rings, and returns how all calls ended. Usually it doesn't ring,
+  // because a phone that is busy with its own call refuses it.
   const results = async ({ phone }: Person, peer: Person) => {
     if ((await phone.ownCall()).phase === 'ringing') await phone.decline();
     return (await phone.callRecords(peer.did)).map(({ result }) => result).sort();
@@ -94,9 +94,8 @@ test('the caller gives up while the callee accepts', async ({ startPhone }) => {
   await expectPhase('ringing', ben);
   await Promise.all([ann.phone.hangUp(), ben.phone.answer()]);
   await expectPhase('idle', ann, ben);
-  // The server decides whether the caller hung up before the other person answered, and in the end
-  // both phones show the same result. A call that was answered but ended before anybody could talk
-  // never counts as answered.
+  // How the call ended on each phone. Both must show the same, and never "answered", because nobody
+  // could talk yet.
   const ends = async () => {
     const [[one], [other]] = await Promise.all([
       ann.phone.callRecords(ben.did),

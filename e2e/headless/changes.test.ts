@@ -103,8 +103,8 @@ test('what is written, changed and read on one phone shows on the other one by i
   };
   await expect.poll(unreadInFront, { ...SLOW, interval: 500 }).toBe(0);
 
-  // Messages that arrive while Gil's phone shows the conversation must count as read on the tablet
-  // too.
+  // Hana writes again while Gil's phone still shows the conversation. That message must count as
+  // read on his tablet too.
   await hana.phone.start();
   await hana.phone.write(gil.did, 'see you');
   for (const phone of [gil.phone, tablet]) await phone.received(hana.did, 'see you');

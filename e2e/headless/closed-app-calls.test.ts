@@ -56,8 +56,8 @@ test('of two who call a closed app, the accepted one is answered', async ({
   }
   await bob.phone.startHidden();
   await expect.poll(async () => (await bob.phone.notifications()).titles, SLOW).toContain('Amy');
-  // Bob accepts Amy's call before his phone has received the invites. Eve's may arrive first, and
-  // must not be answered.
+  // Bob accepts Amy's call before his phone has received the invites. Eve is calling too: her
+  // invite may arrive first, and must not be answered.
   await bob.phone.answerNotification('accept', 'Amy');
   await expectPhase('connected', amy, bob);
   await expectPhase('idle', eve);

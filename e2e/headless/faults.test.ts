@@ -196,7 +196,8 @@ test('junk on the inbox topic shows nothing and stops nobody', async ({ startPho
   await ann.phone.write(ben.did, 'on we go');
   await expect.poll(() => textsOf(ben, ann)).toEqual(['from Una', 'on we go']);
 
-  // The store has the same invalid messages, and the phone must ignore them there too.
+  // After a restart, the phone fetches the same invalid messages from the store, and must ignore
+  // them there too.
   await ben.phone.stop();
   await ben.phone.start();
   await ben.phone.sync();

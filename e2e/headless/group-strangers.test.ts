@@ -51,7 +51,7 @@ async function greet(groupId: string, people: Person[]): Promise<string[]> {
 
 /**
  * Creates a group that the first person owns. Resolves once the others have joined and the owner
- * has made a new key for each of them.
+ * has the newest key: there is a new one each time somebody joins.
  */
 async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
   const groupId = await (kind === 'normal'

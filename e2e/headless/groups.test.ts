@@ -62,7 +62,8 @@ test('what somebody writes who does not know yet that they are muted does not co
   const club = await gus.phone.makeGroup('Club', [hal.did]);
   await expect.poll(() => hal.phone.myGroups(), SLOW).toHaveLength(2);
   const statusIn = async (group: string) => (await hal.phone.talk(group)).at(-1)?.status;
-  // Hal's phone has certainly saved a chat once it has sent a text there. It is stopped after that.
+  // Hal writes to both groups, so that his phone has certainly saved their chats before it is
+  // stopped.
   for (const group of [school, club]) {
     await hal.phone.write(group, 'we are here');
     await expect.poll(() => statusIn(group), SLOW).toBe('sent');
@@ -78,7 +79,7 @@ test('what somebody writes who does not know yet that they are muted does not co
   await expect.poll(() => statusIn(school), SLOW).toBe('failed');
   await expect.poll(() => statusIn(club), SLOW).toBe('failed');
 
-  // The mute ends. Hal's phone still believes that it is muted, and has to ask the store.
+  // Hal may write again, but his phone doesn't know this yet and has to ask the store.
   await gus.phone.muteGroup(school, 0);
   await gus.phone.muteInGroup(club, hal.did, 0);
   for (const group of [school, club]) await hal.phone.write(group, 'we are back');

@@ -5,7 +5,9 @@ import { test } from '../kit.ts';
 import { SLOW } from './callers.ts';
 import { join, type Person } from './person.ts';
 
-/** A phone gives up a meeting only after 20 s without a connection. */
+/**
+ * A phone gives up a meeting only after 20 s without a connection, so this is longer than `SLOW`.
+ */
 const UNTIL_GIVEN_UP = { timeout: 90_000 };
 
 const isIn = async ({ phone }: Person) => (await phone.meeting()).meetingId !== '';

@@ -17,7 +17,7 @@ import { locateSfu } from '@/services/sfu/sfu-connection';
 import { currentIdentity } from '@/state/accounts';
 import { profileSnapshot } from '@/state/my-profile';
 
-// These commands do what the screens of group meetings do.
+// The functions of this file do what the screens of group meetings do.
 
 const self = () => ({ did: currentIdentity() ?? '', name: profileSnapshot().nickname ?? '' });
 

@@ -52,7 +52,7 @@ test('people find each other by name, and a new phone knows all that the old one
     );
   expect(await fresh.profile()).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
   await expect.poll(fresh.privacy).toMatchObject({ hideReadReceipt: true });
-  // Ann's other phone learns of the change at once.
+  // Ann changes a setting on her new phone, and her other one learns of it at once.
   await fresh.setPrivacy({ whoCanMsg: 'contacts' });
   await expect.poll(ann.privacy).toMatchObject({ whoCanMsg: 'contacts', hideReadReceipt: true });
   expect(await fresh.picture()).toEqual(PHOTO);

@@ -92,9 +92,9 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   const [dan, eve] = await join(startPhone, 'dan', 'eve');
   const idsOn = async ({ phone }: typeof dan) =>
     (await phone.myGroups()).map(({ groupId }) => groupId).sort();
-  // Stops the phone at its first write, then at its second and so on, until three groups exist. A
-  // fixed number wouldn't do, because the phone also writes other things, more of them on a busy
-  // machine.
+  // Interrupts the making of a group at the phone's first write, then at the second and so on,
+  // until three groups exist. How many attempts this takes varies, because the phone also writes
+  // other things.
   for (let write = 1; (await idsOn(dan)).length < 3; write += 1) {
     await dan.phone.stopAtWrite(write);
     const made = dan.phone.makeGroup(`Ends at ${write}`, [eve.did]).catch(() => {});
@@ -105,7 +105,8 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   await expect
     .poll(async () => ({ dan: await idsOn(dan), eve: await idsOn(eve) }), SLOW)
     .toSatisfy(({ dan, eve }) => dan.join() === eve.join());
-  // The chat list hides empty conversations, so a group must contain at least this notice.
+  // Each group must contain the notice of its creation, because the chat list hides empty
+  // conversations.
   for (const groupId of await idsOn(dan)) {
     const linesOn = async ({ phone }: typeof dan) =>
       (await phone.talk(groupId)).map(({ text }) => text);

@@ -22,7 +22,7 @@ interface SignedIn {
   register(): Promise<Pick<AccountEntry, 'did' | 'creationChain'>>;
 }
 
-/** Signs in. A wallet ignores the address, because all phones share one wallet. */
+/** Signs in with the account of this email address, or with the wallet that all phones share. */
 export const signIn = (method: Method, address = ''): Promise<SignedIn> =>
   method === 'wallet' ? withWallet() : withAccount(method, address);
 

@@ -46,7 +46,7 @@ export async function startPhone(options: PhoneOptions) {
 
     /** Kills the process at once. Commands that are still running never get an answer. */
     stop: () => running.stop(),
-    /** Kills the process just before the write with this number. 1 means before any write. */
+    /** Kills the process just before this write to the phone's storage, counted from 1. */
     stopAtWrite: (writes: number, owner?: string) => running.stopAt('stopAtWrite', writes, owner),
     /** Kills the process as soon as a server has carried out a request to this path. */
     stopAtAnswer: (path: string) => running.stopAt('stopAtAnswer', path),
@@ -109,7 +109,8 @@ async function startProcess(
       MESSENGER_APP_STATE: isHidden ? 'background' : 'active',
     },
     execArgv: ['--enable-source-maps'],
-    // Without this, bytes, dates and maps would arrive as plain objects.
+    // Lets the test and the phone's process send each other bytes, dates and maps, which JSON can't
+    // contain.
     serialization: 'advanced',
     // The log goes to a file, because a pipe would slow the phone down at every line.
     stdio: ['ignore', log, log, 'ipc'],

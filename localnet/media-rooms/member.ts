@@ -22,8 +22,8 @@ export interface MemberPorts {
   rights: Rights;
   autoSubscribe: boolean;
   /**
-   * Whether the member has a media connection. A member without one never makes an offer, and its
-   * tracks are published at once but stay silent.
+   * Whether the member has a media connection. Without one, its tracks stay silent, and are
+   * published at once instead of after its next offer.
    */
   hasMedia: boolean;
   signalling: Signalling;

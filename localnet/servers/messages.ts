@@ -133,8 +133,8 @@ const isCall = (message: Message) =>
     message.messageType === MessageType.MESSAGE_TYPE_CALL_INVITE_VIDEO);
 
 /**
- * Whether the message has all fields that a reply must contain. An incomplete one could never be
- * returned, and would block all messages after it.
+ * Whether the message has all fields that phones expect from the store. An incomplete one could
+ * never be fetched, and would block all messages after it.
  */
 function isComplete(message: StoredMessage): boolean {
   try {

@@ -104,7 +104,7 @@ const preferences = ({ preferences }: State): Pick<Handlers<typeof endpoints>, P
     '/v1/conv-prefs/put': ({ ownerDid, pref }) => {
       const held = preferences.get(ownerDid, pref.sessionAddr);
       const ownerSeq = held?.ownerSeq ?? '0';
-      // New preferences without a group description keep the old description.
+      // If new preferences come without the user's note about the group, the old note is kept.
       const next = { ...descriptionOf(held), ...pref, ownerSeq };
       if (isNews(held, next)) {
         const newest = Number(inOrder(ownerDid).at(-1)?.ownerSeq ?? 0);

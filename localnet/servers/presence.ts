@@ -14,7 +14,7 @@ const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
 /**
- * What is shown for people who were last seen less than this long ago. An online app reports itself
+ * What others see, by the time since the person's app last reported itself. An online app does so
  * twice a minute, so after a minute and a half it is offline.
  */
 const STEPS = [

@@ -7,8 +7,8 @@ import type { Sfu } from '../sfu.ts';
 import type { State } from '../state.ts';
 
 /**
- * The address 127.0.0.1, written as a number. Apps refuse a look-up that leads to "localhost" or
- * "127.0.0.1", but not this spelling.
+ * The address 127.0.0.1, written as a number. Apps ignore a store at "localhost" or "127.0.0.1",
+ * but not at this spelling.
  */
 const OWN_MACHINE = '0x7f000001';
 

@@ -31,7 +31,7 @@ test('the same address and salt lead to the same identity', async () => {
   expect(other.public_signals.did).not.toBe(did);
   expect(claimsOf(first.jwt)).toMatchObject({ nonce, email: 'ann@example.com' });
 
-  // Neither a forged token nor a genuine token with another key is accepted.
+  // The prover refuses forged tokens, and genuine ones that were issued for another sign-in.
   const request = {
     eph_pk: Buffer.from(again.key.publicKey).toString('hex'),
     max_epoch: 142,

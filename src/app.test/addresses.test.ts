@@ -14,7 +14,7 @@ test('every address that the screens open has its screen', () => {
         const addresses = text.matchAll(/['"`](\/[a-z][\w/[\]-]*)(\?[^'"`]*)?['"`]/g);
         return [...addresses].map(([, path = '']) => `${folder}/${name}: ${path}`);
       })
-      // The beginning of a screen's address is enough, because some code only compares the current
+      // The beginning of a screen's address is allowed too, because some code compares the current
       // address with it.
       .filter((line) => !routes.some((route) => route.startsWith(line.split(': ')[1] ?? ''))),
   );

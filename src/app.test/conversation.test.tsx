@@ -262,8 +262,9 @@ test('until the microphone is there, nothing looks like a recording', async () =
   const timer = screen.getByRole('timer');
   const plugged = createDeferred<void>();
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
-    // The app first requests the microphone only to check that there is one and that it may be
-    // used. The request for the recording comes when the timer is visible, and has to wait.
+    // The app first requests the microphone only to check that it may be used. The second request,
+    // for the recording, comes once the timer is visible, and waits until the test plugs the
+    // microphone in.
     if (timer.query()) await plugged.promise;
     return new AudioContext().createMediaStreamDestination().stream;
   });

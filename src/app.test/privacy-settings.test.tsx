@@ -111,8 +111,8 @@ test('the version opens the diagnostics after five quick presses', async () => {
   const { screen } = await open('/about');
   const version = screen.getByText(/^版本/);
   await expect.element(version).toBeVisible();
-  // The page clicks itself, because the test runner's clicks may be too far apart to count as
-  // quick.
+  // The page itself clicks on the version, because the test runner's clicks may be too far apart to
+  // count as quick presses.
   for (const count of [1, 2, 3, 4, 5]) {
     expect(location.pathname, `before press ${count}`).toBe('/about');
     (version.element() as HTMLElement).click();

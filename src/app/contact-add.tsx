@@ -65,7 +65,7 @@ interface ResultsProps {
   query: string;
   rows: readonly NameCard[];
   isSearching: boolean;
-  /** Whether the name server couldn't be reached. */
+  /** Whether the search has failed because the server couldn't be reached. */
   hasFailed: boolean;
   onPick: (did: Did) => void;
 }

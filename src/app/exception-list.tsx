@@ -27,7 +27,10 @@ export default function ExceptionListScreen() {
 
 interface Props {
   list: (typeof PRIVACY_FIELDS)[PrivacyRule]['list'];
-  /** The people who are on the list so far. Some may no longer be contacts, but they stay on it. */
+  /**
+   * The people whom the privacy rule allows so far. Those who are no longer contacts stay on the
+   * list.
+   */
   stored: readonly Did[];
   canSave: boolean;
 }

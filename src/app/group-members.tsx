@@ -58,8 +58,8 @@ function GroupMembersScreen() {
       appendSystemMessage(id, t('已将「{name}」移出群聊', { name }));
     } catch (error) {
       console.warn('[group-members] 移出失败:', messageOf(error));
-      // If the member is gone and only the others couldn't be given the new key, no failure is
-      // shown: sending the key is repeated automatically.
+      // If the member was removed, and only sending the new key to the others failed, the user
+      // isn't told: that is repeated automatically.
       const isMember = getGroupMembers(groupId).some(({ memberRef }) => isSame(memberRef, did));
       if (isMember || hasCode(error, NO_NEW_KEY)) tellFailure(removalFailure(error));
     }

@@ -1,5 +1,5 @@
 import { markBootStep } from './boot-clock';
 
-// Browsers never start a page for a push. The code for notifications is loaded later, before the
-// first message.
+// This step has nothing to do in browsers, because they never start a page for a push. The code for
+// notifications is loaded later, before the first message.
 markBootStep('pushBackground');

@@ -21,7 +21,7 @@ let isAsking = false;
 export async function watchForRenewal(): Promise<never> {
   for (;;) {
     await pause(LOOK_MS);
-    // The user is asked only while they look at the page. Otherwise the open question would cover
+    // Asks to reload only while the user looks at the page. Otherwise the open question would cover
     // the next call.
     await untilSomebodyIsHere();
     const isOld = await isPageOld();

@@ -120,12 +120,12 @@ const HERE = /^((http|ws):\/\/(127\.0\.0\.1|localhost)(:\d+)?(\/|$)|\/ip4\/127\.
 
 function realThings(settings: BuildSettings): string[] {
   // `APP_METADATA` and `APPLE_WEB_RETURN_URL` only say where the app itself is, so they are not
-  // checked.
+  // checked. `THRESHOLD_SRV_NAME` is checked below.
   const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
   const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
     textsIn(value)
-      // Blanks are removed, because code that uses an address ignores them: an address with a blank
-      // in it could pass this check.
+      // Blanks are removed, because code that uses an address ignores them. With a blank in it, the
+      // address of another machine could go unnoticed.
       .map((text) => text.replace(/\s/g, ''))
       .filter((text) => SERVER.test(text) && !HERE.test(text))
       .map((text) => [name, text]),

@@ -61,7 +61,10 @@ interface RelayCommands {
   ): Promise<number | null>;
   refreshRealtime(reason: string): Promise<void>;
   refreshRealtimeIfLost(reason: string): Promise<void>;
-  /** Switches messaging to the identity that is signed in now. */
+  /**
+   * Switches messaging to the identity that is signed in now. `transport` is the connection to the
+   * relays.
+   */
   onMessageAccountChanged(transport: object): Promise<void>;
   stopMessaging(): Promise<void>;
   /**

@@ -185,7 +185,8 @@ function append(channel: LogChannel, event: string, fields: object): void {
     const shown = redactField(name, value);
     return [name, isPrivate ? withoutPeople(name, shown) : shown];
   });
-  // The time and name come last again, so that fields with these names can't replace them.
+  // `own` comes last again, so that fields called `t` or `ev` can't replace the entry's time and
+  // event.
   const line = JSON.stringify({ ...own, ...Object.fromEntries(safe), ...own });
 
   const buffer = log.buffers[channel];

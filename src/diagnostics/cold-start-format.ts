@@ -23,7 +23,7 @@ const HYDRATE_OFFSETS = {
   chatsReady: '会话装好',
 };
 
-/** Steps of reading stored data that are shown with their duration. */
+/** Steps of the app's start for which the report shows how long they took. */
 const HYDRATE_DURATIONS = {
   authKv: '读登录态',
   secureFirst: '安全存储首访',

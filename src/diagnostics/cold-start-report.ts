@@ -12,7 +12,8 @@ const NET = '网';
 const PHONE = '机';
 
 /**
- * Phases of the offline sync. `kind` says whether the phone waits for the network or works itself.
+ * The phases of fetching missed messages. `kind` says whether the phone waits for the network or
+ * works itself.
  */
 const PHASES: readonly [name: string, label: string, kind: string][] = [
   ['strangersSign', '首次签名(含建表)', PHONE],

@@ -12,7 +12,7 @@ const NOISE_INTERVAL_MS = 600_000;
 export type DiagLevel = 'info' | 'warn' | 'error';
 
 export interface DiagOptions {
-  /** The kind of cause, for example "config", "network" or "bug". */
+  /** What kind of problem it is, for example "config", "network" or "bug". */
   cat?: string;
   ctx?: Record<string, unknown>;
 }

@@ -37,7 +37,7 @@ export function useCameraPermission() {
   return {
     permission,
 
-    /** If the system doesn't ask any more, this opens its settings. */
+    /** Asks for the permission. If the system no longer shows its question, opens the settings. */
     async openOrAsk(): Promise<void> {
       if (permission?.canAskAgain) {
         const answer = await ask();

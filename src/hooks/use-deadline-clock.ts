@@ -18,8 +18,8 @@ export function useDeadlineClock(deadlines: readonly (number | undefined)[]): nu
   useEffect(() => {
     if (next === Number.POSITIVE_INFINITY) return;
     const closing = new AbortController();
-    // A wait for a distant deadline ends early. The new `now` then runs this effect again, which
-    // waits for the rest.
+    // Timers can't take longer than 24 days. If the deadline is later, the new `now` runs this
+    // effect again, which waits for the rest.
     void wait(next - serverTimeNow() + SLACK_MS, closing.signal).then(() => {
       if (!closing.signal.aborted) setNow(serverTimeNow());
     });

@@ -13,7 +13,7 @@ interface ScrollingList {
 }
 
 interface FoldedAction {
-  /** Where the button for unfolding is. All positions are measured in the window. */
+  /** Where the button that unfolds a long message is. All positions are measured in the window. */
   actionY: number;
   actionHeight: number;
   viewportY: number;
@@ -24,8 +24,8 @@ interface FoldedAction {
 }
 
 /**
- * The scroll offset at which the button for unfolding is visible, or `null` if the list needn't
- * scroll. The list begins at its lower end, so a larger offset moves its rows down.
+ * The scroll offset at which the button that unfolds a long message is visible, or `null` if the
+ * list needn't scroll. The list begins at its lower end, so a larger offset moves its rows down.
  */
 export function foldedActionOffset({
   actionY,

@@ -41,7 +41,7 @@ export function useLetterJumps(
       setTracked(sections[section]?.title ?? null);
     },
 
-    /** After the user has dragged the list, the letter that was jumped to no longer counts. */
+    /** Once the user drags the list, the highlighted letter follows the visible section again. */
     onScrollBeginDrag(): void {
       pending.current = null;
     },

@@ -12,8 +12,8 @@ interface Options {
   /** If missing, all conversations are searched. */
   conversationId?: string;
   /**
-   * If this is set, a failure is logged with this text, and the previous results stay. Otherwise a
-   * failure counts as "no results". A closed database is handled in the same way, but never logged.
+   * If this is set, a failed search keeps the previous results and is logged with this text.
+   * Otherwise it shows no results. A closed database counts as a failure, but isn't logged.
    */
   failureText?: string;
 }

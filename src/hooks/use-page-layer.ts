@@ -15,8 +15,8 @@ export function usePageLayer() {
     layer,
 
     /**
-     * Calls `onFound` with a view's position in the layer. Does nothing if the view or the layer is
-     * gone.
+     * Calls `onFound` with a view's position in the layer that covers the page. Does nothing if the
+     * view or the layer is gone.
      */
     locate(view: View | null, onFound: (box: Box) => void): void {
       layer.current?.measureInWindow((left, top) =>

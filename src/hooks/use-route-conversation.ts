@@ -15,9 +15,9 @@ export function useRouteConversation(parameter: 'id' | 'convId' = 'id'): Convers
   // after a reload. So the address gets the final id.
   useEffect(() => {
     if (lastingId === id) return;
-    // The browser's back button can bring the temporary id back. The timer lets the router finish
-    // that step first. Otherwise the router would take the new id for another step, and the browser
-    // would need a second for it.
+    // The browser's back button can bring the conversation's temporary id back into the address.
+    // The timer lets the router finish going back before the id is replaced. Otherwise the router
+    // would take that for a further navigation, which takes the browser a whole second.
     const timer = setTimeout(() => navigation.setParams({ [parameter]: lastingId }));
     return () => clearTimeout(timer);
   }, [navigation, parameter, id, lastingId]);

@@ -4,7 +4,7 @@ import { useLasting } from '@/lib/use-lasting';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 interface Options {
-  /** How much lower the sheet is before the user pulls it up. */
+  /** How far the user can pull the sheet up. */
   drop: number;
   onClose: () => void;
 }

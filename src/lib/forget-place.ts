@@ -1,7 +1,7 @@
 import { forgetPlaceInMarkup, forgetPlaceInNotes } from './place-notes';
 
-// Pictures have two kinds of metadata: the camera's own ("Exif") and a text ("XMP"). Each file
-// format stores them in another way. The rest of the file isn't changed.
+// This file removes from a picture where it was taken. That can be in the camera's own metadata
+// ("Exif") and in a text ("XMP"), which each file format stores in another way.
 
 const PNG = '\x89PNG\r\n\x1a\n';
 /** PNG text chunks in which programs store Exif or XMP data, compressed or as hex digits. */

@@ -16,7 +16,10 @@ const NO_CONTROL = `(?:${EXTEND}|[${PREPENDED}]|(?!${CONTROL})[^])`;
 const LEAD = '[\\u1100-\\u115F\\uA960-\\uA97C]';
 const VOWEL = '[\\u1160-\\u11A7\\uD7B0-\\uD7C6]';
 const TAIL = '[\\u11A8-\\u11FF\\uD7CB-\\uD7FB]';
-/** Complete Korean syllables. Every 28th has no final consonant, so more vowels can follow it. */
+/**
+ * Complete Korean syllables. Every 28th, an `OPEN_SYLLABLE`, ends in a vowel, and more vowels can
+ * follow.
+ */
 const SYLLABLE = '[\\uAC00-\\uD7A3]';
 const OPEN_SYLLABLE = `[${Array.from({ length: 399 }, (_, i) => String.fromCharCode(0xac00 + i * 28)).join('')}]`;
 const HANGUL = `${LEAD}*(?:${OPEN_SYLLABLE}${VOWEL}*|${SYLLABLE}|${VOWEL}+)${TAIL}*|${LEAD}+|${TAIL}+`;

@@ -13,9 +13,8 @@ export const CONTACT_REMARK_MAX_UNITS = 24;
 const SOUND_UNITS = 12;
 
 /**
- * Characters that are twice as wide as Latin letters, such as Chinese ones. Regular expressions
- * have no property for them. Emoji are handled elsewhere. Unassigned characters in between are
- * included.
+ * Characters that are twice as wide as Latin letters, such as Chinese ones, and the unassigned ones
+ * between them. Emoji are handled elsewhere.
  */
 const WIDE =
   /^[\u1100-\u115F\u2329\u232A\u2630-\u2637\u268A-\u268F\u2E80-\u303E\u3041-\u3247\u3250-\uA4C6\uA960-\uA97C\uAC00-\uD7A3\uF900-\uFAFF\uFE10-\uFE19\uFE30-\uFE6B\uFF01-\uFF60\uFFE0-\uFFE6\u{16FE0}-\u{1B2FF}\u{1D300}-\u{1D376}\u{1F200}-\u{1F2FF}\u{20000}-\u{3FFFD}]/u;
@@ -77,7 +76,7 @@ function unitsOf(cluster: string): number {
   const first = cluster.codePointAt(0) ?? 0;
   const isWide =
     isEmojiPresentation(first) ||
-    // These marks draw the character as an emoji or as a keycap.
+    // These marks turn the character before them into an emoji or a keycap.
     /[\uFE0F\u20E3]/.test(cluster) ||
     (cluster.includes('\u200D') && isExtendedPictographic(first)) ||
     WIDE.test(cluster);

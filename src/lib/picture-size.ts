@@ -4,7 +4,9 @@
  */
 const MOST_PIXELS = 200_000_000;
 
-/** Bytes that may precede the first tag of a text in any encoding: blanks and byte-order marks. */
+/**
+ * Bytes that may precede the first tag of an SVG file in any encoding: blanks and byte-order marks.
+ */
 const BLANK: ReadonlySet<number> = new Set([0, 9, 10, 13, 32, 0xef, 0xbb, 0xbf, 0xfe, 0xff]);
 
 interface Size {

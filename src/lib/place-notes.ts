@@ -3,7 +3,7 @@ const GPS = 0x8825;
 /** The number of bytes that a value has in Exif data, by the number of its type. */
 const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8];
 
-/** The highest id that an entry of the location data can have. */
+/** The highest id of an entry about the location in a picture's Exif data. */
 const LAST_DETAIL = 0x1f;
 
 /** Matches the names of XMP fields that contain a location. */
@@ -43,8 +43,8 @@ function blankPlace(notes: Uint8Array): void {
   for (const entry of entriesAt(view.getUint32(4, isLittle))) {
     if (view.getUint16(entry, isLittle) !== GPS) continue;
     const place = view.getUint32(entry + 8, isLittle);
-    // If a program has moved the location data without updating its address, something else is
-    // there now. It must not be cleared.
+    // Location data begin with a small id. Anything else must not be cleared: a program may have
+    // moved the data without updating their address.
     if (view.getUint16(place + 2, isLittle) > LAST_DETAIL) continue;
     const details = entriesAt(place);
     const values = details.map((detail) => {

@@ -35,7 +35,7 @@ export const PRIVACY_ITEM_TEXT: Record<PrivacyRule, RuleText> = {
   },
 };
 
-/** The preference that holds each rule's choice, and the one that holds the people on its list. */
+/** The preferences behind each rule: who is allowed, and the list of people if only some are. */
 export const PRIVACY_FIELDS = {
   msg: { scope: 'whoCanMsg', list: 'msgAllowlist' },
   call: { scope: 'whoCanCall', list: 'callAllowlist' },

@@ -25,7 +25,7 @@ export function useFrontScreen() {
     ifInFront(lead: () => void): void {
       if (isInFront.current) lead();
     },
-    /** Like `ifInFront`, but if another page is in front, waits until the user comes back. */
+    /** Runs `lead` at once if the screen is in front, otherwise when the user comes back to it. */
     whenInFront(lead: () => void): void {
       if (isInFront.current) lead();
       else awaited.current = lead;

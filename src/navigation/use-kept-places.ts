@@ -35,10 +35,7 @@ export function useKeptPlaces(isWanted: boolean): boolean {
   return isWanted && isReady;
 }
 
-/**
- * Restores the nested pages of each route. Routes that were added or removed meanwhile stay as they
- * are.
- */
+/** Returns `now` with the nested pages that its routes had in `before`. */
 function withPlaces(now: Places, before: Places): Places {
   const routes = now.routes.map((route) => {
     const isIt = ({ key, name }: typeof route) => (key ? key === route.key : name === route.name);

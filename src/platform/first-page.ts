@@ -1,8 +1,11 @@
-/** Screens call this when the first page shows its content, so that postponed work can begin. */
+/**
+ * Screens call this when the first page shows its content. Only browsers postpone work until then,
+ * so it does nothing on phones.
+ */
 export const noteFirstPage = (): void => {};
 
 /**
- * Work that isn't needed for the first page waits for this. In the browser it would delay the first
- * page.
+ * Resolves when the first page is shown. Browsers begin other work only then, so that it doesn't
+ * delay the page. Phones needn't wait.
  */
 export const firstPageShown = async (): Promise<void> => {};

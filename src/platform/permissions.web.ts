@@ -1,7 +1,8 @@
 import type * as Phones from './permissions';
 
 /**
- * The devices that the user has allowed for this visit only. Firefox and Safari don't report these.
+ * Which of microphone and camera the user has allowed for this visit only. Firefox and Safari don't
+ * report that.
  */
 const allowed = new Set<string>();
 

@@ -124,8 +124,8 @@ export function createAccountRevocation(
     revokeIdentity,
 
     /**
-     * Called at app start: repeats deletions that failed or that the closing app interrupted, also
-     * for identities that were only removed from this device. Never fails.
+     * Called at app start: deletes what is left of identities whose removal from this device failed
+     * or was interrupted. Never fails.
      */
     async finishCleanups(): Promise<void> {
       const dids = await leftovers.list().catch(logFailure('[accounts] leftovers not read:'));
@@ -133,7 +133,7 @@ export function createAccountRevocation(
       const finish = (did: Did) =>
         loggedIn && isSameIdentity(signedIn, did)
           ? leftovers.keep(did)
-          : // The data of groups that the signed-in identity belongs to must stay.
+          : // Waits until the signed-in identity's groups are loaded, because their data must stay.
             cleanUp(did, [], deps.localAccountDataLoad());
       await Promise.all(
         (dids ?? []).map((did) =>

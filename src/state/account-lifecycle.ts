@@ -54,7 +54,7 @@ function createIdentitySwitch(
       const before = chatOwnerDid() || auth.did;
       const leaving = before && !isSameIdentity(before, did) ? before : null;
       const generation = context.authGeneration();
-      /** Returns to the former identity, unless the user has signed in to another one. */
+      /** Undoes a failed switch, unless the user has signed in to another identity meanwhile. */
       const stay = (): boolean => {
         if (!leaving || context.authGeneration() !== generation) return false;
         context.setCurrentIdentity(leaving);
@@ -148,8 +148,8 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
       return warn(error);
     });
     if (signedIn) await restore(signedIn).catch(warn);
-    // Reads the list of accounts, even if signing in has failed. Otherwise the next login would
-    // overwrite it.
+    // `accounts.hydrate` reads the list of accounts. It runs even if signing in has failed, because
+    // the next login would otherwise overwrite the list.
     await telemetry
       .timed('accounts', () =>
         accounts.hydrate(context.auth().loggedIn ? (signedIn ?? null) : null),

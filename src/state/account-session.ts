@@ -156,7 +156,8 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     if (before && !isSameIdentity(before, did)) {
       push.unbind(before).catch(logFailure('[push] login:删除旧身份推送登记失败:'));
     }
-    // The notifications show texts of the former identity, and would open its chats.
+    // Removes the former identity's notifications, because they show its texts and would open its
+    // chats.
     if (former && !isSameIdentity(former, did)) {
       push.clearNotifications().catch(logFailure('[push] 换身份清理通知失败:'));
     }
@@ -197,10 +198,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
     loginAs: ({ method, did, owner, walletId, creationChain }: AccountEntry): void =>
       login(method, did, owner, walletId, creationChain),
 
-    /**
-     * Signs out, but keeps the record, the account list and the keys, so that the login screen can
-     * offer them.
-     */
+    /** Signs out. The stored identity, the list of identities and the keys stay on this device. */
     logout(): void {
       const did = deps.chatOwnerDid() || context.auth().did;
       const before = context.currentIdentity();

@@ -7,7 +7,7 @@ import { setHidden, setMuted } from './conv-prefs';
 import { openAccountDb } from './db/account-db';
 import { hydratePrivacyPrefs } from './privacy-prefs';
 
-/** Answers with the privacy settings of an identity that has never changed them. */
+/** The store's answer for an identity that has never changed its privacy settings. */
 vi.mock('@/services/account/privacy-requests', async (load) => {
   const requests = await load<typeof import('@/services/account/privacy-requests')>();
   const answer = { prefs: requests.DEFAULT_PRIVACY_PREFS, found: true };

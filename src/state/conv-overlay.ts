@@ -15,7 +15,7 @@ export interface ConvMenuHandlers {
 export interface ConvMenuState {
   /** The content of the pressed row, which is drawn again above the tabs. */
   row: ReactNode;
-  /** The row's distance from the top of the window. */
+  /** The distance of the pressed row from the top of the window. */
   rowTop: number;
   rowHeight: number;
   pinned: boolean;

@@ -15,8 +15,8 @@ const RULES_MS = 3000;
 /** Whether the identity accepts calls from this person, also if another device just allowed it. */
 export async function mayCall(account: Did, did: Did): Promise<boolean> {
   const isAllowed = () => mayRing({ contacts, privacyPrefs }, account, did);
-  // If a push has just started the process, the contacts are still being read. Calls from contacts
-  // don't have to wait for the privacy settings.
+  // If a push has just started the app, the contacts are still being read. Callers who aren't
+  // contacts also have to wait for the privacy settings.
   await contacts.contactsReady();
   if (contacts.getContact(did)?.state !== 'single') {
     const areUnknown = () => !privacyPrefs.privacyPrefsLoadedFor(account);

@@ -10,7 +10,10 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Entries in the old place are named `key`, those in the new one `vault/key`. */
+/**
+ * Entries are named `key` as an older version of the app has stored them, and `vault/key` once they
+ * were moved.
+ */
 function setUp(entries: Record<string, string> = {}) {
   const kept = new Map(Object.entries(entries));
   const nameOf = (key: string, service?: string) => (service ? `${service}/${key}` : key);

@@ -52,7 +52,7 @@ test('a secret that was just being stored when its owner went is found the next 
   const entries = start();
   await entries.setSecret(ANN, 'key');
   set.mockImplementationOnce(async (key, text) => {
-    // Storing this secret takes longer than removing it, as the other fake calls don't wait.
+    // Lets the removal end before this secret is stored.
     await new Promise((resolve) => setTimeout(resolve));
     secrets.set(key, text);
   });

@@ -7,7 +7,7 @@ import type { SecureStorage } from './mobile-secure-storage';
 
 const SEALED = 'sealed.';
 const KEY = 'sealing.key.v1';
-/** A second copy of the key, because phones delete a secret that once can't be decrypted. */
+/** A second copy of the key, because a phone deletes a secret as soon as it fails to decrypt it. */
 const COPY = 'sealing.key.copy.v1';
 const NONCE_BYTES = 24;
 
@@ -43,7 +43,8 @@ export function createSealedTexts(
 
   async function leaveFormerPlace(name: string): Promise<void> {
     if (moved.has(name)) return;
-    // The old copy is removed without being read, because it may be impossible to decrypt.
+    // Removes the secret's old copy from the secure store without reading it, because it may be
+    // impossible to decrypt.
     await secrets.remove(name);
     moved.add(name);
   }

@@ -87,8 +87,8 @@ export const ConfColors = {
   /** The colour of the button that leaves the meeting, and of members whom the host has muted. */
   leave: CallColors.hangup,
   /**
-   * The ring around the microphone button while it is off, and around the picture of a selected
-   * member.
+   * The microphone button while it is off, and the frame of the small picture whose member is shown
+   * large.
    */
   haloOff: '#877BA6',
   addBg: 'rgba(245,246,250,0.10)',
@@ -131,7 +131,10 @@ export const ConfMetrics = {
   ctlLabelGap: 10,
   /** How much lower the buttons at the sides are than the microphone button. */
   ctlSideDrop: 32,
-  /** The smallest distance to the bottom edge. The bottom safe area may be larger. */
+  /**
+   * The smallest distance between the buttons and the bottom edge. The bottom safe area may be
+   * larger.
+   */
   ctlBottom: 25,
   ctlRowPadH: 51,
   ctlRowPadHMin: 16,

@@ -14,7 +14,8 @@ export const FontFamily: typeof Phones.FontFamily = {
 };
 
 /**
- * Texts need a `fontWeight` here, for characters that the fonts lack. It doesn't make the fonts
- * themselves bolder, because the style sheets declare each font for all weights.
+ * Browsers draw characters that the fonts lack in a fallback font, which needs a `fontWeight` to be
+ * bold. The fonts themselves don't get bolder by it, because the style sheets declare each one for
+ * all weights.
  */
 export const NAMES_WEIGHT: typeof Phones.NAMES_WEIGHT = true;

@@ -10,8 +10,8 @@ const WINDOW_W = pageWidth();
 export const hs = (x: number): number => horizontalScale(x, WINDOW_W);
 
 /**
- * The space below the lowest controls. `gap` is their distance from the bottom edge of the design,
- * `bottomInset` the height of the phone's bottom safe area.
+ * The space below the lowest controls. `gap` is their distance from the screen's bottom edge in the
+ * designer's drawing, `bottomInset` the height of this phone's bottom safe area.
  */
 export const bottomGap = (gap: number, bottomInset: number): number =>
   bottomGapWithTrim(gap, bottomInset, BOTTOM_INSET_TRIM);

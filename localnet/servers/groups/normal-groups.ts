@@ -1,4 +1,4 @@
-/** The store's part for groups whose members are known by identity. */
+/** The store's endpoints for normal groups. It knows their members by their DIDs. */
 
 import type { groups as endpoints } from '../../contract/groups.ts';
 import type { Handlers } from '../../http.ts';

@@ -1,4 +1,7 @@
-/** The store's part for groups whose members are known only by a key of that group. */
+/**
+ * The store's endpoints for private groups. It knows their members only by a key that each has for
+ * that group.
+ */
 
 import { pseudonymOf } from '@/services/crypto/social-crypto';
 import { b64ToBytes, b64ToHex, utf8ToB64 } from '@/services/store/bytes';

@@ -11,8 +11,8 @@ export function createRepeats(now: () => number) {
 
   function forgetStale(): void {
     for (const [request, { at }] of answers) {
-      // Answers are kept for twice `FRESHNESS`, because a signature is accepted that long before
-      // and after its time.
+      // An answer is kept as long as its request can be repeated: the signature is accepted from
+      // `FRESHNESS` before its time until `FRESHNESS` after it.
       if (now() - at < 2 * FRESHNESS) return;
       answers.delete(request);
     }

@@ -6,7 +6,6 @@ import { createDevices, type DeviceFact, deviceName, lastSeenText } from './devi
 
 export { DEVICE_LIMIT } from './device-facts';
 
-/** One row in the list of devices. */
 export interface DeviceListItem
   extends Pick<DeviceFact, 'id' | 'current' | 'online' | 'signerPub'> {
   name: string;

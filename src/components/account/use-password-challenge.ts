@@ -25,7 +25,9 @@ export function usePasswordChallenge<Challenge>({
   const [challenge, setChallenge] = useState<Challenge | null>(null);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState(false);
-  /** The running attempt, which closing the prompt aborts. */
+  /**
+   * Aborted when the user closes the prompt, which then ignores the result of the running sign-in.
+   */
   const current = useRef<AbortController>(null);
 
   async function onSubmit(password: string): Promise<void> {

@@ -23,8 +23,8 @@ export function CallPermissionOverlay() {
   }, []);
 
   const scene = request?.scene ?? 'mic';
-  // Browsers have no settings page to open. After reading the hint about the camera, the user
-  // continues without one.
+  // Browsers have no settings page to open. So after the hint that the camera is blocked, the call
+  // goes on without the user's video.
   const whenRead = HAS_APP_SETTINGS || scene === 'mic' ? 'settings' : 'decline';
   return (
     <PermissionSheet

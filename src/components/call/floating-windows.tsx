@@ -15,7 +15,7 @@ const SIZE = { width: 80, height: 90 };
 const RADIUS = 22;
 const MEDIA_SIZE = 40;
 const TEXT_COLOR = '#483F61';
-/** The distance from the right edge until the user moves the call's window. */
+/** The call window's distance from the right edge, until the user moves it. */
 const FIRST_GAP = 15;
 
 interface WindowProps {
@@ -77,8 +77,8 @@ function FloatingWindow({ duration, bounds, onPress, label, initial, children }:
       <GlassSurface whiteAlpha={0.75} style={styles.glass}>
         <Pressable role="button" aria-label={label} onPress={onPress} style={styles.button} />
         {/*
-         * The time is outside the button, because a screen reader would read only the button's
-         * label.
+         * The call's duration is outside the button, because a screen reader would read only the
+         * button's label.
          */}
         <View style={styles.content}>
           <View style={styles.media}>{children}</View>

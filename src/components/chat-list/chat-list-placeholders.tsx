@@ -20,7 +20,6 @@ export function ChatListSkeleton() {
   );
 }
 
-/** Shown if there are no conversations. */
 export function ChatListEmpty() {
   return (
     <View style={styles.empty}>

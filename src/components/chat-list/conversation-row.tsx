@@ -190,8 +190,8 @@ const styles = StyleSheet.create({
   mention: { ...T.bodyMedium, color: MENTION_BADGE_COLOR, lineHeight: 20 },
   media: { alignItems: 'center', flexDirection: 'row' },
   /**
-   * The author's name and the mark for a mention shrink if the row is too narrow, so that the
-   * picture's caption stays visible.
+   * The author's name and the mark for a mention shrink in a narrow row, so that the text after the
+   * preview's icon stays visible.
    */
   shrinks: { flexShrink: 1 },
   caption: { flex: 1, marginLeft: PREVIEW_ICON_GAP, minWidth: 60 },

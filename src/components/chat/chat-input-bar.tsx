@@ -36,14 +36,14 @@ import { InputScrollTrack, type ScrolledText } from './input-scroll-track';
 const LINE = 23;
 const MAX_LINES = 5;
 const TEXT_PAD_V = 11.5;
-/** The height reserved for a button that floats above the bar. */
+/** The height reserved above the bar for the button in `floating`. */
 const FLOATING_H = 42;
 
 interface Props {
   value: string;
   onChangeText: (text: string) => void;
   inputRef: RefObject<TextInput | null>;
-  /** Text components that show `value` with colours. They replace it in the field. */
+  /** `value` as text components with colours, which the field shows instead. */
   rich?: ReactNode;
   selection?: TextInputProps['selection'];
   /**

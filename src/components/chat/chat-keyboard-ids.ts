@@ -1,8 +1,8 @@
 import { createContext, useContext } from 'react';
 
 /**
- * The prefix of native ids for buttons beside the text field. Dragging the keyboard down must not
- * hide them.
+ * The prefix of native ids for views around the text field that must stay visible while the
+ * keyboard is dragged down.
  */
 export const CHAT_KEYBOARD_PROTECTED = 'chat-keyboard-protected';
 

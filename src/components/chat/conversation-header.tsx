@@ -20,7 +20,8 @@ import { C, Glass, R, S } from '@/theme/tokens';
 export const HEADER_H = 52;
 
 /**
- * How far around the avatar presses count. On the left this would cover a part of the back button.
+ * How far beside the avatar a press still counts. On the left, this would cover a part of the back
+ * button.
  */
 const AVATAR_SLOP = { top: 8, right: 8, bottom: 8 };
 
@@ -30,7 +31,10 @@ interface CallButton {
   media: MediaType;
   label: string;
   Icon: ComponentType<IconProps>;
-  /** How far around the button presses count. The side next to the other button has no margin. */
+  /**
+   * How far beside the button a press still counts. There is no margin towards the other call
+   * button.
+   */
   slop: Insets;
 }
 

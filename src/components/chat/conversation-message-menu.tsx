@@ -34,7 +34,7 @@ interface Props {
    * don't move under the finger.
    */
   target: MenuTarget;
-  /** The same message in its present state, as it may have been sent while the menu is open. */
+  /** The message as it is now. It may have been sent since the menu was opened. */
   current: ChatMessage;
   /**
    * What the menu's copy of the message shows besides its own content, such as a quote or a

@@ -4,7 +4,10 @@ export const ANCHOR_GAP = 8;
 export const EDGE_PAD = 8;
 /** The distance between the menu and the side of the screen at which the message is. */
 export const SIDE_PAD = 16;
-/** The preferred top of the menu, as a share of the window's height. */
+/**
+ * The preferred top of the menu, as a share of the window's height: first for the user's own
+ * messages, then for those of others.
+ */
 export const BAR_TOP_MINE_RATIO = 264 / 874;
 export const BAR_TOP_THEIRS_RATIO = 235 / 874;
 

@@ -4,8 +4,8 @@ import { render } from 'vitest-browser-react';
 import { AlphaIndexBar } from './alpha-index-bar';
 
 /**
- * Resolves when `onLayout` has been called, which happens one timer after the browser has reported
- * the size.
+ * Resolves when `onLayout` has been called: in a `setTimeout` after the browser has reported the
+ * size.
  */
 const measured = (element: Element) =>
   new Promise((resolve) => {

@@ -25,7 +25,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 
-/** Opens a file that the user has sent, which needs no network. */
+/** Opens a file that the user has sent. It is still on the phone, unless `isHere` is false. */
 async function open(name: string, bytes: Uint8Array, { isHere = true } = {}) {
   const localUri = `${fileSystem.documentFolder}${crypto.randomUUID()}`;
   if (isHere) fileSystem.write(localUri, bytes);

@@ -98,8 +98,8 @@ test('a document that comes back stands where somebody read it, at the same hit'
   await expect.poll(() => documentPlace.current).toBeDefined();
   await screen.unmount();
   const left = documentPlace.current;
-  // The hits are elsewhere in this document, so selecting one can't scroll to the remembered place
-  // by accident.
+  // Here the searched words stand at the top, so that jumping to one can't lead to the remembered
+  // scroll position by accident.
   const again = await open('text', bytesOf(words + lines + lines), { documentPlace });
   await expect.poll(() => again.heard.at(-1)).toBe('2 of 3');
   await expect.poll(() => documentPlace.current).toEqual(left);

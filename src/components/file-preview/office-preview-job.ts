@@ -30,8 +30,8 @@ const READY_MS = 30_000;
 const REPLY_MS = 120_000;
 
 /**
- * The length of the longest reply: a full piece of the document in base64, and some room for the
- * other fields.
+ * The length of the longest reply from the Office engine's page: a full piece of the document in
+ * base64, and some room for the other fields.
  */
 const LONGEST_REPLY = 4 * Math.ceil(OFFICE_BRIDGE_CHUNK_BYTES / 3) + 4096;
 
@@ -194,7 +194,10 @@ export function createOfficePreviewJob(
     }
   }
 
-  /** Tries passwords until one is right. Returns the size of the unlocked document. */
+  /**
+   * Decrypts the document. Asks the user for its password, unless a known one is right. Returns the
+   * size of the decrypted document.
+   */
   async function unlock(name: string, format: OfficeFormat): Promise<number> {
     let password = session.getPassword(domain);
     let isWrong = false;
@@ -243,8 +246,8 @@ export function createOfficePreviewJob(
     await inTask(files.releaseInput);
     if (!isRunning()) throw cancelled();
     state = 'published';
-    // The viewer that opens now starts a task of its own, which ends this one. That must not cancel
-    // the job.
+    // The viewer that opens next starts its own task, which aborts this one. That must not cancel
+    // the finished job.
     task?.signal.removeEventListener('abort', cancel);
     task?.finish('rendering');
     port.stop();

@@ -1,4 +1,4 @@
-/** Smallest distance between the card and the edges, in points. */
+/** Smallest distance between the password card and the edges of the preview, in points. */
 export const CARD_MARGIN = 24;
 
 const WIDEST_CARD = 280;

@@ -28,7 +28,9 @@ export type PreviewPhase =
   | 'closing'
   | 'closed';
 
-/** The file itself, or one entry if the file is an archive. */
+/**
+ * What the preview shows: the file itself, or the entry at `entryPath` if the file is an archive.
+ */
 export interface PreviewTarget {
   entryPath?: string;
 }
@@ -42,7 +44,7 @@ export interface PasswordDomain {
 export interface PasswordPrompt {
   id: number;
   domain: PasswordDomain;
-  /** Name of the file, shown in the prompt. */
+  /** Name of the file that needs the password. */
   name: string;
   /** Whether the typed password is being checked. */
   busy: boolean;
@@ -53,7 +55,7 @@ export interface PasswordPrompt {
 export interface PreviewSnapshot {
   phase: PreviewPhase;
   target: PreviewTarget;
-  /** Id of the newest task, or 0 before the first one. */
+  /** Id of the newest attempt to load or draw a file, or 0 before the first one. */
   taskId: number;
   failure?: PreviewFailure;
   passwordPrompt?: PasswordPrompt;

@@ -50,7 +50,7 @@ test('a locked document opens with its password, and leaves no copy behind', asy
   await expect.poll(prompt).toMatchObject({ error: true, busy: false });
   session.submitPassword(prompt()?.id ?? 0, PASSWORD);
   await expect.poll(() => session.getSnapshot().phase).toBe('ready');
-  // Only the page that shows the document is left: the hidden one that unlocked it has been
+  // Only the page that shows the document is left. The hidden page that decrypted it has been
   // removed.
   expect(frames()).toBe(1);
   const copies = `${files.cacheFolder}office-preview-v1/`;

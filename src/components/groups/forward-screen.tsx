@@ -39,7 +39,10 @@ interface Props {
   params: ForwardParams;
 }
 
-/** Sends a card or messages to the chats or contacts that the user picks here. */
+/**
+ * Sends a contact card, a group's invitation or messages to the chats or contacts that the user
+ * picks here.
+ */
 export function GroupInviteForwardScreen({ params }: Props) {
   const t = useT();
   const { bottom } = useSafeAreaInsets();

@@ -236,8 +236,8 @@ const styles = StyleSheet.create({
   window: { backgroundColor: '#000000', flex: 1 },
   fill: { flex: 1 },
   // The picture is drawn at twice the size and scaled down. Phones keep only as many pixels of a
-  // picture as its view has, which would make it unreadable when zoomed. Even twice the size is
-  // below Android's limit.
+  // picture as its view has, which would make it unreadable when zoomed. Android refuses to draw
+  // very large pictures, but not yet at twice the size.
   fine: {
     ...{ height: '200%', left: '-50%', position: 'absolute', top: '-50%', width: '200%' },
     transform: [{ scale: 0.5 }],

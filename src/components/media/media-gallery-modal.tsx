@@ -17,7 +17,7 @@ interface Props {
      * changes.
      */
     generation: number;
-    /** Address of the first item's file. */
+    /** Address of the file that is shown first, if it is known. */
     uri?: string;
   };
   /** For each item that this device has sent: the address of its own copy of the file. */

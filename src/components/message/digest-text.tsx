@@ -7,7 +7,10 @@ import { cutText } from '@/lib/cut-text';
 const SHOWN_MAX = 200;
 
 interface Props {
-  /** Whether the text is the name of a file. Such names often differ only at their ends. */
+  /**
+   * Whether the text is the name of a file. Such names often differ only at their ends, so long
+   * ones are cut in the middle.
+   */
   isFile: boolean;
   style: StyleProp<TextStyle>;
   children: string;

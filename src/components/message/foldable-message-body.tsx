@@ -26,7 +26,7 @@ interface Props {
   /** Applied on top of `textStyle` if the text is long. */
   longTextStyle?: StyleProp<TextStyle>;
   emojiSize?: number;
-  /** Invisible text at the end that keeps room for `meta`. */
+  /** Invisible text at the end that keeps room for `meta`, the time and ticks. */
   ghost?: readonly GhostPiece[];
   meta?: ReactNode;
   mentions?: readonly MentionSpan[];

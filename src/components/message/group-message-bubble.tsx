@@ -49,7 +49,7 @@ export function GroupMessageBubble({
   const knownName = usePersonName(knownDid);
   const name = (signPub ? pseudonym : knownName) ?? '';
 
-  // A message that can't be decrypted always shows its author, even if that is the user.
+  // The user's own messages show no author, except in private groups or if they can't be decrypted.
   const isNamed = !fromMe || !!undecryptable || !!signPub;
   const author = isNamed
     ? {

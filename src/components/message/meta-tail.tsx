@@ -5,7 +5,7 @@ import { GROUP_BUBBLE_GAP, META_GAP, META_SIZE } from '@/theme/bubble-metrics';
 
 export const EM_SPACE = '\u2003';
 export const NBSP = '\u00A0';
-/** Widths of the two spaces above, as multiples of the font size. */
+/** Widths of `EM_SPACE` and `NBSP`, as multiples of the font size. */
 export const EM_SPACE_EM = 1;
 export const NBSP_EM = 0.224;
 

@@ -33,7 +33,7 @@ import { QuoteBlock } from './quote-block';
 import { TranslatedBody } from './translated-body';
 
 interface Props extends MessageBubbleProps {
-  /** The text of the message, without its bubble. */
+  /** What the author typed, without the quoted message. */
   body: string;
   quote?: ReplyQuote;
   mentions?: readonly MentionSpan[];

@@ -27,7 +27,7 @@ export interface InviteCardOptions {
   payload: InviteCardPayload;
   mine: boolean;
   msgId: MessageRowId;
-  /** The person who received the card. Undefined in groups. */
+  /** For a card that the user has sent: who received it. Undefined if it was sent to a group. */
   peerDid?: Did;
 }
 

@@ -7,7 +7,7 @@ const RADIUS = 28;
 const STROKE = 8.650407;
 const TURN_MS = 1000;
 
-/** How far the stroke reaches outside the radius. */
+/** `RADIUS` ends in the middle of the ring's line, so half of the line lies outside. */
 export const RING_OVERHANG = STROKE / 2;
 /** Width and height of the ring. */
 export const RING_BOX = 2 * (RADIUS + RING_OVERHANG);

@@ -80,7 +80,8 @@ export function GlassSurface({
 export default GlassSurface;
 
 const styles = StyleSheet.create({
-  // In browsers, the areas around small buttons lie behind this layer. It lets touches through.
+  // In browsers, the invisible area that makes a small button easier to press lies behind this
+  // blur, so presses have to pass through.
   blur: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
 });
 

@@ -82,8 +82,8 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
         {children}
       </Animated.View>
       <View
-        // Hides closed actions from phones' screen readers, which would find them behind each row
-        // but couldn't press them.
+        // Hides the actions from phones' screen readers while the row covers them: they would be
+        // found, but couldn't be pressed.
         aria-hidden={Platform.OS !== 'web' && !isUncovered}
         style={styles.actions}
       >

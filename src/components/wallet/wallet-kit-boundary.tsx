@@ -75,8 +75,8 @@ export function WalletKitRootHost() {
 }
 
 /**
- * Replaces `WalletKitRootHost` on a page that lies above the other screens: an iPhone opens another
- * window there only from within that page.
+ * Replaces `WalletKitRootHost` on a page that lies above the other screens. An iPhone only shows
+ * the wallet kit's windows above such a page if the page itself contains them.
  */
 export function WalletKitPageHost() {
   const loaded = useHosts();

@@ -3,7 +3,7 @@ import type { Contact } from '@/services/contacts/contact-types';
 import type { NameCard } from '@/services/name/name-gateway';
 import { filterContacts } from './contact-sections';
 
-/** The name server is only asked for texts of at least this length. */
+/** How many characters the user must type before people are searched for on the server. */
 export const IDENTITY_SEARCH_MIN = 5;
 
 export type NewChatAction = 'group' | 'private' | 'contact';

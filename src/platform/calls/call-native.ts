@@ -21,7 +21,7 @@ import { RING_PULSES } from './ring-pulses';
 export interface CallNotification {
   title: string;
   text: string;
-  /** The name under which the user finds this notification in the phone's settings. */
+  /** The name under which the phone's settings list notifications of this kind. */
   channel: string;
   /** What the app may use in the background. An incoming call that rings needs nothing yet. */
   uses: 'nothing' | 'loudspeaker' | 'microphone' | 'camera';
@@ -33,8 +33,8 @@ export interface CallNotification {
  */
 export interface CallService {
   /**
-   * Starts the service. Call this again during the call to change the notification and what the app
-   * may use.
+   * Shows the notification and keeps the app alive. Call this again during the call to change the
+   * notification, or what the app may use in the background, such as the camera.
    */
   start(notification: CallNotification): Promise<void>;
   stop(): Promise<void>;
@@ -172,7 +172,7 @@ const ringbackPlayer = createLoop(ringbackSound);
 /**
  * On an iPhone, the ringback tone plays through the earpiece only if the app may also record, and
  * other apps' music has to be paused explicitly. On Android, the call takes over the phone's sound
- * while the other phone still rings. This would pause the tone if it didn't allow mixing.
+ * while the other phone still rings. This would pause the tone if the tone didn't allow mixing.
  */
 const toOutput = (speaker: boolean): Partial<AudioMode> => ({
   playsInSilentMode: true,

@@ -4,8 +4,7 @@ import phone from 'react-native-incall-manager';
 
 /**
  * The size of the screen. Tablets and unfolded phones don't use the proximity sensor: many can't
- * turn the display off, and it would stay dim for good. The package checks the size only once,
- * perhaps while the phone is still folded.
+ * turn the display off, and it would stay dim for good.
  */
 const { width, height } = Dimensions.get('screen');
 const isPhoneSized = Math.min(width, height) < 600;

@@ -103,8 +103,8 @@ async function preferSpeaker(isLoud: boolean): Promise<void> {
 }
 
 /**
- * Sets an iPhone's sound as the package for calls does while the microphone is on. Another sound or
- * video in the app may have changed these settings during the call.
+ * Restores the audio settings that an iPhone needs for a call. Another sound or video in the app
+ * may have changed them.
  */
 async function reclaimSound(): Promise<void> {
   if (Platform.OS !== 'ios') return;
@@ -122,8 +122,8 @@ async function reclaimSound(): Promise<void> {
 }
 
 /**
- * Switches from the earpiece, which has played the ringback tone, to the usual output. When the
- * call ends, Android returns to the output that was in use before it.
+ * Switches from the earpiece, which has played the ringback tone, to the usual output. Otherwise
+ * Android would return to the earpiece after the call.
  */
 const leaveEarpiece = (): Promise<unknown> =>
   setSoundMode({

@@ -22,7 +22,7 @@ const VideoTrack = lazy(async () => ({
 /** Draws a participant's video, or a local track before it is sent. */
 export function SfuVideoView(props: SfuVideoViewProps) {
   const { track, fit, layer = 0, clipToContainer, mirror, style } = props;
-  // The view reads only these fields of a publication.
+  // `VideoTrack` reads only these fields, although its type asks for more.
   const reference = { publication: { track, trackSid: track.sid } } as VideoTrackProps['trackRef'];
 
   return (

@@ -8,7 +8,7 @@ export interface SystemCallEntry {
   /** The id of the meeting that belongs to the call. */
   linked?: string;
   dir: 'in' | 'out';
-  /** Whether the call was answered. Also true for calls that this device placed. */
+  /** False only for an incoming call that hasn't been answered. */
   answered: boolean;
 }
 

@@ -6,8 +6,8 @@ import { unlockWith } from './unlock';
 export const openDatabase: OpenDatabase = async (fileName, key) => {
   const connection = await openDatabaseAsync(fileName, {
     finalizeUnusedStatementsBeforeClosing: false,
-    // Each call sets the key. On a connection that is already in use, that could happen in the
-    // middle of a transaction.
+    // The database's key is set after each opening. On a shared connection, that could happen in
+    // the middle of a transaction.
     useNewConnection: true,
   });
   try {
@@ -32,7 +32,8 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
 
 export const removeDatabase: RemoveDatabase = async (fileName) => {
   await deleteDatabaseAsync(fileName);
-  // If the app was killed, these two files are left, and the package doesn't delete them.
+  // These two files are left if the app was killed while it used the database. The call above
+  // doesn't delete them.
   for (const suffix of ['-wal', '-shm'])
     await deleteDatabaseAsync(fileName + suffix).catch(() => undefined);
 };

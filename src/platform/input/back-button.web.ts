@@ -39,7 +39,8 @@ function onKeyDown(event: KeyboardEvent): void {
 function onKeyUp(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || !isKeyTaken) return;
   isKeyTaken = false;
-  // Otherwise the modal window around the closed menu would close, too.
+  // This press of Escape has already closed a menu. It must not close the modal window around it,
+  // too.
   event.stopPropagation();
 }
 
@@ -53,8 +54,8 @@ function onNavigate(event: NavigateEvent): void {
   if (!isAlert && !topWindow() && !newestHere()) return;
 
   event.preventDefault();
-  // The app's listeners run only after this navigation event. If one of them navigated back now,
-  // the browser would count the steps from the page that was being opened.
+  // Calls the app's listener only after this event. If the listener navigated back now, the browser
+  // would count the steps from the page that is being opened.
   if (!isAlert) setTimeout(() => callNewest() || closeWindow());
 }
 

@@ -46,8 +46,8 @@ export const coverPage: typeof Phones.coverPage = (view) => {
   return () => {
     covers.splice(covers.indexOf(cover), 1);
     inherited = place;
-    // The focus is returned a moment later, because the cover is still in the page now, and the
-    // pressed action may still move the focus itself.
+    // Returns the focus a moment later, because the closing menu or dialog is still in the page
+    // now, and the entry that was pressed in it may move the focus itself.
     queueMicrotask(() => {
       inherited = undefined;
       if (isInUse(place) && document.activeElement === document.body) goTo(place);
@@ -68,7 +68,10 @@ const topCover = (): HTMLElement | undefined =>
     return layerOf(cover).contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });
 
-/** The smallest part of the page around a cover that contains something to press or type in. */
+/**
+ * The smallest element around a dialog, menu or covering page that contains something to press or
+ * type in.
+ */
 function layerOf(cover: HTMLElement): HTMLElement {
   let layer = cover;
   while (layer.parentElement && !layer.querySelector(FOCUSABLE)) layer = layer.parentElement;

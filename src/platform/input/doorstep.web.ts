@@ -7,8 +7,8 @@ import './back-button.web';
  *
  *   other site ← doorstep ← first place ← …
  *
- * The back gesture then closes an open menu on the first place as it does everywhere else. If
- * nothing is open, the app skips the doorstep and leads to the other site.
+ * The back gesture can then close an open menu on the first place, too. If nothing is open, the
+ * app skips the doorstep and leads to the other site.
  */
 const MARK = { isDoorstep: true };
 

@@ -25,8 +25,8 @@ export const fieldScrollY: typeof Phones.fieldScrollY = (event) =>
   (event.currentTarget as unknown as HTMLElement).scrollTop;
 
 /**
- * Returns the heights of the field and of its text. When a paste makes the field grow, browsers
- * send no event for the text's height alone.
+ * Reads the text's height together with the field's, because browsers send no event for the text
+ * alone when a paste makes the field grow.
  */
 export const fieldHeights: typeof Phones.fieldHeights = ({ nativeEvent }) => {
   const { layout, target } = nativeEvent as typeof nativeEvent & { target: HTMLElement };

@@ -13,7 +13,7 @@ export function KeyboardProvider({ children }: { children: ReactNode }): ReactNo
   return <ControllerProvider>{children}</ControllerProvider>;
 }
 
-/** Keeps the focused field above the keyboard, with some room for a message below the field. */
+/** Keeps the focused field above the keyboard, with room for an error text below the field. */
 export function KeyboardScrollView(props: ScrollViewProps): ReactNode {
   return <AwareScrollView bottomOffset={48} keyboardShouldPersistTaps="handled" {...props} />;
 }
@@ -21,7 +21,7 @@ export function KeyboardScrollView(props: ScrollViewProps): ReactNode {
 export interface KeyboardGestureAreaProps {
   /** The `nativeID` of the text field whose keyboard can be dragged away in this area. */
   inputId: string;
-  /** The keyboard begins to move when the finger is this far above it, in points. */
+  /** A drag begins to move the keyboard when the finger is this far above it, in points. */
   offset: number;
   enabled: boolean;
   style?: StyleProp<ViewStyle>;

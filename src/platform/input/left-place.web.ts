@@ -19,7 +19,7 @@ document.addEventListener(
   true,
 );
 
-// People who use a mouse don't need the focus back.
+// People who use a mouse don't need the focus back on what they last pressed by keyboard.
 document.addEventListener('pointerdown', () => places.clear(), true);
 
 window.navigation?.addEventListener('currententrychange', ({ navigationType }) => {

@@ -10,7 +10,7 @@ interface Scrolling {
   /** The height of the list's visible part. */
   height(): number;
   offset(): number;
-  /** The largest possible offset. */
+  /** The largest possible scroll offset. */
   end(): number;
   scrollTo(offset: number): void;
 }

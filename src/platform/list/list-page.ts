@@ -203,7 +203,10 @@ export function createListPage() {
     handle,
     wanted,
 
-    /** Returns the function that stops watching. */
+    /**
+     * Follows how the list's element scrolls and changes its size. Returns the function that stops
+     * this.
+     */
     watch(element: HTMLElement): () => void {
       box = element;
       const stopping = ['wheel', 'touchstart', 'pointerdown', 'keydown'] as const;

@@ -26,7 +26,9 @@ export function createRowPlaces() {
     });
   }
 
-  /** A row's lower edge. It is also the upper edge of the row before. */
+  /**
+   * A row's lower edge. Row 0 is at the bottom, so this is also the upper edge of row `index - 1`.
+   */
   const edgeOf = (index: number): number =>
     edges[Math.max(0, Math.min(index, ids.length))] as number;
 

@@ -29,7 +29,7 @@ export function CameraView({ facing, onCode, onStart, style }: CameraViewProps):
 export const canReadPictures: boolean = false;
 
 /**
- * Lets the user choose a picture and reads its QR code. `null` if the user cancels, empty if the
- * picture has no code.
+ * In browsers, lets the user choose a picture and reads its QR code: `null` if the user cancels,
+ * empty if the picture has no code. Phones don't need this.
  */
 export const readCodeFromPicture = async (): Promise<string | null> => null;

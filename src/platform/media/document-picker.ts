@@ -29,8 +29,8 @@ async function copyOf(uri: string, name: string): Promise<string> {
   const folder = `${fileSystem.cacheFolder}DocumentPicker/`;
   fileSystem.makeFolder(folder);
   const copy = `${folder}${crypto.randomUUID()}${/\.\w+$/.exec(name)?.[0] ?? ''}`;
-  // Uses another package than for other files, because `File.copy` creates an empty file if another
-  // app delivers the content in pieces.
+  // `File.copy` isn't used here, because it creates an empty file if another app delivers the
+  // content in pieces.
   const { default: files } = await import('react-native-blob-util');
   try {
     await files.fs.cp(uri, copy.slice('file://'.length));

@@ -95,8 +95,8 @@ export const reselectMedia = (kinds: MediaKind[]): Promise<void> =>
   MediaLibrary.presentPermissionsPickerAsync(kinds);
 
 /**
- * The files that the user has chosen since the last call. Always empty on phones, where a choice
- * only makes more pictures visible.
+ * Returns the files that the user has chosen since this function was last called. Always empty on
+ * phones, where a choice only makes more pictures visible.
  */
 export const takeChosenMedia = (): MediaAsset[] => [];
 

@@ -55,7 +55,8 @@ export function arrangeSound(use: 'recording' | 'recorded' | 'listening'): Promi
   if (use === 'recorded') letMusicGoOn();
   return setSoundMode({
     ...{ playsInSilentMode: true, allowsRecording: isRecording },
-    // By default an iPhone keeps playing other apps' music, which the microphone would record.
+    // Pauses other apps' music on an iPhone before recording or playing. Otherwise the microphone
+    // would record it.
     ...(Platform.OS === 'ios' && use !== 'recorded' && { interruptionMode: 'doNotMix' }),
   });
 }

@@ -5,7 +5,7 @@ export interface LargeBoxOptions {
   key: Uint8Array;
   nonce: Uint8Array;
   associatedData?: Uint8Array;
-  /** Whether the bytes may be destroyed by the call. This saves a copy. */
+  /** Whether the passed bytes may be unusable afterwards. This saves a copy. */
   consume?: boolean;
 }
 
@@ -22,7 +22,10 @@ export const largeBoxes = {
     return { bytes, sha256: bytesToHex(primitives.sha256(bytes)) };
   },
 
-  /** Returns no bytes if the hash doesn't match. Rejects if the bytes can't be decrypted. */
+  /**
+   * Returns no bytes if `sha256` isn't the hash of `sealed`. Rejects if the bytes can't be
+   * decrypted.
+   */
   async open(
     sealed: Uint8Array,
     sha256: string,

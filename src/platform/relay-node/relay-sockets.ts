@@ -3,7 +3,7 @@ import type { Multiaddr } from '@multiformats/multiaddr';
 import { multiaddrToUri } from '@multiformats/multiaddr-to-uri';
 
 /**
- * The method of the library's transport that opens a socket. It is missing from the library's
+ * The method with which the package's transport opens a socket. It is missing from the package's
  * types.
  */
 interface SocketOpener {

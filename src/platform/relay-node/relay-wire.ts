@@ -171,7 +171,7 @@ export const Reply = record({
   statusDesc: [11, string],
 });
 
-/** Version 2 of light push has one record for both request and answer. */
+/** A request to publish a message, or its answer, in version 2 of the light push protocol. */
 export const LegacyPush = record({
   requestId: [1, string],
   request: [2, record({ pubsubTopic: [1, string], message: [2, Message] })],

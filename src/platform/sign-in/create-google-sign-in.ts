@@ -132,7 +132,10 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
     };
   }
 
-  /** Prepares the sign-in of a screen. `request` is `null` until `prompt` can be called. */
+  /**
+   * Prepares a sign-in for the screen that calls this. `request` is `null` until `prompt` can be
+   * called.
+   */
   function useRequest(options: GoogleRequestOptions): {
     request: GoogleRequest | null;
     prompt(): Promise<GoogleAnswer>;

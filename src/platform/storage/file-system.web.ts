@@ -165,8 +165,8 @@ export const fileSystem: Phones.FileSystem = {
 };
 
 /**
- * Converts an address to a path. Addresses with "..", or with other characters encoded, are
- * normalised, so that each file has one path.
+ * Converts an address to a path. All spellings of an address, for example with ".." or encoded
+ * characters, give the same path.
  */
 const pathOf = (uri: string) => decodeURIComponent(new URL(uri).pathname).replace(/\/+$/, '');
 const parentOf = (path: string) => path.slice(0, path.lastIndexOf('/'));
@@ -341,7 +341,8 @@ function request({ method, url, signal, headers = {}, body, onProgress }: Reques
       onProgress?.(loaded, total);
     exchange.onload = () => resolve(exchange);
     exchange.onerror = () => reject(new CodedError('ERR_NETWORK', 'No answer from the server'));
-    // If the last `progress` handler aborts the request, no `abort` event follows.
+    // Rejects here and not in `exchange.onabort`, which isn't called if the last `progress` handler
+    // aborts the request.
     signal.addEventListener('abort', () => {
       reject(signal.reason);
       exchange.abort();

@@ -14,7 +14,7 @@ export interface LogBundleRequest {
 }
 
 export interface LogBundle {
-  /** The bundle's file, packed with gzip. */
+  /** The file with the log lines, packed with gzip. */
   path: string;
   size: number;
   sha256: string;
@@ -31,7 +31,10 @@ export interface NativeLog {
   open(profile: 'test' | 'prod'): unknown;
   /** The text consists of whole lines with one JSON object each. */
   write(channel: LogChannel, text: string): void;
-  /** Writes the status and the whole log into a JSON file, and resolves to its path. */
+  /**
+   * Writes the whole log and its state, `status`, into a JSON file, and resolves to the file's
+   * path.
+   */
   exportBundle(status: object): Promise<string>;
   /**
    * Packs the important lines, those of the channel "key", for an upload. `null` if there is

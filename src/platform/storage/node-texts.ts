@@ -3,10 +3,7 @@ import SqliteFile from 'better-sqlite3-multiple-ciphers';
 import type { KeyValueStore } from './key-value';
 import { nodeFolder } from './node-folder';
 
-/**
- * Stores texts by key for the Node variants. They are still there after the process has ended in
- * any way.
- */
+/** Stores texts by key when the app runs in Node. They remain even if the process is killed. */
 export function createNodeTexts(folderName: string): KeyValueStore {
   let opened: ReturnType<typeof openTexts> | undefined;
   const texts = () => {

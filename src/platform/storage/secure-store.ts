@@ -40,7 +40,7 @@ export const secureStore: SecureStore | null = loadStore();
 
 function loadStore(): SecureStore | null {
   try {
-    // `require` is used because a missing native module throws while it loads.
+    // An `import` of a missing native module would throw outside of this `try`.
     return createStore(require('expo-secure-store'));
   } catch (error) {
     logFailure('[persist] expo-secure-store 加载失败,安全存储不可用:')(error);

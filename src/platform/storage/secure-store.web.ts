@@ -49,7 +49,7 @@ function placeOf(key: string, options: Phones.SecureStoreOptions = {}): string[]
 }
 
 /**
- * Binds the encrypted text to its service and key. If it is moved to another entry, it can't be
+ * Binds an encrypted text to `place`, the name of its entry. Moved to another entry, it can't be
  * decrypted.
  */
 const cipher = (place: string[], iv: Uint8Array<ArrayBuffer>): AesGcmParams => ({

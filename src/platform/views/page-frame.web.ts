@@ -1,9 +1,9 @@
 import type { PageWebViewProps } from './web-view';
 
 /**
- * The frame's first document. It opens a channel that belongs to this document only: if another
- * page replaces it, that page gets nothing from the app. The app sends the page's content by the
- * channel, and later scripts to run. A large page in `srcdoc` would take a second longer.
+ * The frame's first document. It opens a channel, over which the app sends first the page's content
+ * and then scripts to run. If the page navigates away, the new page has no channel to the app. With
+ * `srcdoc`, a large page would take a second longer to load.
  */
 const CHANNEL = `<script>
 {

@@ -50,7 +50,7 @@ const FIT_WIDTH = 0;
 const PASSWORD_NEEDED = 'Password required or incorrect password.';
 
 /**
- * Lower case, because the React Compiler treats capitalised functions as components, which the
- * package must not call directly.
+ * Named in lower case, because the PDF package calls this as a function. The React Compiler would
+ * take a capitalised one for a component.
  */
 const nothing = () => <></>;

@@ -55,8 +55,8 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
       // listed, and `onShouldStartLoadWithRequest` refuses the unwanted ones.
       originWhitelist={['*']}
       onShouldStartLoadWithRequest={({ url }) => isOwn(url)}
-      // Fails if the view leaves the page that it was given. Android lets it do so if the app is
-      // too busy to answer `onShouldStartLoadWithRequest` in time.
+      // Reports a failure if the view has left its page. On Android it can, if the app is too busy
+      // to answer `onShouldStartLoadWithRequest` in time.
       onLoadStart={({ nativeEvent }) => {
         if (!isOwn(nativeEvent.url)) onFailure('load', 'The page has gone elsewhere');
       }}

@@ -13,9 +13,9 @@ import { createWakuRelays } from './waku-relays';
 import { createWakuSubscriptions } from './waku-subscriptions';
 
 const KEEP_ALIVE_S = 20;
-/** How long a new connection waits for the previous node to stop. */
+/** How long to wait until the app's Waku node has stopped. */
 const STOP_MS = 5000;
-/** How long a prepared stream waits for its message. */
+/** How long a stream that was opened in advance waits for its message. */
 const PREPARED_MS = 3000;
 
 interface Relay {

@@ -25,7 +25,7 @@ const ownNodeKey = async () => deriveWakuNodeKey(await getInstallDeviceId());
  */
 export const newNodeKey = async () => '';
 
-/** Creates a transport with a node of its own, for callers that can't use `wakuTransport`. */
+/** Creates a transport with its own Waku node, for example to pair a phone without an identity. */
 export const createNativeWakuTransport = (nodeKey = ownNodeKey) =>
   createWakuTransport({
     loadNode: loadWakuNative,
@@ -42,5 +42,5 @@ export const createNativeWakuTransport = (nodeKey = ownNodeKey) =>
     logNoise: (key, level, message, ctx) => pushCallNoise(key, level, message, ctx),
   });
 
-/** The transport of the signed-in account. */
+/** The signed-in identity's connection to the relays. */
 export const wakuTransport = createNativeWakuTransport();

@@ -1,6 +1,6 @@
 import { NodeWebSocket } from '@/platform/node-web-socket';
 
-// The node connects as browsers do, but Node 20 has no `WebSocket`.
+// The Waku node needs `WebSocket`, as in browsers, but Node.js 20 has none.
 globalThis.WebSocket ??= NodeWebSocket as unknown as typeof globalThis.WebSocket;
 
 export * from './waku-native.ts';

@@ -8,7 +8,10 @@ export function createSubscriptionRecovery(notify: () => void) {
   let confirmations = 0;
 
   return {
-    /** Notes that a subscription is queued. Call the returned function when it is finished. */
+    /**
+     * Notes that a subscription is queued. Call the returned function when it has succeeded or
+     * failed.
+     */
     begin(): () => void {
       pending += 1;
       return () => {

@@ -69,8 +69,8 @@ export function createWakuRelays(
     leave(failed: string, why: string): boolean {
       if (!failed || failed !== current) return false;
       relaySelector.reportFailure(failed);
-      // Tries the relays again that haven't answered so far, so that the app can switch to them if
-      // the next one fails, too.
+      // Tries the relays again that haven't answered so far. The app needs them if the relay to
+      // which it switches now fails, too.
       for (const address of [...silent]) void dial(address, '').catch(() => {});
       const next = answered[(answered.indexOf(failed) + 1) % answered.length];
       if (!next || next === failed) return false;

@@ -18,17 +18,19 @@ const PAUSE_MS = 400;
 const BACKOFF_MS = 1200;
 /** Relays drop subscriptions that aren't renewed. */
 const REFRESH_MS = 120_000;
-/** How long a relay may take to answer a check after the phone has changed its network. */
+/**
+ * How long a relay may take to confirm the subscriptions after the phone has changed its network.
+ */
 const ALIVE_MS = 5000;
 /**
- * How long a relay may take to answer a check if the network hasn't changed. On a slow connection
- * the answer competes with the missed messages.
+ * How long a relay may take to confirm the subscriptions if the phone's network hasn't changed. On
+ * a slow connection, messages that are being fetched delay the answer.
  */
 const PATIENT_MS = 10_000;
 
 /**
- * The reason given for a refresh after the app has changed to another relay. If that refresh fails,
- * too, the app stays with the new relay.
+ * The reason given when all topics are subscribed again because the app has changed to another
+ * relay. If that fails, the app doesn't change again.
  */
 const FAILOVER = 'relay-failover';
 
@@ -148,8 +150,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
   }
 
   /**
-   * Subscribes to all topics again. If this is already running, it is repeated only if the relay
-   * has changed.
+   * Subscribes to all topics again. A call while this is running only starts another round if the
+   * relay has changed.
    */
   async function refresh(why: string): Promise<void> {
     if (isRefreshing) {

@@ -17,7 +17,7 @@ interface WalletRedirect {
   universal?: string;
 }
 
-/** Chains have the form "eip155:1". */
+/** `chains` are blockchains, in the form "eip155:1". */
 export interface WalletNamespace {
   chains: string[];
   methods: string[];

@@ -199,7 +199,10 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       }
     },
 
-    /** Merges notes from other devices into those that the app has loaded since it started. */
+    /**
+     * Merges the user's notes about groups from other devices into those that the app has loaded
+     * since it started.
+     */
     async applyGroupNotePrefs(owner: Did, prefs: readonly ConvPref[]): Promise<void> {
       const bySession = new Map(prefs.map((pref) => [pref.sessionAddr, pref]));
       const own = [...notes.values()].filter((note) => didHex(note.owner) === didHex(owner));

@@ -21,14 +21,21 @@ export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
   }
 
   return {
-    /** Stores the account data key that another device has sent, in hexadecimal. */
+    /**
+     * Stores the key for the identity's own data on servers. Another device has sent it in
+     * hexadecimal.
+     */
     storeRemarkPdk,
 
-    /** Derives the account data key from the account key, and stores it. */
+    /**
+     * Derives the key for the identity's own data on servers from the account key, and stores it.
+     */
     cacheRemarkPdk: (accountIk: KeyPair, did: Did): Promise<void> =>
       storeRemarkPdk(did, bytesToHex(deriveRemarkPdk(accountIk))),
 
-    /** Loads the account data key. Null if this device has never received it. */
+    /**
+     * Loads the key for the identity's own data on servers. Null if this device doesn't have it.
+     */
     async loadRemarkPdk(did: Did): Promise<Uint8Array | null> {
       const key = await get(nameOf(did));
       return key && /^([0-9a-f]{2})+$/i.test(key) ? hexToBytes(key) : null;

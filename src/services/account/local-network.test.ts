@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
-// Tests the app's stores and database with real requests, against servers that check them.
+// Runs the app's services against the servers of the local network, which check each request.
 
 let network: LocalNetwork;
 
@@ -122,7 +122,8 @@ test('what was changed without a connection arrives after a restart', async () =
     await before.restore();
   });
 
-  // Another device changes the same records in the meantime.
+  // While that device is off, another one of the same identity changes the profile and a chat's
+  // settings too.
   const other = await signIn();
   await other.restore();
   await other.setMyAvatarRef(other.did, 'builtin:mood-01');

@@ -130,7 +130,8 @@ export function createMyProfile(ports: MyProfilePorts) {
   }
 
   /**
-   * Loads the server's record before the first write, because each write replaces the whole record.
+   * Loads the profile from the server before the first write, because each write replaces all of
+   * it.
    */
   async function beforeWriting(did: DidHex): Promise<void> {
     await reading;
@@ -210,7 +211,9 @@ export function createMyProfile(ports: MyProfilePorts) {
       await pushing(did, () => pushAvatar(did, avatarRef || undefined, isCurrent));
     },
 
-    /** Changes the username after the name server has accepted it. */
+    /**
+     * Changes the username on the server, and on this device only if the server has accepted it.
+     */
     async setMyUsername(text?: string): Promise<NameOutcome> {
       const username = text?.trim().replace(/^@/, '') || undefined;
       const held = profile.get().username;

@@ -61,8 +61,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
   }
 
   /**
-   * Loads the settings of the identity that was requested last, even if that changes during the
-   * load. Never rejects.
+   * Loads the identity's settings. If another identity's are requested meanwhile, it loads those
+   * too before it resolves. Never rejects.
    */
   function hydratePrivacyPrefs(did: Did): Promise<void> {
     wanted = did;

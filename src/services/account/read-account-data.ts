@@ -6,9 +6,9 @@ const RETRIES_MS = [200, 1000, 3000];
 const SLOW_RETRY_MS = 5000;
 
 /**
- * Reads data of an identity from this device, and repeats this until it succeeds. An empty result
- * instead would make the app create everything a second time. Resolves to undefined if the identity
- * is no longer signed in.
+ * Reads data of an identity from this device, and repeats this until it succeeds. If it returned
+ * nothing instead, the app would create existing chats and contacts a second time. Resolves to
+ * undefined if the identity is no longer signed in.
  */
 export async function readAccountData<T>(
   read: () => Promise<T>,

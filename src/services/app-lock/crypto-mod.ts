@@ -12,5 +12,5 @@ const lockCrypto: LockCrypto = {
   randomBytes: (count) => bytesToHex(primitives.randomBytes(count)),
 };
 
-/** Returns the functions that hash the PIN. Never null, because they are part of the app. */
+/** Returns the functions that hash the PIN. Null only in tests. */
 export const cryptoMod = (): LockCrypto | null => lockCrypto;

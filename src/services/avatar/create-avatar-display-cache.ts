@@ -27,7 +27,10 @@ interface AvatarDisplayCachePorts extends Files {
 /** A person or group whose picture is on the screen, possibly in several places. */
 interface Watched {
   target: AvatarTarget;
-  /** The picture that was requested last, wherever it is shown. */
+  /**
+   * The picture that was requested last. It will be shown wherever this person or group is on the
+   * screen.
+   */
   wanted: AvatarRef;
   places: Set<{ ref: AvatarRef }>;
 }
@@ -155,7 +158,7 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
 
     /**
      * Returns an object that is different for each signed-in identity, or null if nobody is signed
-     * in. Pass it to `watch`, which ignores calls for a former identity.
+     * in. With the object of a former identity, `watch` does nothing.
      */
     contextToken: (): object | null => context,
     displayedRef: (key: string): AvatarRef | null => context?.displayed.get(key)?.ref ?? null,

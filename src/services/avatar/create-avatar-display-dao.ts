@@ -45,8 +45,8 @@ export function createAvatarDisplayDao({ dbWrite, getAccountDb }: AvatarDisplayD
       }),
 
     /**
-     * Saves which picture is shown for a person or group. Resolves to false if the picture was no
-     * longer wanted and nothing was saved.
+     * Saves which picture is shown for a person or group. Resolves to false if `isValid` has
+     * returned false or `db` isn't open any more.
      */
     saveAvatarDisplay: (
       db: AccountDb,

@@ -85,7 +85,10 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     }
   }
 
-  /** Copies the picture from another folder on this device. Resolves to false if it isn't there. */
+  /**
+   * Copies the avatar to `file` if another folder on this device has it. Otherwise resolves to
+   * false.
+   */
   async function adopt(
     file: string,
     account: DidHex,

@@ -50,7 +50,7 @@ export function createAvatarLocalCache({
 
     /**
      * Copies the user's picture into the identity's folder, and returns the copy's address. Null if
-     * the DID or the key is invalid.
+     * `key` names a built-in picture, or if an argument is invalid.
      */
     async saveOwnAvatar(did: Did, key: AvatarRef, source: string): Promise<string | null> {
       const [owner, file] = [avatarId(did), fileOf(did, key)];

@@ -28,8 +28,7 @@ interface AvatarMediaPorts {
 }
 
 /**
- * Uploads pictures. Also loads pictures for places that don't use the display cache, such as the
- * screens before signing in.
+ * Uploads pictures. Also loads them where `avatar-display-cache` can't, such as before signing in.
  */
 export function createAvatarMedia({
   drawAvatar,

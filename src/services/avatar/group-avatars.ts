@@ -45,8 +45,8 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
     // Pictures that the user has picked while the stored ones were loading are newer, and replace
     // them.
     const { picked } = groups.get();
-    // Photos that the user had picked were temporary files, which the phone has deleted by now.
-    // Groups with such a photo show the picture from their record.
+    // Leaves out photos that the user picked in an earlier run of the app: they were temporary
+    // files, which the phone has deleted. Their groups show the picture from their record.
     const lasting = Object.entries(stored).filter(([, picture]) => receivedAvatar(picture));
     change({ picked: new Map([...lasting, ...picked]) });
     if (picked !== NONE) store();

@@ -15,5 +15,5 @@ export const awaitSystemAudio:
   | ((meetingId: string, signal: AbortSignal, limitMs: number) => Promise<string>)
   | undefined = undefined;
 
-/** Whether the others' sound has to wait for `awaitSystemAudio`. */
+/** Not used yet. Could tell whether the others' sound has to wait for the system's call screen. */
 export const holdsRemoteAudioForSystem: ((meetingId: string) => boolean) | undefined = undefined;

@@ -48,7 +48,10 @@ export function createCallPermissions({
   const askCamera = () =>
     systemUi.withPermissionDialog(async () => (await permissions()).requestPermission('camera'));
 
-  /** The one request for Bluetooth headsets. After a refusal, calls use the phone's own sound. */
+  /**
+   * The request for the Bluetooth headset permission. After a refusal, calls use the phone's own
+   * sound.
+   */
   let headsets: Promise<unknown> | undefined;
   function askForHeadsets(): Promise<unknown> {
     headsets ??= systemUi

@@ -68,10 +68,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     }
   }
 
-  /**
-   * Turns the microphone or camera on again after it was only turned off, so that its track is
-   * still in the room.
-   */
+  /** Turns the microphone or camera on again. Its track has stayed in the room while it was off. */
   async function resume(room: SfuRoom, track: SfuLocalTrack, start: () => Promise<unknown>) {
     await start();
     if (!isLive(state, room)) track.stop();

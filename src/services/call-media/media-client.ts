@@ -46,8 +46,8 @@ export interface LiveKitClientPorts {
  *
  *   prepare ────────────── connect ─────── publishLocal … ─────── disconnect
  *   a room, its events,    encryption,     devices; a 1:1 call    silence, devices off,
- *   and its keys, which    then the        stays silent until     room left, keys and
- *   the caller installs    server          both are ready         audio session ended
+ *   and the provider that  then the        stays silent until     room left, keys and
+ *   takes its keys         server          both are ready         audio session ended
  */
 export function createLiveKitClient(ports: LiveKitClientPorts) {
   const { missing, media, measureCallStep, observeLiveKitConnect } = ports;

@@ -5,7 +5,10 @@ import type { CameraFacing } from './facing-restart';
 export interface MediaState {
   room: SfuRoom | null;
   keyProvider: SfuKeyProvider | null;
-  /** While this is set, both sides are silent. `isMuted` is the user's choice for afterwards. */
+  /**
+   * While this is set, the two people in a call can't hear each other yet. `isMuted`: the
+   * microphone stays off afterwards.
+   */
   audioGate: { meetingId: string; room: SfuRoom; isMuted: boolean } | null;
   /** Until this is released, the sound and video of the others aren't received. */
   remoteHold: { meetingId: string; room: SfuRoom; isReleased: boolean } | null;

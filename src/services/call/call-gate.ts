@@ -7,7 +7,10 @@ interface Caller {
   /** Who may call the callee, as the callee has set it. */
   scope: PrivacyScope;
   isContact: boolean;
-  /** Canonical DIDs, so that the caller's canonical DID can be compared with them. */
+  /**
+   * The people who may call if `scope` allows only chosen ones. The DIDs are canonical, like the
+   * caller's.
+   */
   allowlist: readonly Did[];
   callerDid: Did;
 }

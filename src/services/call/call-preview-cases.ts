@@ -63,7 +63,10 @@ type PreviewCase = keyof typeof CASES;
 
 export const CALL_PREVIEW_CASES = Object.keys(CASES) as PreviewCase[];
 
-/** The state of the call store in a situation that is hard to reproduce, for `showCall`. */
+/**
+ * The state of the call store in a situation that is hard to reproduce. Pass it to `showCall` to
+ * see the call's screen.
+ */
 export const previewOf = (name: PreviewCase): Partial<CallStoreView> => ({
   call: noCall(),
   devices: { ...INITIAL_DEVICES, micOn: true },

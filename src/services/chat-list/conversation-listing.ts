@@ -19,7 +19,7 @@ interface ListingFacts {
 
 /**
  * Whether the chat list shows a conversation. A group isn't listed while it contains only notices
- * from other devices, such as that somebody has joined.
+ * that this device hasn't written itself, such as that somebody has joined.
  */
 export function isListedInConversationList(
   { kind, messages, hasMore }: Listed,

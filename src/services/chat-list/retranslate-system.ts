@@ -4,7 +4,7 @@ import { NOTICES } from '@/i18n/notices';
 interface Matcher {
   notice: string;
   pattern: RegExp;
-  /** The names of the placeholders, in the order in which the pattern finds their values. */
+  /** The names of the notice's placeholders, in the order in which `pattern` finds their values. */
   names: string[];
 }
 
@@ -38,7 +38,8 @@ export function __resetRetranslateForTest(): void {
 const createMatchers = (): Matcher[] =>
   Object.keys(NOTICES['zh-Hans'])
     .flatMap((notice) => {
-      // The notice itself is included, because the catalog of its own language may not contain it.
+      // `notice` is Chinese, but the Chinese catalog may word it differently. Both versions are
+      // recognised.
       const texts = new Set([notice, ...allCatalogs().map((catalog) => catalog[notice])]);
       return [...texts].flatMap((text) => (text ? matcherOf(notice, text) : []));
     })

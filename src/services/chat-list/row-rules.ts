@@ -51,7 +51,7 @@ export function lastMessageText(last: ChatMessage | undefined, translate: Transl
   const text = messagePreview(last);
   const kind = messagePreviewIcon(last);
   const label = kind && MEDIA_LABEL[kind];
-  // The label of a voice message is followed by its length.
+  // The text of a voice note is its label, followed by how long the note is.
   const isLabel = label && (text === label || (kind === 'voice' && text.startsWith(label)));
   return isLabel ? translate(label) + text.slice(label.length) : text;
 }

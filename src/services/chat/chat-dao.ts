@@ -144,8 +144,8 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
       }, conversationId),
 
     /**
-     * The newest unread messages that mention anybody, not only the user. Sorted from oldest to
-     * newest.
+     * The newest unread messages before the given position that mention anybody, not only the user.
+     * Sorted from oldest to newest.
      */
     unreadMentionsBefore: (
       db: AccountDb,
@@ -301,7 +301,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(async () => {
         const id = await freeIdOf(db, conversationId, message);
         await db.withTransactionAsync(async () => {
-          // Renaming the row keeps its entries in the search index.
+          // Changes the id of the existing row, because a new row would have to be added to the
+          // search index again.
           const { changes } = await db.runAsync(
             'UPDATE OR IGNORE message SET id = ? WHERE id = ? AND conv_id = ?',
             [id, formerId, conversationId],

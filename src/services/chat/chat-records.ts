@@ -50,10 +50,14 @@ export interface CallRecord {
   mediaType: MediaType;
   /** How long the people talked. */
   durationMs: number;
-  /** The call was handled on this device, so it never counts as unread. */
+  /**
+   * Set if the user has answered the call on this device, or has read its record. It then never
+   * counts as unread.
+   */
   handled?: boolean;
   /**
-   * How the call ended, according to the most reliable report. `value` is a `CallTerminal` in JSON.
+   * How the call ended, according to the most reliable report: of this device, the peer or the
+   * media server ("sidecar"). `value` is a `CallTerminal` in JSON.
    */
   terminal?: { origin: 'local' | 'peer' | 'sidecar'; value: unknown };
 }
@@ -140,7 +144,8 @@ export interface Conversation {
   /** The number of unread messages older than those in memory. Not stored. */
   unreadBefore?: number;
   /**
-   * In groups, the newest unread messages that mention somebody and are older than those in memory.
+   * In groups, the newest unread messages that mention anybody, not only the user, and are older
+   * than those in memory.
    */
   mentionsBefore?: ChatMessage[];
   /** Only messages after this time can be unread. */
@@ -173,7 +178,7 @@ export interface MessageSearchHit {
 
 export interface SentFile {
   msgId: MessageRowId;
-  /** The text of the message, which describes the media as in `codecs/media-frame`. */
+  /** The text of the message with the file. It describes the file as in `codecs/media-frame`. */
   payload: string;
   name: string;
   size: number;
@@ -187,7 +192,7 @@ type Clock = Pick<MessageOrder, 'l' | 'c'>;
  * Gives each attempt to send a text the same id and position, so that the text can't arrive twice.
  */
 export interface TextAttempt {
-  /** The sequence number that an earlier attempt reserved. */
+  /** The sequence number that an earlier attempt to send the text has reserved. */
   reuseSeq?: number;
   /** The text's position in the chat, if an earlier attempt to send it has saved one. */
   order?: MessageOrder;
@@ -212,7 +217,7 @@ export interface SendConfirmation {
    * The final row id, if the function that sent the message knows it already, as in private groups.
    */
   canonicalId?: MessageRowId;
-  /** The message's position as sent, and so the same on every device. */
+  /** The message's position in the chat. It is sent along, and so the same on every device. */
   order?: MessageOrder;
 }
 

@@ -41,7 +41,10 @@ export function createConversationRemoval(
   ports: ConversationRemovalPorts,
   sessionIdOf: (conversation: Conversation) => string | null,
 ) {
-  /** The conversations that are being removed, by their ids at the store. */
+  /**
+   * The conversations that are being removed, by their ids at the store. Null stands for one
+   * without such an id.
+   */
   const beingRemoved = new Set<string | null>();
   let catchUp: CatchUp | null = null;
 

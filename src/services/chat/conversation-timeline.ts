@@ -27,8 +27,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     const id = state.nextLocalId('c');
     const empty = { unread: 0, muted: false, messages: [], hasMore: false };
     const begun = { id, ...conversation, ...empty };
-    // The read position comes from the preferences, because another device may already have read
-    // the messages that are about to arrive here.
+    // Looks up how far the user has already read this conversation on another device.
     const sessionId = sessionIdOf(begun);
     const lastReadTs = sessionId ? ports.prefs.getPref(sessionId).readWatermark : 0;
     state.conversations = [{ ...begun, lastReadTs }, ...state.conversations];
@@ -102,8 +101,8 @@ const nameOf = (text: string | undefined): { name?: string } => {
 };
 
 /**
- * Remembers the session ids of the conversations, because lists ask for all of them at every change
- * and each takes a hash to calculate.
+ * Remembers each conversation's session id, under which all devices of the identity know it. Lists
+ * ask for all of these ids at every change, and each takes a hash to calculate.
  */
 function rememberSessionIds(
   state: MessageState,

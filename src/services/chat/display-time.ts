@@ -6,19 +6,23 @@ import { serverTimeNow } from '@/core/server-clock';
  */
 const APART_MS = 4000;
 
-/** A relay message, or the envelope made from it. */
+/**
+ * A message in the relay's format, whose clock has its time in `physicalTime`, or in the app's,
+ * where that is `l`.
+ */
 interface ClockedMessage {
   hlc?: { physicalTime: number } | { l: number };
   timestamp?: number;
 }
 
 /**
- * The time at which a message was written, according to its sender's clock. That clock is always
- * later than the messages which the sender had read, so an answer never counts as read too early.
- * The result is never more than a few seconds in the future, because such a message would mark all
- * later ones as read. Without these seconds, the result could depend on when a device received the
- * message, and a message read on one device would stay unread on another. Times before 1970 count
- * as 1970, because a date can't be made from every negative number.
+ * The time at which a message was written, according to its sender's clock. A chat counts as read
+ * up to a time. An answer is always later than the message that it answers, so it doesn't count as
+ * read with it. The result is at most a few seconds in the future, because reading a later message
+ * would mark all that follow as read. If the limit were the present, the result would depend on
+ * when a device received the message, and a message read on one device could stay unread on
+ * another. Times before 1970 count as 1970, because a date can't be made from every negative
+ * number.
  */
 export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   const clock = hlc && ('l' in hlc ? hlc.l : hlc.physicalTime);

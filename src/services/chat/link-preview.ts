@@ -85,8 +85,8 @@ const META_TAG = /<meta\s((?:[^<>"']|"[^"]*"|'[^']*')*)>/gi;
 const ATTRIBUTE = /(?<![^\s"'=/])([^\s"'=/]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
 
 /**
- * Returns a function that gives the content of a property. Tags that name the property before its
- * content take precedence.
+ * Returns a function that reads a property of a web page, such as "og:title", from its `<meta>`
+ * tags. Tags that name the property before its content take precedence.
  */
 function readMetaTags(html: string): (property: string) => string {
   const tags = [...html.matchAll(META_TAG)].map(([, inner = '']) => {

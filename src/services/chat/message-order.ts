@@ -19,8 +19,8 @@ export const isWaiting = ({ order }: Ordered): boolean =>
   order?.l === AT_THE_END && order.dev === MADE_HERE;
 
 /**
- * The position behind all texts that already wait. It contains the time because `seq` restarts at
- * every start of the app.
+ * The position behind all texts that already wait to be sent. It contains the time because `seq`
+ * only counts from the last start of the app.
  */
 export function orderAtTheEnd(messages: readonly Ordered[], ts: number, seq: number): MessageOrder {
   const last = messages.at(-1)?.order;

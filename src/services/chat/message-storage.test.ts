@@ -199,7 +199,7 @@ test('what comes in while the database is read joins the stored talk', async () 
   add(storage, 'begun', text('4', 4));
   await loading;
   expect(state.conversations).toMatchObject([{ id: 'stored', unread: 4 }]);
-  // The code that began the conversation still uses its former id.
+  // Changes under the conversation's former id must still reach it.
   state.replace('begun', (entry) => ({ ...entry, messages: [...entry.messages, text('5', 5)] }));
   void storage.persistMsg('begun', text('5', 5));
   const all = ['1', '2', '3', '4', '5'].map((id, index) => text(id, index + 1));
@@ -444,7 +444,7 @@ test('a number that was used before costs no text, however long ago that was', a
 
   const before = start();
   await before.loadChatForDid(did);
-  // The numbers of both messages were used before: 1 in this chat, and 41 in another one.
+  // Both numbers are taken: 1 by a message in this chat, 41 by one in another chat.
   add(before, 'a', text(`${key}:1`, 50, { text: 'from my new phone' }));
   add(before, 'a', text(`${key}:41`, 51, { text: 'next' }));
   const newest = ({ state }: typeof before) =>

@@ -80,8 +80,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     if (!hasMore || !oldest || !db) return;
 
     const page = await ports.daoLoadOlder(db, conversationId, oldest, until);
-    // While the page was read, the message after it may have been removed from memory. The page
-    // would then leave a gap, so the one before the oldest message in memory is read instead.
+    // While the page was read, the message after it may have been removed from memory. Adding the
+    // page would leave a gap, so the page before the oldest message in memory is read instead.
     if (!messageById(find(), oldest.id)) return readOlder(conversationId, until);
     // This load no longer counts as running, because a screen that shows the new page may request
     // the next one at once.

@@ -92,7 +92,10 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
   let generation = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
 
-  /** Returns the database, and a test whether it is still the current one after a wait. */
+  /**
+   * Returns the identity's database, and a function that tells whether the outbox still uses it
+   * after a wait.
+   */
   function begin() {
     const begun = generation;
     const db = store.current();
@@ -295,7 +298,8 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
       if (!db) return;
       const ids = await store.ids(db).catch(logWriteFailure);
       if (!isCurrent()) return;
-      // Without the outbox it is unknown which messages were interrupted, so all stay as they are.
+      // If the outbox can't be read, it is unknown which messages were interrupted, so all stay as
+      // they are.
       for (const { id: conversationId, messages } of ids ? chat.conversations() : []) {
         for (const message of messages) {
           const isMedia = isMediaPayload(message.text);

@@ -126,8 +126,8 @@ export function createConferenceParticipants({
     },
 
     /**
-     * Stops the timer that hides notices, because the meeting's sound and video are being released.
-     * A notice that is on the screen stays.
+     * Stops the timer that hides a notice. Only for the end of a meeting, because the notice would
+     * stay on the screen.
      */
     stopNotices: (): void => clearTimeout(noticeTimer),
   };

@@ -36,9 +36,9 @@ export interface ConferenceLifecyclePorts {
  *
  *   joined ───────────► a ringing 1:1 call gets "busy"; the user's other devices are told
  *   media connected ──► the foreground service starts, so that the phone doesn't stop the app
- *   device turned on ─► the service may now use the microphone or camera
- *   media gone ───────► the service ends, unless a 1:1 call needs it
- *   meeting over ─────► user and group are told; when the server knows, the runtime is disposed
+ *   mic or camera on ─► the foreground service may now use it
+ *   media gone ───────► the foreground service ends, unless a 1:1 call needs it
+ *   meeting over ─────► user and group are told; the runtime is disposed after the leave request
  */
 export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   const { store, control, runtimes, calls, foreground } = ports;

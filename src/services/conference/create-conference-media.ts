@@ -57,8 +57,8 @@ export interface ConferenceMediaPorts {
 /**
  * Connects the sound and video of the meeting that screens show:
  *
- *   unbound ── connectConference ──► bound: the room's events go into the store, and its members
- *      ▲                               │    decide what is received
+ *   unbound ── connectConference ──► bound: the room's events go into the store, whose list of
+ *      ▲                               │    members says whose sound and video to receive
  *      └──── release, disconnect ──────┘
  */
 export function createConferenceMedia(ports: ConferenceMediaPorts) {
@@ -163,7 +163,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     const lookAtState = () => {
       if (isCurrent(meetingId)) applyState(media.connectionStateSnapshot());
     };
-    // A timer checks whether this device is cut off, because no event reports that.
+    // A timer checks whether sound and video still arrive, because no event reports it in time if
+    // they don't.
     const timer = setInterval(lookAtState, CALL_HEARTBEAT_MS);
     const applyParticipants = () => {
       if (!isCurrent(meetingId)) return;

@@ -73,8 +73,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     const { channel } = session;
     const crypto = input.crypto ?? createMediaCrypto();
 
-    // All members keep the keys from the start of the meeting, so new ones are neither sent nor
-    // accepted.
+    // Group meetings keep the keys that they began with, so new ones are neither sent nor accepted.
     const refuse = async (): Promise<never> => {
       throw new Error('group rekey is disabled in 0.6.0');
     };

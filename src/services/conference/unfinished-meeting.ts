@@ -77,7 +77,8 @@ type ReturnTo = (invite: GroupMeetingInvite, groupId: string) => Promise<boolean
 export type UnfinishedMeeting = ReturnType<typeof createUnfinishedMeeting>;
 
 /**
- * Saves the meeting that this device is in, in case the app ends before the meeting does:
+ * Saves the meeting that this device is in, in case the app ends before the meeting does. When the
+ * meeting is over, its host has to tell the group:
  *
  *   in it ── left, or over ─────────────────────────────┐
  *     └── the app starts anew ── there is no way back ──┴─► the host tells the group ──► forgotten

@@ -11,7 +11,7 @@ export interface ContactTable {
   /** Null if that identity's database isn't open. Without a DID, returns whichever is open. */
   getAccountDb(did?: Did): AccountDb | null;
   accountDbDidHex(): DidHex | null;
-  /** Newest first. */
+  /** The contacts that were added last come first. */
   listContacts(db: AccountDb): Promise<Contact[]>;
   getContactByDid(db: AccountDb, did: Did): Promise<Contact | null>;
   upsertContact(db: AccountDb, contact: Contact): Promise<void>;
@@ -75,7 +75,8 @@ export function createContactList(table: ContactTable) {
     get: contacts.get,
     owner: () => owner,
     /**
-     * A number that grows whenever another list is loaded, so that work for the former one stops.
+     * A number that grows whenever the list is loaded or cleared. Work that began before compares
+     * it, and then stops.
      */
     generation: () => loads,
     loaded: () => loaded,

@@ -65,8 +65,8 @@ export function createContactService(ports: ContactServicePorts) {
     },
 
     /**
-     * Adds a contact in the store. A device without the account data key can't encrypt the remark,
-     * and adds none.
+     * Adds a contact in the store. Without the account data key the remark can't be encrypted, so
+     * it is left out.
      */
     async pushAddContact(owner: Did, peer: Did, remark = '') {
       const text = remark.trim();

@@ -26,7 +26,7 @@ interface ContactDaoPorts {
  */
 export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
   return {
-    /** Newest first. */
+    /** The contacts that were added last come first. */
     listContacts: (db: AccountDb): Promise<Contact[]> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<ContactRow>(

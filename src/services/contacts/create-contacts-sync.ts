@@ -12,8 +12,8 @@ import type { RelationEdge, RemoteContact } from './contact-types';
  */
 const REFUSALS_MS = 60_000;
 /**
- * The pause after contacts and privacy settings couldn't be loaded before a message was refused.
- * Without it, each further message would wait for its own timeout.
+ * If the contacts and privacy settings couldn't be loaded, they aren't requested again for this
+ * long. Otherwise each message to be refused would wait for its own timeout.
  */
 const UNANSWERED_MS = 1000;
 

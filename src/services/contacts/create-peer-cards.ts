@@ -103,8 +103,8 @@ export function createPeerCards(ports: PeerCardPorts) {
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(AT_ONCE, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
-        // A missing profile may mean that there is no connection. The name is then looked up again
-        // instead of taken from the cache, because the incomplete card would count as up to date.
+        // Without a profile, the maximum age 0 keeps `nameOf` from using its cache. There may be no
+        // connection, and a card with only the username would count as up to date.
         const name = await nameOf(did, profile?.exists ? NAME_MS : 0);
         if (profile?.exists || name) cards.set(body, cardOf(profile, name));
       });

@@ -122,7 +122,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     withUnsentContacts(contacts: readonly RemoteContact[]): RemoteContact[] {
       const all = new Map(contacts.map((contact) => [bodyOf(contact.did), contact]));
       for (const { did, change } of unsent.values()) {
-        // A contact given only by its DID keeps the names and the remark that this device has.
+        // The other fields are left out, so the contact keeps the names and the remark that this
+        // device has stored.
         if (change === 'add' || change === 'remark') all.set(bodyOf(did), { did });
       }
       return [...all.values()];

@@ -12,7 +12,7 @@ import { wireDid } from '@/services/store/wire-did';
 import type { StoreProfile } from './contact-types';
 import { proofOf, relationSession } from './request-parts';
 
-// This file sends the requests for the public profiles that stores keep.
+// This file asks stores for public profiles, for up to `BATCH_PROFILE_LIMIT` people at once.
 
 export const BATCH_PROFILE_LIMIT = 500;
 

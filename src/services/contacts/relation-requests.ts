@@ -12,7 +12,7 @@ import { didFrom, wireDid } from '@/services/store/wire-did';
 import type { ContactState, RelationEdge } from './contact-types';
 import { checkOwner, proofOf, relationSession, timedProofOf } from './request-parts';
 
-// This file reads and changes an identity's list of contacts, which is kept in its store.
+// This file sends the requests for contacts and blocks, and also exports those for profiles.
 
 export * from './profile-requests';
 

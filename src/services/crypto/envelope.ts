@@ -48,8 +48,8 @@ export function sealEnvelope(
 }
 
 /**
- * Decrypts a message. `session` changes as soon as the message's key can be decrypted, even if the
- * body then can't.
+ * Decrypts a message. Even if this fails, `session` may have changed: that happens as soon as the
+ * message's key can be decrypted.
  */
 export function openEnvelope(
   envelope: SealedEnvelope,

@@ -1,7 +1,7 @@
 import type { Grant } from './account-keys';
 import { utf8Decode } from './utf8';
 
-// This file reads JSON records that were created by other devices.
+// Other devices created the JSON that these functions read, so it may contain anything.
 
 export const parseJson = (bytes: Uint8Array): unknown => JSON.parse(utf8Decode(bytes));
 

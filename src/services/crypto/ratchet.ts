@@ -45,7 +45,10 @@ export interface RatchetSession {
   pn: number;
   /** Keys of messages that haven't arrived yet, by ratchet key and message number. */
   skipped: Map<string, Uint8Array>;
-  /** The highest number of a decrypted message. Only set by callers that number their messages. */
+  /**
+   * The highest sequence number of a decrypted message. The ratchet doesn't use it, but it has to
+   * be saved together with the keys.
+   */
   highestSeq?: number;
 }
 

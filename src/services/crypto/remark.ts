@@ -1,7 +1,10 @@
 import { openText, sealText } from './nonce-seal';
 import { deriveKey, type KeyPair } from './primitives';
 
-/** Derives the account data key. Every device of the identity has it, but no server does. */
+/**
+ * Derives the account data key, which encrypts what an identity keeps on servers for itself. All
+ * its devices have the key, but no server does.
+ */
 export const deriveRemarkKey = (accountIk: KeyPair): Uint8Array =>
   deriveKey(accountIk.secretKey, { info: 'remark-key:v1' });
 

@@ -44,7 +44,10 @@ export const sealContactRemark = (dataKey: Uint8Array, remark: string, peer: Did
 export const openContactRemark = (dataKey: Uint8Array, sealed: string, peer: Did): string =>
   openRemark(dataKey, b64ToHex(sealed), contactContext(peer));
 
-/** A remark can be decrypted however the peer's DID was spelled when it was encrypted. */
+/**
+ * Ties an encrypted remark to its contact. All spellings of the DID give the same text, so each can
+ * decrypt it.
+ */
 const contactContext = (peer: Did): string => bodyOf(peer);
 
 export const sealGroupText = (

@@ -29,8 +29,7 @@ interface Collaborators extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccoun
  */
 export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPorts {
   /**
-   * Returns this phone's device session. Null if the identity or the device id has changed since
-   * the check began.
+   * Returns this phone's device session. Null if it no longer has the given identity and device id.
    */
   async function sessionOf({ did, deviceId }: DeviceBinding): Promise<DeviceSession | null> {
     const session = await app.loadDeviceSession();

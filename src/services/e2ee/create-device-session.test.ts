@@ -78,7 +78,7 @@ describe('a saved record', () => {
     await device.saveDeviceSession(former);
     expect(removeOwned).not.toHaveBeenCalled();
 
-    // Simulates that the app ends before any entry is removed.
+    // Simulates that the app ends before the former device's sessions are removed.
     removeOwned.mockRejectedValue(new Error('ended'));
     await device.saveDeviceSession(next);
     await device.saveDeviceSession(next);
@@ -184,8 +184,8 @@ describe('deleting a record', () => {
     const { device, session, removeOwned, withSessionLock } = await setUpSuspended();
     withSessionLock.mockImplementationOnce(async (task) => {
       removeOwned.mockClear();
-      // Another task decrypts a message just before the identity is removed. That may use up a
-      // prekey, and saves the device's record again.
+      // The removal waits for another task that has the session lock. That task decrypts a message,
+      // which may use up a prekey, so it saves its device's record meanwhile.
       await device.saveDeviceSession(aDeviceSession(`did:zq:${'e'.repeat(32)}`));
       return task();
     });

@@ -11,8 +11,8 @@ const MAX_REMEMBERED = 128;
  */
 const MAX_LIST_LENGTH = 500_000;
 /**
- * Collects entries for this time before writing them, because a new group key is sent to hundreds
- * of devices in a row.
+ * New entries are collected for this time and written together, because sending a group key to
+ * hundreds of devices makes an entry for each.
  */
 const GATHER_MS = 1000;
 

@@ -90,8 +90,8 @@ export function createDevicePublish(
     retryPendingPublish,
 
     /**
-     * Reports that the active device is in use. Also rotates its signed prekey if necessary, and
-     * repeats a failed publication.
+     * Tells the store that this device is in use. Also replaces its signed prekey if necessary, and
+     * publishes its keys again if that failed before.
      */
     async refreshDeviceActive(): Promise<void> {
       try {

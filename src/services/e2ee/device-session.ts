@@ -67,6 +67,6 @@ export const {
   installTagB64: (did) => installTagB64(did),
 });
 
-/** Causes a screen to render again when a device record is saved. */
+/** Renders the screen again when this device's keys are saved. */
 export const useDeviceSessionEpoch = (): number =>
   useSyncExternalStore(subscribeDeviceSessionEpoch, deviceSessionEpoch);

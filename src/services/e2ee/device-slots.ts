@@ -10,8 +10,8 @@ const LEGACY_KEY = 'device.session.v1';
 const slotKey = (did: Did | DidHex) => `${LEGACY_KEY}.${didHex(did)}`;
 
 /**
- * The keys of an identity that has signed out. They can be used again, but only on this
- * installation of the app.
+ * The keys of an identity that has signed out. They can be used again when it signs in, but only on
+ * this installation of the app.
  */
 interface SuspendedSlot {
   suspended: DeviceSession;

@@ -1,8 +1,8 @@
 export type PublishTracking = ReturnType<typeof createPublishTracking>;
 
 /**
- * Tracks running publications of the device. While one is running, a device that is missing in the
- * server's list doesn't count as removed.
+ * Tracks which devices' keys are being sent to the server. Meanwhile, a device that is missing in
+ * the server's list doesn't count as removed.
  */
 export function createPublishTracking() {
   const running = new Map<string, number>();

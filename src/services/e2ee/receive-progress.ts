@@ -25,8 +25,9 @@ const nothing = () => undefined;
 const latestOn = (chainId: string) => `#${chainId}`;
 
 /**
- * Messages of this chain that were encrypted up to this time may already have been decrypted, even
- * if the chain's progress says otherwise.
+ * Messages of this chain that were encrypted up to this time may already have been decrypted. Its
+ * progress doesn't tell, because some are decrypted before their turn, and the progress of old
+ * chains is deleted.
  */
 export const openedUpTo = (progress: ChainProgress, chainId: string): number =>
   Math.max(progress[latestOn(chainId)] ?? -1, progress[FORGOTTEN] ?? -1);
@@ -67,8 +68,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // If there are other entries but none for `CUTOFF`, the progress with this device was always
-  // saved by chain. The sequence number is only needed for messages from before that.
+  // The device's messages were counted by chains from the start, so no earlier version of the app
+  // has left a sequence number for it.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);

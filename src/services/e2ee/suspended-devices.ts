@@ -14,7 +14,7 @@ export interface SuspensionPorts {
 interface Neighbours {
   slots: DeviceSlots;
   tracking: PublishTracking;
-  /** Makes the running app use this device. */
+  /** Makes the app use the identity and the device keys of this session. */
   enter(session: DeviceSession): void;
   announce(session: DeviceSession): void;
 }
@@ -30,7 +30,10 @@ export function createSuspendedDevices(
   /** Objects returned by `recoverSuspendedDevice`. Saving one activates its device again. */
   const recovered = new WeakSet<DeviceSession>();
 
-  /** Returns the stored keys. Throws if they belong to another device by now. */
+  /**
+   * Returns the device keys that were kept at the sign-out. Throws if they were replaced or are in
+   * use again.
+   */
   async function suspendedSlot({ did, deviceId, signerPub }: DeviceSession) {
     const slot = await slots.read(did);
     if (
@@ -48,7 +51,8 @@ export function createSuspendedDevices(
     const changes = tracking.changes();
     const devices = await ports.storeListDevices(did);
     const listed = devices.find((device) => b64ToHex(device.deviceId) === deviceId);
-    // If this phone was sending device keys to the server meanwhile, the list may be outdated.
+    // If this phone has published device keys while the server's list was loading, that list may be
+    // outdated.
     if (tracking.isPublishing(deviceId) || tracking.changes() !== changes) throw unconfirmed();
     if (!listed || listed.revoked) return false;
     if (!listed.signerPub || b64ToHex(listed.signerPub) !== signerPub) throw unconfirmed();

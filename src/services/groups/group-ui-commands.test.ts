@@ -20,7 +20,8 @@ function setUp({ keyStep = true } = {}) {
     removeGroupMember: async () => 7,
   };
   const relay = {
-    // Always fails. New members can still be added, because they ask for a missing key themselves.
+    // Giving new members the group's key always fails here. They are added all the same, because
+    // they ask for a missing key themselves.
     admitMembers: note('admit', true),
     distributeGroupKey: note('give'),
     rotateGroupKeyAfterKick: note('rotate'),

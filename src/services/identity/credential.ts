@@ -15,13 +15,19 @@ import type { ZkMaterial } from './zk-material';
 
 const RANDOMNESS_LENGTH = 16;
 
-/** A sign-in or wallet that belongs to an identity, whose backup is found and decrypted with it. */
+/**
+ * A sign-in or wallet that belongs to an identity. The identity's backup is found and decrypted
+ * with it.
+ */
 export interface Credential {
   /** The name of the backup: 32 bytes in base64. */
   readonly index: string;
   /** The same credential leads to a different identity with each salt. */
   didFor(salt: string): Did;
-  /** Proves that the user has the credential. With a wallet, the user has to sign each time. */
+  /**
+   * Makes the proof for the servers that the user has this sign-in or wallet. With a wallet, the
+   * user has to sign each time.
+   */
   openGate(purpose: Threshold.GatePurpose): Promise<OpenGate>;
 }
 

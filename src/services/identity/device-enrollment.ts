@@ -69,8 +69,8 @@ export function createDeviceEnrollment(ports: EnrollmentPorts) {
     revokeDeviceWithIk,
 
     /**
-     * Revokes this phone's former device, unless the new one wasn't published: the identity must
-     * not be left without a device. Never rejects.
+     * Revokes the device as which this phone was registered before. If the new one wasn't
+     * published, the old one stays, so that the identity has a device. Never rejects.
      */
     async revokeSupersededDevice(
       accountIk: KeyPair,
@@ -99,7 +99,7 @@ interface NewDevice {
   grant: Grant;
 }
 
-/** Creates the public record for the store, and the private session for this device. */
+/** Creates a new device's public record for the store, and the session with its secret keys. */
 export async function describeDevice(
   { did, keys, signer, cert, grant }: NewDevice,
   { deviceLabel, deviceFormFactor, installTagB64 }: DeviceFacts,

@@ -83,7 +83,7 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
   }
 
   function endCheck(check: typeof running): void {
-    // After `uninstall`, this check is no longer the current one.
+    // The watch was stopped during this check.
     if (running !== check) return;
     running = null;
     const next = queued;

@@ -200,8 +200,8 @@ test('the two-step password: a hint without it, a change with the old one only, 
   await expect(rekeyBackup(await reauth(phone, address), did, change)).rejects.toThrow();
   admit();
 
-  // The same change must work twice, because users repeat it if the answer is lost. So must turning
-  // off a password that is already off.
+  // Users repeat a change whose answer was lost. So both changing the two-step password and turning
+  // it off must work twice.
   const end = { ...off, oldPassword: 'another' };
   for (const each of [change, change, end, end, change, end]) {
     await rekeyBackup(await reauth(phone, address), did, each);

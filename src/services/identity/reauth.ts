@@ -31,7 +31,10 @@ export const gateInputOf = ({
   iss,
 }: ReauthCredential & { kind: 'oidc' }) => oidcGateInput(material, jwt, oidcKind, iss);
 
-/** Whether the credential's backup belongs to `did`, and not to an identity created later. */
+/**
+ * Whether the backup with this salt belongs to `did`. The user may have created another identity
+ * with the same sign-in since.
+ */
 export const isBackupOf = (did: Did, credential: Credential, salt: string): boolean =>
   bodyOf(credential.didFor(salt)) === bodyOf(did);
 

@@ -1,7 +1,8 @@
 import type { BackupGating } from '@/services/store/backup-calls';
 import type { OidcGate, Web3Gate } from './backup/threshold-client';
 
-// The store checks the same proofs as the threshold nodes, but uses other names for the fields.
+// This file converts the proofs of a sign-in from the form for the threshold nodes to that for
+// stores, which name the fields differently.
 
 export type { BackupGating };
 

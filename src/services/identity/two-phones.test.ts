@@ -20,7 +20,7 @@ const REQUESTS = {
 const TURN_MS = 5000;
 
 /**
- * A point where a phone stops: "after" means that the server has handled the request, but the phone
+ * How far a phone runs. "after" a request means that the server has handled it, but the phone
  * hasn't received the answer.
  */
 type Stop = `${'before' | 'after'} ${keyof typeof REQUESTS}` | 'end';
@@ -28,13 +28,16 @@ type Turn = `${'winner' | 'loser'}: ${Stop}`;
 
 interface Order {
   name: string;
-  /** In each turn, one phone runs until the given point, or to its end. The other one waits. */
+  /**
+   * In each turn, one phone goes on signing in until the given point, or until it is done. The
+   * other one waits.
+   */
   turns: Turn[];
   /** Creates what an earlier identity has left on the servers. */
   remains?(address: string): Promise<unknown>;
   /**
-   * One phone only notices at the end that the other has registered the identity first, so it
-   * registers another one that nobody uses.
+   * The loser also registers an identity, which nobody uses, because it only notices at the end
+   * that the winner has registered one.
    */
   loserRegisters?: true;
 }
@@ -118,7 +121,7 @@ const ORDERS: Order[] = [
 
 let network: LocalNetwork;
 let phones: Record<'winner' | 'loser', Phone>;
-/** Phones that can't reach one of the nodes, each a different one. */
+/** For each threshold node, a new phone that can't reach it. */
 const newPhones: Phone[] = [];
 const running = new AsyncLocalStorage<(side: string, url: string) => Promise<void>>();
 
@@ -145,7 +148,10 @@ afterAll(() => {
   return network.stop();
 });
 
-/** Returns a function that runs the task until the given point, or to its end. */
+/**
+ * Returns a function that runs the task until right before or after the given request, or to its
+ * end.
+ */
 function inTurns<T>(task: () => Promise<T>) {
   let stop: Stop;
   let onStop = () => {};

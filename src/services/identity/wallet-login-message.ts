@@ -7,8 +7,8 @@ const EPOCH_DIGITS = 10;
 export const WALLET_MAX_EPOCH = 142;
 
 /**
- * The text that the user signs with the wallet to log in. The login circuit compares it byte by
- * byte, so it must not change.
+ * The text that the user signs with the wallet to log in. It must not change, because the
+ * zero-knowledge circuit that checks the login compares it byte by byte.
  */
 export function walletLoginMessage(ephPk: Uint8Array, maxEpoch: number): string {
   if (ephPk.length !== KEY_LENGTH) throw new Error('eph_pk must be 32 bytes');

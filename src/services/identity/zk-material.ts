@@ -16,8 +16,8 @@ import { computeNonce, type OidcKind } from './account-seed';
 const DEFAULT_MAX_EPOCH = 142;
 
 /**
- * The key and numbers for one sign-in. The token of that sign-in only works with this key. Numbers
- * are decimal texts.
+ * The key pair for one sign-in, whose token only works with this key, and the numbers from which
+ * the sign-in's proof is made. Texts are decimal numbers.
  */
 export interface ZkMaterial {
   /** The key pair. `ephPkHi` and `ephPkLo` are the two halves of its public key. */
@@ -25,7 +25,7 @@ export interface ZkMaterial {
   randomness: string;
   salt: string;
   maxEpoch: number;
-  /** The sign-in page must include this value in the token. */
+  /** The sign-in page of Google or Apple must include this value in the id token. */
   nonce: string;
 }
 
@@ -44,8 +44,8 @@ export function prepareHashes(): void {
 }
 
 export function prepareZkMaterial(maxEpoch = DEFAULT_MAX_EPOCH): ZkMaterial {
-  // The constants are loaded while the user signs in, because they are needed as soon as the
-  // sign-in has brought a token.
+  // Hashing is prepared while the user signs in, because it is needed as soon as the sign-in has
+  // brought a token.
   prepareHashes();
   const eph = generateEphemeralKey();
   const randomness = generateRandomness();

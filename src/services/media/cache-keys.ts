@@ -17,7 +17,7 @@ import { utf8 } from '@/services/store/bytes';
 // the encrypted objects and their keys. If the same content is sent again, it has new encryption
 // keys, and so another cache key.
 
-/** A file as described in its message, or the single encrypted object that holds it. */
+/** A file's item in its message, or only the item's `ref` if the file was uploaded in one piece. */
 export type FileReference = FrameMediaRef | MediaItem;
 
 export type FileSource =

@@ -90,7 +90,8 @@ test('an own film stays while its message only gets another id', async () => {
   const text = frameMedia({ mediaType: 'video', mime: 'video/mp4', ref: refOf('7') });
   const film: ChatMessage = { ...{ id: 'draft', text, mediaUri }, fromMe: true, ts: 1 };
   await write(film);
-  // Before the relay confirms the message, it also returns it to its sender, as a second row.
+  // The relay may return a message to its sender before it confirms it. The database then has the
+  // message twice.
   await write({ ...film, id: 'final', mediaUri: undefined });
   await replaceMessageRow(db, 'c', 'draft', { ...film, id: 'final' });
   await removeDeletedCopies(db, OWNER);

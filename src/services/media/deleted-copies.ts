@@ -38,7 +38,7 @@ const inTurn = createQueue();
  *
  *   message deleted ──> the database notes its files ──> files removed ──> note removed
  *                                                            ^      │
- *                                                            └──────┴── while a copy is written
+ *                                                            └──────┴── again when a download ends
  *
  * Notes that are left when the app ends are handled at the next start. Files that another message
  * also shows, for example after forwarding, stay.
@@ -80,7 +80,7 @@ function isRemoved({ remove }: Copy): boolean {
     return true;
   } catch (error) {
     failed(error);
-    // An invalid reference from another person can't have a copy.
+    // With an invalid reference, the picture or file was never downloaded, so there is no copy.
     return hasCode(error, 'ERR_IMAGE_REF') || hasCode(error, 'ERR_FILE_REF');
   }
 }

@@ -15,7 +15,10 @@ export interface MediaAccessPorts {
   appState: { current: AppState; subscribe(listener: (state: AppState) => void): () => void };
 
   onStatus(status: MediaAccessStatus, revision: number): void;
-  /** Called once each time the app loses its access. */
+  /**
+   * Called when the app has no access to the photo library, and only again after it had access in
+   * between.
+   */
   onDenied(): void;
   onError(): void;
 }

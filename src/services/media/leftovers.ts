@@ -45,7 +45,8 @@ export function removeLeftovers(): void {
         removeOlder(folder + encodeURIComponent(name), Date.now() - startedAt);
       }
     }
-    // Unfinished copies of videos and albums are useless, because no message refers to them.
+    // This loop and the next delete unfinished copies of videos and albums, because no message
+    // refers to them.
     for (const owner of foldersIn(documentFolder + OWN_COPY_FOLDERS.video)) {
       for (const name of namesIn(owner)) {
         if (name.endsWith(UNFINISHED)) fileSystem.remove(owner + encodeURIComponent(name));

@@ -10,14 +10,17 @@ import { placeFile } from './place-file';
 
 /**
  * Folders with copies of the media that are being sent. `media` has one folder for each message. A
- * single video lies in `video` and stays there, so that the sender can play it.
+ * video that is sent alone lies in `video` and stays there, so that the sender can play it.
  */
 export const OWN_COPY_FOLDERS = { media: 'pending-media/', video: 'pending-video/' };
 
 const OWN_COPY = /^pending-(media|video)\//;
 const LEADS_OUT = /(^|\/)(\.|%2e){2}(\/|$)/i;
 
-/** Returns the full address of a copy that the app has made. Any other address stays unchanged. */
+/**
+ * Adds the documents folder to the path of a copy that the app has made. Any other address stays
+ * unchanged.
+ */
 export function resolveLocalVideo(uri: string): string {
   if (!OWN_COPY.test(uri)) return uri;
   if (LEADS_OUT.test(uri)) throw new CodedError('ERR_VIDEO_PATH');

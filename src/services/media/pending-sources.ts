@@ -64,8 +64,8 @@ export async function retainPendingFile(
   signal: AbortSignal,
 ): Promise<string[]> {
   assertTransferActive(signal);
-  // Besides the copy, two encrypted chunks take up space: one is uploaded while the next is
-  // prepared.
+  // There must be space for the copy of the file and for two encrypted chunks: one is uploaded
+  // while the next is prepared.
   const sealedChunks = 2 * (Math.min(size, MEDIA_CHUNK_BYTES) + SEAL_BYTES);
   const required = size + sealedChunks + TRANSFER_STORAGE_RESERVE_BYTES;
   transferIo.assertTransferSpace(required, 'retain_file_source');

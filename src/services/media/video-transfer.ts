@@ -18,9 +18,9 @@ import { readCachedVideo, removeCachedVideo, saveCachedVideo, videoExtension } f
 
 type OnProgress = (progress: number) => void;
 
-/** Uploads and downloads videos. Several calls for the same video share one download. */
+/** Uploads and downloads videos. Several requests for the same video share one download. */
 export function createVideoTransfer(transfer: typeof mediaTransfer) {
-  // The callers have no way to cancel, so a download only stops when its identity is removed.
+  // Users can't cancel a download. It only stops when its identity is removed from this device.
   const downloads = createJoinedLoads<string>(transferCancelled);
 
   const owners = new Map<DidHex, AbortController>();

@@ -56,7 +56,8 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
         const ciphertext = await download(url, size + SEAL_BYTES);
         if (!isCurrent()) return null;
         const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
-        // Fails if the content doesn't match the digest, so the file name below is safe to use.
+        // Fails if `sha256` isn't the digest of the content. So the sender can't have put a path
+        // into it, and it may be part of the file's name.
         const sound = await openLargeMedia(ciphertext, ref, { consume: true });
 
         fileSystem.makeFolder(folder);

@@ -1,9 +1,10 @@
 /**
  * Everything that a device needs while it takes part in a meeting: the channel, the connection to
- * the media room, and the codecs for encrypted signals.
+ * the media room, and the codecs for encrypted signals. While a call is ringing, the device already
+ * waits in the room:
  *
  *   channel ready ─ startStandby ─► waiting in the room, unheard ─┐
- *         └──────── connectMedia ──────── promoted, or entered ───┴─► in the room
+ *         └──────── connectMedia ─── may speak now, or enters ────┴─► in the room
  *
  * All of it is released when the channel closes, when the device is removed, and by `dispose`.
  */
@@ -118,8 +119,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       }
     }, CALL_HEARTBEAT_MS);
     channel.subscribeStatus((status) => {
-      // The user may hang up and call again while this channel is still reconnecting. The new call
-      // has to check which servers are running.
+      // The media server may be down. If the user hangs up and calls again, the new call has to
+      // check which servers are running.
       if (status === 'reconnecting') selector.expire();
       if (status !== 'closed') return;
       if (hasFailed()) selector.expire();

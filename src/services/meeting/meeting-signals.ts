@@ -53,6 +53,6 @@ export async function openMeetingSignal(
   return opened;
 }
 
-/** Logs why a signal couldn't be decrypted, unless a refusal has already ended the meeting. */
+/** Logs why a signal couldn't be decrypted, unless the meeting is already over for this device. */
 export const logRejected = (text: string, details?: object) => (error: unknown) =>
   hasCode(error, 'ERR_MEETING_OVER') ? undefined : logFailure(text, details)(error);

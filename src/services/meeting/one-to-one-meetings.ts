@@ -128,8 +128,8 @@ export function createOneToOneMeetings({
       channel.subscribe(({ state, joinAck, signal }) => {
         if (state || joinAck) listeners.tell(meetingId, channel.getSnapshot());
         if (!signal || !opened.codec) return;
-        // The snapshot says what has happened. The signal is decrypted only to detect and log
-        // forged ones.
+        // What has happened follows from the server's snapshots. Signals are decrypted only to
+        // detect and log forged ones.
         openMeetingSignal(opened.codec, signal).catch(
           logRejected('[1v1-meeting] encrypted event rejected', { meetingId }),
         );
@@ -321,8 +321,8 @@ async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> 
 }
 
 /**
- * Whether a 1:1 call is running. Group meetings don't count, because a stranger may call with the
- * id of one, and hanging up must not end it.
+ * Whether a 1:1 call is running. Group meetings don't count: a stranger may name one in a call, and
+ * hanging up on the stranger must not end the meeting.
  */
 const isRunningOneToOneCall = ({ kind, state }: Snapshot): boolean =>
   kind !== MeetingKind.MEETING_KIND_GROUP &&

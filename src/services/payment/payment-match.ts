@@ -22,7 +22,7 @@ export interface ScanTransfer {
   block_time: number;
 }
 
-/** The maximum age of a payment that still counts. */
+/** How old a payment may be to count as the registration fee. */
 export const REGISTRATION_PAYMENT_WINDOW_SECONDS = 1800;
 
 /**

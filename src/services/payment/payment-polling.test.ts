@@ -30,15 +30,15 @@ const request = {
 const cutOff = new ServiceError('ERR_TIMEOUT', '');
 
 /**
- * The clock advances while the polling sleeps. After `fallAsleep`, it also advances during the next
- * request.
+ * The simulated clock advances while the polling waits. After `fallAsleep`, which simulates a
+ * sleeping phone, it also advances during the next request.
  */
 function setUp(...replies: (ScanTransfer[] | Error)[]) {
   let asleepMs = 0;
   let now = NOW;
   const traces: (Record<string, unknown> & { stage: string })[] = [];
   const trace = (_: string, fields: object) => traces.push(fields as (typeof traces)[number]);
-  // Hides the warning of `activate` that another core is already active.
+  // `activate` would warn if another app core were active already.
   vi.spyOn(console, 'warn').mockReturnValue();
   activate(core, { log: { trace } } as never);
   const getRecentTransfers = vi.fn(async () => {

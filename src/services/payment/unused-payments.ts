@@ -27,9 +27,9 @@ export const keepPayment = (payment: ConfirmedPayment): Promise<void> =>
   kvSet(keyOf(payment.payer), payment).catch(logFailure('[register-wallet] 保存已付注册费失败:'));
 
 /**
- * The hashes of used payments, in lower case, with the time of their use. They are stored for the
- * device and not with an identity: a payment can still be found on the blockchain after its
- * identity was deleted.
+ * The hashes of payments that were used for a registration, in lower case, with the time of their
+ * use. They are stored for the device and not with an identity: a payment can still be found on the
+ * blockchain after its identity was deleted.
  */
 type UsedPayments = Record<string, number>;
 

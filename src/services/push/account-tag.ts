@@ -12,7 +12,7 @@ export type PushAccountTag = string;
 
 const TAG_BYTES = 8;
 
-/** Fails if the text is no DID. */
+/** Fails if `did` isn't a valid DID. */
 export function acctTag(did: Did): PushAccountTag {
   const body = hexToBytes(didHex(canonicalDid(did)));
   const hash = primitives.sha256(concatBytes(utf8ToBytes('quenda:push-acct:v1'), body));

@@ -124,15 +124,15 @@ export function createPushBackground(ports: PushBackgroundPorts) {
 
   return {
     /**
-     * Connects pushes and new messages with notifications. Call this before any message can arrive,
-     * because earlier ones aren't notified. Further calls do nothing.
+     * From now on, shows notifications for pushes and new messages. Call this before any message
+     * can arrive. Further calls do nothing.
      */
     startPushes(): void {
       if (isStarted) return;
       isStarted = true;
       void ports.channel.setBackgroundHandler(receive);
-      // Pushes that arrive before the identity is loaded are dropped. Their messages also arrive
-      // over the relay.
+      // Until this device's identities are loaded, this drops the pushes that arrive. Their
+      // messages also come over the relay.
       bridge.bindPushReceive();
       bridge.bindRealtimePolicy();
       bridge.bindCallBannerFallback();

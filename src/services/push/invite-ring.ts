@@ -3,7 +3,10 @@ import { logFailure } from '@/lib/errors';
 import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
 
 const MIN_WAIT_MS = 1000;
-/** Waits a little longer, so that the invite has really expired at the next check. */
+/**
+ * The ring stops this long after the invite's expiry, so that the invite has really expired by
+ * then.
+ */
 const SLACK_MS = 100;
 
 interface InviteRingPorts {

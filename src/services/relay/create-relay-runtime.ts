@@ -27,8 +27,8 @@ export type RelayService = ReturnType<typeof createRelayRuntime>;
  */
 export function createRelayRuntime(ports: RelayRuntimePorts) {
   const { chats, chatStore, contactService, prefNotice, devices, callRefs, meetingAnswers } = ports;
-  // All parts get this object, which asks `message-lifecycle`. The lifecycle itself is created
-  // last, because it starts the other parts.
+  // All parts ask this object about the signed-in account. It passes their questions on to
+  // `lifecycle`, which is created last, because it starts the other parts.
   const account: RunningAccount = {
     session: () => lifecycle.session(),
     sameAccount: (session) => lifecycle.sameAccount(session),

@@ -10,7 +10,7 @@ import type { RelayTransport } from './relay-transport';
 import { publishTopic } from './topics';
 import { findWrapHello, wireBundleToSdk } from './wire-bundle';
 
-// Ann writes on her first phone. She has another one, Ben has two, and Cem has one.
+// In these tests, Ann writes on her first phone. She has another one, Ben has two, and Cem has one.
 
 const NOTHING_SENT = -1;
 

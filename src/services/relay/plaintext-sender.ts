@@ -74,8 +74,8 @@ export interface SendOptions extends MessageRemarks {
    */
   envelopeSink?: ((bundle: Uint8Array) => void) | undefined;
   /**
-   * Only with `envelopeSink`: the one device of the peer that the message is encrypted for, if
-   * there is a session with it.
+   * Encrypts the message only for this device of the peer, if there is a session with it. Ignored
+   * for messages that go over the relay.
    */
   deviceHex?: string | undefined;
 }
@@ -121,8 +121,9 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const end = () => {
       if (turns.get(peer) === turn) turns.delete(peer);
     };
-    // The next message to this peer waits for this one (`run`). It also waits for earlier ones
-    // (`previous`), but only for `TURN_MS`, because `run` may fail while they are still being sent.
+    // The next message to this peer waits until this one (`run`) is done. `run` may fail while
+    // earlier messages (`previous`) are still being sent, so the next one also waits for these, but
+    // at most `TURN_MS`.
     const inTime = limitTime(previous, TURN_MS, () => new Error('late'));
     const turn = Promise.allSettled([inTime, run]).then(end);
     turns.set(peer, turn);
@@ -144,8 +145,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
 
     const isReceipt = isReceiptType(messageType);
     const isToSelf = bodyOf(peer) === bodyOf(own.did);
-    // Prepares the connection to the relay while the stores are asked, but only for messages that
-    // the user waits for.
+    // Prepares the connection to the relay while the stores are asked for the recipient's devices,
+    // but only for messages that the user waits for.
     if (!isReceipt && !isToSelf && !options.envelopeSink) transport.preparePublish?.();
     const about = { own, peer, messageType, peerOnly, mark };
     const { deviceHex } = options.envelopeSink ? options : {};

@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { bodyOf, type Did } from '@/lib/did';
 
-/** Addresses in topics always begin with "0x". */
+/** In the name of a topic, the address of the person or group always begins with "0x". */
 export const TOPIC_ADDR_0X_PREFIX = true;
 
 const topicOf = (address: string): string => `/im/1/${address}/proto`;

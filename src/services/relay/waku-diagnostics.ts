@@ -19,8 +19,8 @@ export function createWakuDiagnostics(did: Did) {
     },
     connect: () => transport.connect(),
     /**
-     * Receives what the test publishes. `delivering` resolves when the relay delivers, or after a
-     * time limit. What was published earlier would be missed. Throws without a connection.
+     * Receives the test messages. Send them after `delivering` has resolved, because the relay
+     * doesn't deliver earlier ones. Throws without a connection.
      */
     subscribe(handler: (payload: Uint8Array) => void): { delivering: Promise<void> } {
       const confirmed = new Promise<void>((resolve) => transport.onRealtimeRecovered(resolve));

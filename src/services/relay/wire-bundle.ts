@@ -98,8 +98,8 @@ export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): numb
   bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
 
 /**
- * The header of the encrypted key that this device would decrypt. It says which of the sender's
- * messages in a row this is. Null if there is none, or if it is damaged.
+ * The header of the encrypted key that this device would decrypt. It contains the message's number
+ * in the sender's chain. Null if there is none, or if it is damaged.
  */
 export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): RatchetHeader | null {
   const wraps = bundle?.wraps ?? [];

@@ -6,7 +6,7 @@ const REGION_PENALTY = 80;
 /** What a relay reports about itself. Missing numbers are NaN. */
 export interface RelayStat {
   peerId: string;
-  /** When the relay has measured these numbers, in server time. */
+  /** When the relay measured its load, in server time. */
   sampledAt: number;
   clients: number;
   maxClients: number;
@@ -17,7 +17,7 @@ export interface RelayStat {
   version?: string;
 }
 
-/** Reads a relay's report about itself. Null if `peerId` or `sampledAt` is missing. */
+/** Reads a message relay's report about itself. Null if `peerId` or `sampledAt` is missing. */
 export function parseStat(answer: unknown): RelayStat | null {
   const { peerId, sampledAt, clients, maxClients, cpu, accepting, region, version } =
     Object(answer);

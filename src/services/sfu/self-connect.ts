@@ -5,7 +5,7 @@
  *                    ▲           │
  *                    └ the next server, up to three; then failed
  *
- * If a server is pinned, no other is tried, because other servers don't have the same room.
+ * If the request names a `pinned` server, no other is tried, because others lack its room.
  */
 
 import { serverTimeNow } from '@/core/server-clock';

@@ -11,7 +11,7 @@ export interface SfuConnState {
     | 'reconnecting'
     | 'failed';
   readonly meetingId?: string;
-  /** The peer id of the server. */
+  /** The server's id in the list of media servers. */
   readonly peerId?: string;
   /** The number of the server being tried, from 1. 0 while servers are looked up. */
   readonly attempt: number;

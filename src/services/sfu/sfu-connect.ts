@@ -168,7 +168,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
       }
     },
 
-    /** Lets the device speak and hear. If the room doesn't allow that in time, it is left. */
+    /** Lets a device that waits in the room speak and hear. Leaves the room if that fails. */
     async promoteStandbyMedia(meetingId: string, timeoutMs: number): Promise<boolean> {
       if (owner !== meetingId) return false;
       const promote = () => media.promoteStandby(meetingId, timeoutMs);

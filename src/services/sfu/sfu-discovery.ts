@@ -30,7 +30,7 @@ interface LookupOptions {
   limit?: number;
   timeoutMs?: number;
   now?: number;
-  /** The meeting under which the call diagnostics list the lookup. */
+  /** The meeting under which the call diagnostics list this search for media servers. */
   diagnosticMeetingId?: string;
 }
 

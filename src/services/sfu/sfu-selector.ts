@@ -80,7 +80,10 @@ export function createSfuSelector(ports: SelectorPorts) {
     }
   }
 
-  /** Measures all media servers. Calls during a running measurement share its result. */
+  /**
+   * Measures the delay and load of all media servers. Calls during a running measurement share its
+   * result.
+   */
   function measure(candidates: readonly SfuCandidate[], options: SelectOptions): Promise<void> {
     if (measuring) return measuring;
     const measurement: Promise<void> = Promise.all(

@@ -4,7 +4,7 @@ const MAX_WARM_UPS = 8;
 const FRESH_MS = 30_000;
 
 interface WarmUp {
-  /** Until when the connection needn't be prepared again. */
+  /** Until this time, the connection to the server isn't prepared again. */
   until: number;
   task: Promise<void>;
   stop: AbortController;
@@ -54,8 +54,8 @@ export function createWarmUps(now = nowMonotonic) {
     },
 
     /**
-     * Forgets which preparations have succeeded, because all have to be repeated after a change of
-     * the network.
+     * Forgets all prepared connections. After a change of the network they have to be prepared
+     * again.
      */
     invalidate(): void {
       for (const key of [...warmUps.keys()]) stop(key);

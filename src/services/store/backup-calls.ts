@@ -11,7 +11,7 @@ export interface BackupBlobs {
   encSalt: string;
 }
 
-/** Proves that the caller owns the sign-in from which the index of a backup is derived. */
+/** Proves that the caller has the sign-in or wallet to which a backup belongs. */
 export type BackupGating =
   | {
       oidc: {
@@ -35,7 +35,8 @@ export type BackupGating =
     };
 
 /**
- * Names a backup. The index is in base64, and is derived from the sign-in, not from the identity.
+ * Names a backup by `index`, which is in base64 and derived from the sign-in, not from the
+ * identity.
  */
 export interface BackupRequest {
   index: string;
@@ -73,8 +74,8 @@ async function renewCopy(store: string, body: BackupRequest, gating: BackupGatin
 }
 
 /**
- * Requests the backup. If the store that the relays name has none, this also looks in both
- * configured stores, where older backups may be.
+ * Requests the backup from the store that is responsible for it. If that one has none, this also
+ * looks in the two stores from the app's settings, where older backups may be.
  */
 export async function storeGetBackup(body: BackupRequest): Promise<BackupBlobs | undefined> {
   for (const store of await storesOf(body)) {
@@ -101,7 +102,10 @@ export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
 const storeOf = ({ index }: BackupRequest): Promise<string> =>
   resolveStoreForBackupIndex(b64ToHex(index ?? ''));
 
-/** All stores that may have the backups of a sign-in. The one that the relays name comes first. */
+/**
+ * All stores that may have the backups of a sign-in. The relays are asked which one is responsible,
+ * and it comes first.
+ */
 export async function storesOf(body: BackupRequest): Promise<Set<string>> {
   const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
   const configured = [storeSwarm0Url, storeSwarm1Url].filter(Boolean);

@@ -84,7 +84,8 @@ export function createPeerPresence(ports: PeerPresencePorts) {
   }
 
   /**
-   * Asks one store about several people. Returns those whose state has to be requested one by one.
+   * Asks one store about several people at once. Returns those who must be asked about one by one,
+   * because their store is unknown or can't answer for several.
    */
   async function readFrom(own: Cache, store: string, dids: Did[]): Promise<Did[]> {
     if (!store) return dids;

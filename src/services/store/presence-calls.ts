@@ -101,7 +101,7 @@ export async function getPresence(did: Did): Promise<PresenceView> {
 
 /**
  * Fetches the presence of several people from the store that serves them. The keys of the result
- * are the bodies of their DIDs.
+ * are the hex digits of their DIDs.
  */
 export async function batchGetPresence(
   baseUrl: string,

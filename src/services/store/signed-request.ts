@@ -7,7 +7,7 @@ import { postProto } from './post-proto';
 export { sign, wireGrant, wireProof } from '@/services/e2ee/device-signer';
 export { concatU8 as concat, u64BE, utf8 } from './bytes';
 
-/** The device session of the active identity. Fails if there is none. */
+/** This device's keys for the signed-in identity. Fails if there are none. */
 export async function requireSession(): Promise<DeviceSession> {
   const session = await chatDeviceSession().loadDeviceSession();
   if (!session) throw new Error('store:未登录(无设备会话),无法签名请求');
@@ -46,8 +46,9 @@ export async function postStore<Reply extends object>(
 }
 
 /**
- * Sends a signed read. If the server refuses its time, its answer has corrected the clock, and the
- * read is signed again and sent once more. So `buildBody` must read the time when it is called.
+ * Sends a signed read. If the server refuses the read's timestamp, its answer also corrects this
+ * device's clock, and the read is signed again and sent once more. So `buildBody` must read the
+ * time when it is called.
  */
 export async function postSignedRead<Reply extends object>(
   label: string,

@@ -25,8 +25,8 @@ test('relays know the address of the store, and else it is the configured one', 
     STORE_SWARM0_URL: 'https://first.example',
   });
   expect(await resolveStoreForDid('did:zq:02')).toBe('https://first.example');
-  // With two stores there must be no guess, because the wrong one would say that the group doesn't
-  // exist.
+  // If two stores are configured, neither may be chosen by guessing: the wrong one would say that
+  // the group doesn't exist.
   const group = Uint8Array.of(0xcd);
   configureBuild({ RELAYS: [], STORE_SWARM1_URL: 'https://second.example' });
   await expect(resolveStoreForGroup(group)).rejects.toMatchObject({ code: 'ERR_NETWORK' });

@@ -28,9 +28,9 @@ const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
 
 /**
- * The store for checking whether an identity exists, and for creating one. Fails if no relay
- * answers. A guess would be harmful: the wrong store knows no identity, and nobody would find one
- * that is created there.
+ * Returns the store that the relays name for an identity, for checking whether it exists or for
+ * creating it. Fails if no relay answers: a guessed store might not know the identity, and nobody
+ * would find one that is created there.
  */
 export const resolveStoreForAccount = (did: Did): Promise<string> =>
   resolve('receiver', didHex(did), { mayGuess: false });
@@ -40,8 +40,8 @@ export const resolveStoreForSession = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address));
 
 /**
- * Returns the store of a group. Fails if no relay answers, because the wrong store wouldn't know
- * the group, which would then count as dissolved.
+ * Returns the store that the relays name for a group. Fails if no relay answers: a guessed store
+ * might not know the group, which would then count as dissolved.
  */
 export const resolveStoreForGroup = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address), { mayGuess: false });
@@ -81,8 +81,8 @@ async function resolve(
     const endpoint = pickRoutableEndpoint(endpoints);
     return endpoint ? baseUrlOf(endpoint) : storeSwarm0Url;
   } catch (error) {
-    // Without an answer from the relays, the store can only be guessed. If only one store is
-    // configured, the guess is right.
+    // The relays haven't named the store, so the first one is returned below. If there is a second
+    // one, that is a guess, which some callers don't allow.
     if (!mayGuess && storeSwarm1Url && isPassing(error)) throw error;
     const { code = '', message } = Object(error) as Partial<ServiceError>;
     const fallback = storeSwarm0Url || '**空 —— 公网无兜底,下游会报「地址未配置」**';

@@ -129,8 +129,8 @@ test('nobody waits for a host that hangs, and it is tried again with the next sy
   const hang = async () => Promise.reject(new ServiceError('ERR_TIMEOUT', 'no answer'));
   const read = (task: () => Promise<unknown>) =>
     inBackgroundLane('https://hanging.example', task).catch(({ code }) => code);
-  // After three timeouts in a row the host is still asked, because connections can break. After the
-  // fourth it isn't.
+  // A store that has timed out three times in a row is still asked, because connections can break.
+  // After the fourth time it isn't.
   for (const _ of [1, 2, 3]) await read(hang);
   expect(await read(async () => 'answer')).toBe('answer');
   for (const _ of [1, 2, 3, 4]) expect(await read(hang)).toBe('ERR_TIMEOUT');

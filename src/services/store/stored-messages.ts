@@ -75,7 +75,10 @@ const FEWEST = 10;
 const QUICK_MS = 2000;
 let mostOnPage = Number.POSITIVE_INFINITY;
 
-/** A cursor may lie this far in the future without being doubted, because clocks differ. */
+/**
+ * A cursor that lies further in the future than this is checked, because the store may have made it
+ * up. Smaller differences come from the devices' clocks.
+ */
 const CLOCKS_DIFFER_MS = 60_000;
 
 /**

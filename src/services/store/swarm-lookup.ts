@@ -13,7 +13,7 @@ const DEFAULT_TTL_MS = 60_000;
 const MIN_TTL_MS = 30_000;
 const MAX_TTL_MS = 300_000;
 
-/** How old a relay's stored answer may be to be used while a new one is fetched. */
+/** How old the stored list of an address's stores may be to be used while a new one is fetched. */
 const MAX_STALE_MS = 7 * 24 * 60 * 60_000;
 const STALE_LIFETIME_MS = 30_000;
 /**
@@ -24,7 +24,7 @@ const USELESS_LIFETIME_MS = 30_000;
 
 /**
  * "receiver": an identity. "session": the address of a conversation or group. "backup": the index
- * of a backup.
+ * under which a backup is stored.
  */
 export type SwarmAddressType = 'receiver' | 'session' | 'backup';
 
@@ -33,7 +33,7 @@ export interface StoreEndpoint {
   http_port: number;
 }
 
-/** A relay's answer to the question which stores keep the data of an address. */
+/** A relay's answer to the question which stores serve an identity, a conversation or a backup. */
 export interface SwarmRoute {
   endpoints?: StoreEndpoint[];
   ttl_seconds?: number;
@@ -173,8 +173,8 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     },
 
     /**
-     * Forgets which store has the data of this address, because that turned out to be wrong. A
-     * running look-up isn't cancelled.
+     * Forgets which stores keep the data of an identity, chat or backup, because the cached answer
+     * was wrong. A running look-up isn't cancelled.
      */
     async invalidateSwarmCache(
       type: SwarmAddressType,

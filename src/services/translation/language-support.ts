@@ -21,8 +21,7 @@ export const THIRDPARTY_LANGS: readonly LanguageCode[] = [
 export function langsForKind(kind: TranslateServiceKind): readonly LanguageCode[] {
   if (kind === 'offline') return APP_LOCALE_CODES;
   if (kind === 'pralwen') return PRALWEN_LANGS;
-  // Languages that the proxy to other services refuses aren't offered, because they would never be
-  // translated.
+  // Leaves out languages that the proxy to other translation services doesn't accept yet.
   return THIRDPARTY_LANGS.filter((code) => isSupported(kind, code));
 }
 

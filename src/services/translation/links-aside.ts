@@ -3,7 +3,10 @@
  */
 const ADJOINING = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ー`;
 const INSIDE = String.raw`[^\s<>"\u3000-\u303F\uFF00-\uFFEF]`;
-/** Matches links of any scheme, as some of them give access to a group or to files. */
+/**
+ * Matches links of any scheme, because the app's own links are private too: some let people into a
+ * group.
+ */
 const LINK = String.raw`[a-z][a-z\d+.-]{0,30}://${INSIDE}*(?:/[${ADJOINING}]+|(?![${ADJOINING}])${INSIDE})`;
 const MARK = /\{\s*(\d+)\s*\}/g;
 

@@ -24,7 +24,7 @@ export type PackDownload =
     }
   | { error: true };
 
-/** The downloads of all rows. The keys are the rows' languages. */
+/** The downloads, by the language from which their models translate. */
 export type PackDownloads = ReadonlyMap<LanguageCode, PackDownload>;
 
 export interface PackRow {

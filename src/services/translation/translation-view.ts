@@ -67,8 +67,8 @@ export const sentTranslationView = oncePer((message: ChatMessage): TranslationVi
   const text = ownTextOf(message.text);
   if (status === 'translating') return untranslated(text, '翻译中…');
   if (status === 'translateFailed') return untranslated(text, '翻译失败');
-  // After an edit, the original no longer belongs to the text. If both are equal, the text needed
-  // no translation.
+  // `originalText` is what the user typed, and `text` its translation. If they are equal, no
+  // translation was needed. After an edit, they no longer belong together.
   const isTranslated = originalText && originalText.trim() !== text.trim() && !editedAt;
   return isTranslated ? translated(originalText, text, translatedFrom) : null;
 });

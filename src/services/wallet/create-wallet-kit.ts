@@ -109,8 +109,8 @@ export function createMobileAppKit(ports: WalletKitPorts) {
       stopListening();
     }
     if (!isCurrent()) return made.disconnect();
-    // The list closes in the same change that adds the connection, because a closed list without a
-    // connection means that the user cancelled.
+    // The list of wallets closes in the same change that adds the connection, because a closed list
+    // without a connection means that the user cancelled.
     change({ ...CLOSED, ...connectionOf(made, chosen) });
   }
 

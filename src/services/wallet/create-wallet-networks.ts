@@ -64,8 +64,8 @@ interface WalletNetworksPorts {
 }
 
 /**
- * Translates between the different names of a blockchain. Lists of chain ids must have the order in
- * which the wallet gave them.
+ * Translates between the different names of a blockchain. Pass a wallet's chain ids in its own
+ * order, because `resolveNetwork` may choose the first.
  */
 export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPorts) {
   const networks = NETWORKS[networkEnv] ?? NETWORKS.testnet ?? [];
@@ -109,7 +109,7 @@ export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPo
       return detectNetwork(payable?.chainId ?? chainIds.find((id) => id !== 1) ?? chainIds[0]);
     },
 
-    /** The blockchains on which the wallet can pay the fee. */
+    /** The blockchains on which the connected wallet can pay the registration fee. */
     listSessionNetworks: (
       chainIds: readonly number[],
       { evmAddress }: { evmAddress?: string | null },

@@ -3,7 +3,7 @@ import { createSnapshot } from '@/lib/snapshot';
 
 let needed = createSnapshot(false);
 
-/** Loads the wallet list. It stays loaded until the app ends. */
+/** Lets the app show the wallet kit's windows from now on, until it ends. */
 export function requireWalletKit(): void {
   if (!needed.get()) needed.set(true);
 }

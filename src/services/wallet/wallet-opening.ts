@@ -11,7 +11,7 @@ interface WalletOpeningPorts {
   translate: Translator;
 }
 
-/** Finds the wallets on this phone and opens them. */
+/** Finds out which crypto wallet apps are installed on this phone, and opens them. */
 export function createWalletOpening(ports: WalletOpeningPorts) {
   const { openUrl, appState, translate } = ports;
   const canOpen = (url: string) => ports.canOpenUrl(url).catch(() => false);

@@ -14,7 +14,7 @@ export interface WalletLink {
 export interface WalletApp {
   id: string;
   displayName: string;
-  /** Links that open the app, the preferred ones first. */
+  /** Links that open the wallet, the preferred ones first. */
   schemes: readonly string[];
   /** Links that ask the wallet to connect. Without them, it can only connect by scanning a code. */
   wcLinks?: readonly WalletLink[];

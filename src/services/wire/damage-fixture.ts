@@ -12,7 +12,10 @@ export interface Decoder {
   good: Uint8Array[];
   /** Whether the decoder may throw this error. Without the function, it may throw none. */
   refuses?(error: unknown): boolean;
-  /** A further way to damage the input, for formats that contain more than Protocol Buffers. */
+  /**
+   * A way to damage the input in addition to the general ones, for formats that contain more than
+   * Protocol Buffers.
+   */
   change?: Damage;
 }
 

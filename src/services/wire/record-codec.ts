@@ -19,7 +19,7 @@ interface Field<T> {
   absent(): T | undefined;
   isDefault(value: T): boolean;
   write(writer: Writer, number: number, value: T): void;
-  /** `before` is the value that the record has so far. */
+  /** `before` is the field's value so far, to which a repeated field adds. */
   read(reader: Reader, before: T | undefined): T;
 }
 

@@ -94,7 +94,7 @@ export interface PrivacyGroupMessage {
 
 export interface KeyUpdateEntry {
   boxPub: Uint8Array;
-  /** The new group key, encrypted for `boxPub`. */
+  /** The new group key, encrypted for the member whose public key is `boxPub`. */
   wrap: Uint8Array;
 }
 
@@ -111,7 +111,7 @@ export interface Message {
   sender: Uint8Array;
   /** The receiver's DID in 16 bytes, or a group's address. */
   receiver: Uint8Array;
-  /** Server time of sending, in milliseconds. */
+  /** When the message was sent, as server time in milliseconds. */
   timestamp: number;
   messageId?: MessageId;
   hlc?: Hlc;

@@ -78,8 +78,8 @@ export function createAccountDb({
 
   async function openFile(id: string, knownKey: string | null): Promise<AccountDb> {
     const key = knownKey ?? (await readKey(id));
-    // Without a key, a new file is created first. If that fails, the former identity's database
-    // stays open.
+    // If there is no key, a new database has to be created. The former identity's stays open until
+    // that has succeeded.
     if (key) await closeCurrent();
     const db = key ? await driver.open(fileOf(id), key) : await createFile(id);
     await closeCurrent();
@@ -103,8 +103,8 @@ export function createAccountDb({
     await driver.remove(fileOf(id)).then(
       () => console.warn('[db] 密钥已丢失,旧库无法解密,已删除'),
       (error) => {
-        // Another tab may be creating this database. With any other error, there was no file to
-        // remove.
+        // If another tab has the file open, it may be creating this database. Any other error means
+        // that there was no old file to delete.
         if (hasCode(error, DATABASE_IN_USE)) throw error;
       },
     );
@@ -150,7 +150,7 @@ export function createAccountDb({
 
   async function deleteAccountDb(did: string): Promise<void> {
     const id = accountId(did);
-    // An opening that is still running would create the file again after its deletion.
+    // If the database is still being opened, that would create its file again after the deletion.
     if (opening?.id === id) await opening.done.catch(() => {});
     if (current?.id === id) await closeAccountDb();
     await driver.remove(fileOf(id)).catch(logFailure('[db] 删库文件失败(可能本就不存在):'));

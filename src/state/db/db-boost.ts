@@ -30,8 +30,8 @@ export function unboostDbKey(key: string): void {
 }
 
 /**
- * Whether any tasks may run before others now. This is a cheap check before looking up single keys,
- * so expired boosts may still count.
+ * Whether any database tasks may run before others now. Expired boosts may still count, so ask
+ * `isDbKeyBoosted` about each task then.
  */
 export const hasBoosts = () => deadlines.size > 0;
 

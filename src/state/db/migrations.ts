@@ -246,7 +246,8 @@ export const MIGRATIONS: readonly Migration[] = [
       );`,
   },
   {
-    // A group is either in the list of memberships or in that of dissolved groups, never in both.
+    // A group that is added to the list of dissolved groups is removed from the list of
+    // memberships, and the other way round.
     version: 20,
     sql: `
       CREATE TABLE IF NOT EXISTS local_group_dissolution (group_id TEXT PRIMARY KEY);
@@ -316,8 +317,8 @@ export const MIGRATIONS: readonly Migration[] = [
     sql: 'DELETE FROM message WHERE conv_id NOT IN (SELECT id FROM conversation);',
   },
   {
-    // Speeds up finding the newest own messages. An index over all messages would slow down
-    // searches for short words.
+    // An index for finding the newest own messages. If it covered all messages, SQLite would also
+    // use it in searches for short words, which would be slower.
     version: 25,
     sql: 'CREATE INDEX IF NOT EXISTS idx_msg_sent ON message (ts) WHERE from_me = 1;',
   },
@@ -332,8 +333,9 @@ export const MIGRATIONS: readonly Migration[] = [
       );`,
   },
   {
-    // Remembers which media files deleted messages used, until the files are deleted too. "media:"
-    // may not be at the very start, because `body-codec` puts a mark before some texts.
+    // Remembers which media files deleted messages used, until the files are deleted too. In the
+    // text of a message with media, "media:" comes after a few special characters, so it is
+    // searched for in the first 20.
     version: 27,
     sql: `
       CREATE TABLE IF NOT EXISTS deleted_media (
@@ -359,9 +361,9 @@ export const MIGRATIONS: readonly Migration[] = [
   },
   {
     // Adds a table for group texts that were taken out of their chat, because the group's store
-    // seems to have refused them. A text that arrives after all is deleted from the table. The
-    // sender is compared because members choose the ids of their messages. If an id is already
-    // taken by another message, "~" and a hash are appended to it.
+    // seems to have refused them. A text that arrives after all is deleted from the table. It is
+    // found by its id and its sender, because members choose the ids of their messages. If another
+    // message has the same id, the text that arrives has "~" and a hash after its own.
     version: 29,
     sql: `
       CREATE TABLE IF NOT EXISTS set_aside_text (
@@ -434,7 +436,7 @@ async function fillSearchText(db: AccountDb, { searchableText }: MigrationDeps):
   await db.execAsync(searchIndexOver('search_text'));
 }
 
-/** The check is needed because some databases already have the column. */
+/** Adds the column only if it is missing, because some databases already have it. */
 async function addMuteUntil(db: AccountDb): Promise<void> {
   const columns = await db.getAllAsync<{ name: string }>('PRAGMA table_info(group_member);');
   if (columns.some(({ name }) => name === 'mute_until')) return;

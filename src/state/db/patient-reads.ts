@@ -2,8 +2,8 @@ import { readPatiently } from '@/lib/read-patiently';
 import type { Database } from '@/platform/database';
 
 /**
- * Retries failed reads of the connection, except within a transaction: SQLite may have rolled it
- * back after the failure, and later writes would be saved without the earlier ones.
+ * Repeats failed reads of the database, except within a transaction: SQLite may have rolled it back
+ * after the failure, and later writes would be saved without the earlier ones.
  */
 export function withPatientReads(db: Database): Database {
   let transactions = 0;

@@ -3,9 +3,9 @@ import type { AccountDb } from './create-account-db';
 type DbWrite = <T>(task: () => Promise<T>, queueKey?: string) => Promise<T>;
 
 /**
- * Runs a task whose commit must survive even a sudden loss of power. Received messages need this:
- * the device has noted elsewhere that they were fetched, and has deleted the keys that decrypt
- * them. Only the next task of the queue waits until the faster mode is back; the caller doesn't.
+ * Runs a task in the database's slower mode, in which changes survive even a sudden loss of power.
+ * Received messages need this: the device has noted elsewhere that they were fetched, and has
+ * deleted the keys that decrypt them. The caller doesn't wait for the return to the faster mode.
  */
 export const writeSafely = <T>(
   dbWrite: DbWrite,

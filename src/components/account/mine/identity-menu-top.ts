@@ -1,5 +1,5 @@
 export const IDENTITY_MENU_H = 96;
-/** By how many pixels the menu covers its row. */
+/** By how many pixels an identity's menu covers its row in the list. */
 const OVERLAP = 8;
 const MARGIN = 12;
 

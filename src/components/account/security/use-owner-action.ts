@@ -18,7 +18,9 @@ interface Options {
    * password, so that the user can try again.
    */
   staysForRetry?: boolean;
-  /** Whether the action can't be undone. The user can't close the password prompt while it runs. */
+  /**
+   * Whether the action can't be undone. While it runs, the user can't close the password prompt.
+   */
   isFinal?: boolean;
 }
 

@@ -57,8 +57,8 @@ export function useTwoFactorChange() {
   function explain(error: unknown): void {
     if (error instanceof ReauthCancelled) return;
     if (!hasCode(error, 'ERR_WRONG_PASSWORD')) {
-      // Forgets the sign-in. The user may have chosen the wrong account, and must be able to choose
-      // another one.
+      // The next attempt asks the user to sign in again, because they may have chosen the wrong
+      // Google or Apple account.
       forget();
       showFailure('操作失败', error);
     } else if (mode === 'set') askForCurrent();

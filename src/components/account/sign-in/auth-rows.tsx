@@ -4,7 +4,7 @@ import { IconChevronRight16, IconQrcode24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** The size of icons with one colour, of wallets' logos and of Google's logo. */
+/** The size of an icon in a row. Google's logo is drawn larger. */
 export const AUTH_ICON_GLYPH = 24;
 export const AUTH_ICON_GOOGLE = 28;
 

@@ -16,7 +16,10 @@ interface Options {
    * The provider puts this nonce into the token, which makes the token valid for this screen only.
    */
   nonce: string;
-  /** Uses the token. A failure is shown to the user like a failed sign-in. */
+  /**
+   * Called with the token after the sign-in. If it fails, the user is told that the sign-in has
+   * failed.
+   */
   onToken: (token: OidcToken) => Promise<void>;
 }
 

@@ -5,7 +5,7 @@ import { AppText } from '@/components/ui/app-text';
 import { C, FontFamily, S, T } from '@/theme/tokens';
 import type { useRegistrationFee } from './use-registration-fee';
 
-/** The properties that both steps of paying the registration fee need. */
+/** What the page with the registration fee and the one that confirms its payment both need. */
 export interface FeeProps {
   fee: ReturnType<typeof useRegistrationFee>;
   /** The network's name for display. */

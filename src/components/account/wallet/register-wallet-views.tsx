@@ -20,7 +20,8 @@ interface NetworkChoiceProps {
 }
 
 /**
- * Lets the user choose the network and address that pays. The same address will own the identity.
+ * Lets the user choose which network and address pay for the new identity. The address will also
+ * own it.
  */
 export function NetworkChoiceView(props: NetworkChoiceProps) {
   return (

@@ -90,7 +90,7 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
     onStep('paid');
   }
 
-  /** Stops the search, and forgets the payment that was found. */
+  /** Stops looking for the user's payment, and forgets one that was found. */
   function discard(): void {
     cancel(running.current);
     setPayment(null);

@@ -224,8 +224,8 @@ export function useConversationComposer(options: Options) {
     },
 
     record(): void {
-      // The recording button takes the place of the send button, so a second press on "发送" must not
-      // start a recording.
+      // After sending, this button takes the place of "发送". A press right then was probably a
+      // second one on "发送", and must not start a recording.
       if (media.hasJustSent()) awaitTyping();
       else {
         keyboard.dismiss();

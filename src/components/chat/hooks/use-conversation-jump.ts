@@ -20,7 +20,7 @@ interface Options {
   list: RefObject<InvertedListHandle | null>;
   /** The rows of the message list, in the same order. */
   items: readonly GroupListItem[];
-  /** Called for an item that was folded, so that it is shown in full. */
+  /** Called with the item to scroll to, so that a shortened text is shown in full. */
   onExpand: (itemId: string) => void;
 }
 

@@ -13,8 +13,8 @@ const STRETCH_FACTOR = 0.45;
 const PULL_START = 6;
 
 /**
- * Whether the page itself moves on to one of the `SNAPS` when scrolling stops between them. Phones
- * do that; in browsers the code below does it.
+ * Whether the page scrolls on by itself when it stops with a half collapsed header. Phones do that;
+ * in browsers `onOffset` does it.
  */
 const SNAPS_BY_ITSELF = Platform.OS !== 'web';
 const REST_MS = 120;

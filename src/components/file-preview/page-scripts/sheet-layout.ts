@@ -20,7 +20,7 @@ const CELL_PADDING = 17;
 /** Whether the sheet would take more than 500 MB of memory. */
 export function isTooLarge(rows: number, columns: number): boolean {
   const cellsAtOnce = Math.min(rows, ROWS_AT_ONCE) * columns;
-  // A row itself takes as much memory as a cell.
+  // The sheet's memory, counted in cells. A row itself takes as much as a cell.
   const shares = rows * (columns + 1) + cellsAtOnce * LAYOUT_SHARE;
   return rows * columns > MAX_CELLS || shares > MAX_SHARES;
 }

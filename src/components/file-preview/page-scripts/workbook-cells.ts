@@ -22,9 +22,9 @@ const FORMAT_MAX = 255;
 const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 
 /**
- * Two built-in formats as the library writes them. Files name them only by a number, because they
- * differ by country. The first is an American date, which most people would misread. The second is
- * a time, but in Japan a date.
+ * Two date formats that `cellText` replaces. Their look depends on the reader's country, so files
+ * only contain their numbers, and the spreadsheet library chooses the look. Most people would
+ * misread `AMERICAN_DAY`. `DAY_OR_TIME` is a time, but in Japan a date.
  */
 const AMERICAN_DAY = /^m\/d\/yy(?= h:mm$|$)/;
 const DAY_OR_TIME = /^"上午\/下午 .*/;

@@ -9,8 +9,9 @@ const MOST_BELOW = 204;
 const LEAST = 16;
 
 /**
- * The room above the picture and below the button. On a short page, the room below shrinks first.
- * `height` is 0 until the page has been measured.
+ * Returns the space above the picture and below the button of a page that tells why a file has no
+ * preview. On a short page, the space below shrinks first. `height` is 0 until the page has been
+ * measured.
  */
 export function previewStatusSpacing(height: number, infoHeight: number) {
   if (height === 0) return { above: MOST_ABOVE, below: MOST_BELOW };

@@ -3,7 +3,7 @@ import { PanResponder, type StyleProp, View, type ViewStyle } from 'react-native
 import { useLasting } from '@/lib/use-lasting';
 
 const FAR = 120;
-/** Speed of a flick, in points per millisecond. */
+/** The speed from which a flick closes the preview, in points per millisecond. */
 const FAST = 0.8;
 
 interface Props {

@@ -19,8 +19,8 @@ const afresh = () => ({
   /** Zoom in percent. */
   zoom: 100,
   /**
-   * Whether a PDF is shown in the web viewer, which opens as soon as the user searches or zooms,
-   * because the system's own viewer can do neither.
+   * Whether the web viewer shows PDFs, and not the system's viewer. It takes over when the user
+   * searches or zooms, because the system's viewer can do neither.
    */
   usesWebPdf: !hasPdfView,
   /** The viewer's last error. */

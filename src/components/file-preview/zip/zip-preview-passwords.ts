@@ -62,8 +62,8 @@ export async function extractPreviewEntry({
     } catch (error) {
       const isWrong = hasCode(error, 'ERR_WRONG_PASSWORD');
       if (!task.isActive() || !(isWrong || hasCode(error, 'ERR_PASSWORD_REQUIRED'))) throw error;
-      // The password that was typed earlier for this archive is tried here, too, because some
-      // archives don't mark locked entries as such.
+      // Some archives don't mark locked entries as such. For these, the password that was typed
+      // earlier for the archive hasn't been tried yet.
       const known = isWrong || password !== undefined ? undefined : session.getPassword(ARCHIVE);
       password = known ?? (await task.requestPassword(ARCHIVE, archiveName, isWrong));
     }

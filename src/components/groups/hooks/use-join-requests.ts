@@ -16,7 +16,7 @@ export function useJoinRequests(groupId: string): number | undefined {
       async function look() {
         const group = await getGroup(groupId, { foreground: true });
         if (!isSeen || !group) return;
-        // Shows the row that leads to the requests at once, even before they are counted.
+        // Begins with 0, so that the row for join requests shows before they are counted.
         if (group.confirmJoin) setCount((known) => known ?? 0);
         const { length } = await listGroupApplications(groupId);
         // People who applied while approval was required still wait after it was switched off.

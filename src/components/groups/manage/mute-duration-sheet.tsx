@@ -9,7 +9,7 @@ import { C, S, T } from '@/theme/tokens';
 
 interface Props {
   visible: boolean;
-  /** Name of the member who will be muted, already translated. */
+  /** The name of the member to mute. For several members, their number as a translated text. */
   memberName: string;
   /** Receives the duration in milliseconds; 0 means for ever. */
   onPick: (ms: number) => void;

@@ -92,8 +92,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
     const uri = await inTime((step) => step(onDevice())).catch(
       logFailure('[media.video] availability_failed', { sha: sha() }),
     );
-    // If the user has tapped the video meanwhile, it is already being opened, and this result isn't
-    // needed.
+    // Ignores the result if it is out of date, or if a tap has already begun to open the video.
     if (uri === 'stale' || !state.get().checking) return;
     show({ checking: false, uri: uri ?? undefined });
     prepare();

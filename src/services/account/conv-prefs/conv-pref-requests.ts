@@ -114,8 +114,8 @@ export const convPrefCanon = {
 };
 
 /**
- * Sends the settings of a conversation. If they contain no description, the store keeps the one
- * that it has.
+ * Sends the settings of a conversation. If they contain no note about the group, the store keeps
+ * the one that it has.
  */
 export async function putConvPref(pref: ConvPref, owner?: Did): Promise<void> {
   const session = await sessionOf(owner, ACCOUNT_CHANGED);
@@ -199,8 +199,8 @@ export async function listAllConvPrefs(
     const reply = await list(sinceOwnerSeq, cursor, undefined, owner);
     prefs.push(...reply.prefs);
     if (reply.reachedEnd) {
-      // The store also names the number of its last change. If that were higher than those of the
-      // records, later changes would never be loaded, so it is limited to them.
+      // The store isn't believed if it names a higher number than that of the newest loaded change:
+      // the changes in between would never be loaded.
       const newest = Math.max(sinceOwnerSeq, ...prefs.map(({ ownerSeq }) => ownerSeq));
       return { prefs, maxOwnerSeq: Math.min(reply.maxOwnerSeq, newest) };
     }

@@ -4,8 +4,8 @@ interface LegacyMute {
 }
 
 /**
- * Earlier versions of the app kept mutes only on the device. Returns the conversations whose mute
- * must still be shared.
+ * Earlier versions of the app kept mutes only on the device. Returns the conversations that the
+ * user's other devices don't know to be muted.
  */
 export function planMuteMigration(
   entries: readonly LegacyMute[],

@@ -49,7 +49,8 @@ export function createCallAudioSession({
           if (await started?.catch(() => false)) await (await loadAudioSession()).stop();
         });
       } catch (error) {
-        // The audio session still runs, so it counts as started, and the next `stop` tries again.
+        // The audio session couldn't be stopped, so it still counts as started, and the next `stop`
+        // tries again.
         starting ??= started;
         throw error;
       }

@@ -63,8 +63,8 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
         const outcome = await untilRights(room, timeoutMs);
         if (outcome !== 'granted') return refuse(outcome);
       }
-      // Reports again who is in the room, because the listener that sets the media keys may have
-      // been added only after the user answered the call.
+      // Reports again who is in the room. The listener that sets their media keys may have been
+      // added only after the user answered the call.
       events.emitParticipants();
       return true;
     },

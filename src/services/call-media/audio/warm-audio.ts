@@ -14,8 +14,8 @@ interface WarmAudioPorts {
 type MaybeTrack = Promise<SfuLocalTrack | undefined>;
 
 /**
- * Starts the microphone before the answer, because that takes a while. It stays disabled until it
- * may be heard.
+ * Starts the microphone while a call is still ringing, because that takes a while. It stays
+ * disabled until the user may be heard.
  */
 export function createWarmAudio(ports: WarmAudioPorts) {
   const { state, createLocalAudioTrack, pushLog, serverTimeNow } = ports;

@@ -1,4 +1,4 @@
-/** Access to the system's call screen. Missing on systems without one. */
+/** Tells when an outgoing call's sound may start. Missing on systems without a call screen. */
 export interface CallKitAudioGate {
   /**
    * Resolves when the system has registered the outgoing call. The system cuts off sound that

@@ -26,7 +26,7 @@ const store = createCallStore({
     return isHidden ? '' : personDisplayName(did);
   },
   ringPrefs: async () => (await import('@/state/notify-prefs')).ringPrefs(),
-  // Imported late, because that module imports this store.
+  // Imported late, because `local-call-view-sources` imports this store.
   readViewSources: async () =>
     (await import('@/services/call/signals/local-call-view-sources')).readViewSources(),
   async loadMachinery() {

@@ -126,7 +126,7 @@ test('a call rings until it is answered, as the user wants to hear it', async ()
   change({ phase: 'connecting' });
   expect(foreground.stopRing).toHaveBeenCalledOnce();
 
-  // The call is over before the ringing settings are loaded.
+  // This call begins, but ends before the ringing settings are loaded.
   change({ ...RINGING, meetingId: 'n' });
   change(noCall());
   ringPrefs.mockResolvedValueOnce({ rings: false, sound: true, vibrate: true });

@@ -212,8 +212,8 @@ export function createAdmission(ports: AdmissionPorts) {
   }
 
   /**
-   * Resolves as soon as the invite is in the journal, which makes sure that the call gets a record.
-   * Whether it rings is decided afterwards, so that other invites don't have to wait.
+   * Resolves as soon as the invite is saved, so that the call gets a record even if the app is
+   * killed. Whether it rings is decided afterwards, so that other invites don't have to wait.
    */
   return async (signal: InboundCallSignal): Promise<void> => {
     const { meetingId } = signal.signal;
@@ -272,8 +272,8 @@ function readInvite({ peerDid, mediaType = 'audio', signal }: InboundCallSignal)
     wsUrl: sfuWsUrl,
     instanceId,
     window: inviteWindow,
-    // A copy, because the original bytes are overwritten when the call ends, while the signal may
-    // still be in use.
+    // A copy, because the call overwrites its secret when it ends, while `signal` may still be in
+    // use.
     mms: mms.slice(),
     generation: signal.generation ?? 0,
   };

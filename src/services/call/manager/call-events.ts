@@ -111,7 +111,7 @@ export function createCallEvents(ports: CallEventsPorts) {
     }
   }
 
-  /** Writes a call into the chat history in which this device didn't take part. */
+  /** Writes into the chat history a call in which this device didn't take part. */
   function noteMissed({ type, signal, peerDid, mediaType, notificationRef }: CallManagerEvent) {
     const { meetingId, durationMs = 0 } = signal;
     const wasAnswered = type === 'call.hangup' && durationMs > 0;
@@ -120,8 +120,8 @@ export function createCallEvents(ports: CallEventsPorts) {
       peerDid: canonicalDid(peerDid),
       mediaType: mediaType ?? 'audio',
       direction: ownInvites.has(meetingId) ? 'outgoing' : 'incoming',
-      // Uses the time of the message, which may have waited for hours. A time in the future isn't
-      // accepted.
+      // The call gets the time of its message, which may have waited for hours, but never a time in
+      // the future.
       ts: Math.min(signal.ts || Number.POSITIVE_INFINITY, serverTimeNow()),
       ...(wasAnswered ? { result: 'answered', durationMs } : { result: 'missed' }),
       ...(type === 'call.missed' && notificationRef && { notificationRef }),

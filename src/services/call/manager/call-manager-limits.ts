@@ -1,6 +1,9 @@
 import { hasCode, messageOf } from '@/lib/errors';
 
-/** Each step towards a media server is tried at least this many times. */
+/**
+ * Each step towards a media server is tried at least this many times, even if that takes longer
+ * than `SFU_PATIENCE_MS`.
+ */
 export const SFU_CONNECT_ATTEMPTS = 3;
 /**
  * The first pause between two attempts to reach a media server. Each further one is longer by the

@@ -88,8 +88,8 @@ export interface CallEndRecord {
 }
 
 /**
- * Called when this device gets a room. The key provider takes the room's media keys, and the
- * identity is this device's name in the room.
+ * Called before this device enters a room, to give the key provider the room's media keys.
+ * `ownIdentity` is this device's name in the room.
  */
 export type KeyProviderHandler = (
   keyProvider: Pick<SfuKeyProvider, 'setKey'>,

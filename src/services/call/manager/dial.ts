@@ -56,7 +56,7 @@ interface Dialed {
  * Places a call, until somebody answers:
  *
  *   media server → meeting → invite window → stored here → invite to all devices of the peer
- *                      └──→ this device enters the room, muted; the window waits for that
+ *                      └──→ this device enters the room, muted; the window opens only then
  *
  * The invite window is the time in which the peer can answer. If the user hangs up, the call stops
  * at the next step.

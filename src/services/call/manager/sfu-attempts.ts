@@ -10,7 +10,7 @@ import {
 } from './call-manager-limits';
 
 interface SfuStep<T> {
-  /** The name of the step in the log. */
+  /** What the log calls this step of connecting to the media server. */
   name: string;
   meetingId: string;
   /** Whether the call still needs this step. Otherwise the step isn't tried again. */

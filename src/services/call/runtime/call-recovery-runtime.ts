@@ -32,7 +32,7 @@ interface CallRecoveryRuntimePorts extends CallGatePorts, RecoveryJoinPorts {
   writeCallRecord: WriteCallRecord;
 }
 
-/** Connects the call journal of a signed-in device with meetings, relay and chat history. */
+/** Records how each 1:1 call ended, even if the app was killed during the call. */
 export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   const { self, storage, meetings, ingress, calls, contacts, privacyPrefs, host } = ports;
   const key = `call.recovery.v1:${self.did}`;
@@ -135,7 +135,10 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
       flushRecovery();
     },
 
-    /** Takes the call manager's record of how a call ended. */
+    /**
+     * Called when a call on this device has ended. Adds it to the chat, and makes sure that the
+     * peer learns how it ended.
+     */
     onRecord(record: CallEndRecord): void {
       const { meetingId, result } = record;
       recovery

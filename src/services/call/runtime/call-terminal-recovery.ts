@@ -63,8 +63,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
         throw error;
       });
       if (seen?.state === MeetingState.MEETING_STATE_ENDED) {
-        // If the server's report contradicts what is known, it is ignored and this device's own
-        // report counts.
+        // If the server's report of the call's end is invalid, this device's own report counts.
         await snapshot(meetingId, seen).catch(() => {});
       } else if (seen && seen.state !== MeetingState.MEETING_STATE_NOT_FOUND && !isLongAgo) return;
     }

@@ -39,7 +39,7 @@ export interface CallRecoveryEntry {
   settledAt?: number;
   /** Set if the user has dealt with the call on this device, so that it needs no notification. */
   handled?: true;
-  /** The reference of the message that reported the end. Notifications use the same one. */
+  /** The reference of the message that reported the call's end. Notifications use the same one. */
   notificationRef?: string;
 }
 

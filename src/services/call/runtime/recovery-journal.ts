@@ -79,8 +79,8 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
       }),
 
     /**
-     * Whether the call was ringing here when the app was closed. Also stops the search for its end,
-     * because it rings again.
+     * Whether the call was ringing here when the app was closed. If so, it rings again, and the app
+     * no longer looks for how it ended.
      */
     ringsOn(meetingId: string): boolean {
       const isRinging = entries.get(meetingId)?.context.participant === false;

@@ -35,7 +35,7 @@ interface RecoveryWitnessesPorts {
 
 interface TerminalArrival {
   /**
-   * The name that notifications use for the message in which the peer reports how the call ended.
+   * The reference by which a push names the message in which the peer reports how the call ended.
    */
   notificationRef?: string | undefined;
   /** Whether another device of this user has mentioned the call. If not, it may be made up. */

@@ -59,8 +59,8 @@ test('an event that comes by two roads is handed over once', async () => {
   expect(await ingress.accept(anEvent('1'))).toBe('duplicate');
   expect(callRefLink('1')).toBe('m');
 
-  // One message can contain the keys of several generations, so each generation counts as an event
-  // of its own.
+  // One message can contain several generations of a meeting's media keys. Each generation counts
+  // as an event of its own.
   const rekey = (generation: number) =>
     ingress.accept(anEvent('2', 'call.group_rekey', { generation }));
   expect([await rekey(3), await rekey(4), await rekey(4)]).toEqual([
@@ -100,8 +100,7 @@ test.each([
   await next.activateAccount(ME);
   expect(await next.accept(anEvent('1'))).toBe('suppressed');
 
-  // An invite with a time window of its own was sent after the noted end of the meeting, so it
-  // rings.
+  // A group invite with an id of its own rings even though the meeting is known to have ended.
   const inviteWindow = InviteWindow.fromPartial({ inviteId: new Uint8Array(16) });
   const anew = anEvent('2', 'call.group_invite', { inviteWindow });
   expect(await ingress.accept(anew)).toBe('delivered');

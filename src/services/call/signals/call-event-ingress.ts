@@ -76,7 +76,7 @@ export function createCallEventIngress({
   const leaving = new Set<CallEvent>();
   /** Events that `accept` is still processing. */
   const arriving = new Set<CallEvent>();
-  /** When each event last arrived, by its `keyOf`. */
+  /** When each event last arrived, so that repeated ones are recognised. */
   const seen = new Map<string, number>();
   const underWay = createSharedRuns<CallIngressResult>();
   const inTurn = createQueue();
@@ -214,8 +214,8 @@ export function createCallEventIngress({
         try {
           await deliver(event);
           // The event's message is still in the journal and will be delivered again, maybe hours
-          // later. Its invite would then count as a missed call and end the running one. So this
-          // event is remembered without a time limit.
+          // later. An invite would then look like a missed call, and end the call that it has
+          // started. So the event is remembered without a time limit.
           if (epoch === current) seen.set(keyOf(event), Number.POSITIVE_INFINITY);
         } catch (error) {
           if (epoch === current) buffer.push(event);
@@ -248,7 +248,10 @@ export function createCallEventIngress({
     /** Whether an event from this message is in the buffer or still being processed. */
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
-    /** The listener is called when the result of `holds` may have changed. */
+    /**
+     * The listener is called each time the processing of an event ends, because `holds` may then
+     * return false for its message.
+     */
     subscribeHandover: handedOver.add,
     /** The listener gets the ids of meetings that must stop ringing. */
     subscribeSuppressed: suppressed.add,

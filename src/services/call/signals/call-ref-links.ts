@@ -4,14 +4,14 @@ import { createSnapshot } from '@/lib/snapshot';
 
 export const CALL_REF_LINK_CAPACITY = 64;
 
-/** What the app knows about a push when it looks for the meeting that the push announces. */
+/** What `resolvePushedRef` needs to know to find the call that a push notification announces. */
 export interface PushedRefFacts {
   /**
    * What the message that the push announced contains. "other": no call signal. Null: it couldn't
    * be decrypted.
    */
   decodedKind: 'call' | 'other' | null;
-  /** How many call pushes still wait for their call. */
+  /** How many calls were announced by a push but haven't arrived yet. */
   pushedCount: number;
   /** The id of the group meeting whose invite is ringing. */
   freshInviteMeetingId: string | null;
@@ -42,7 +42,9 @@ export function createCallRefLinks() {
     callRefLink,
     clearCallRefLinks,
 
-    /** Whether both arguments mean the same call. Each can be a reference or a meeting id. */
+    /**
+     * Whether both arguments name the same call, by the reference in a push or by the meeting id.
+     */
     sameCallRef: (a: string, b: string): boolean =>
       !!a && !!b && (a === b || callRefLink(a) === b || callRefLink(b) === a),
 
@@ -50,9 +52,9 @@ export function createCallRefLinks() {
     snapshotCallRefLinks: links.get,
 
     /**
-     * Returns the id of the meeting that a push refers to. If the push announces something other
-     * than a call signal, and is the only one that waits for its call, it must belong to the group
-     * meeting that is ringing.
+     * Returns the meeting id of the call that the push notification `ref` announces, or null if
+     * it's unknown. A push whose message is no call signal is taken to announce the group meeting
+     * that is ringing, if no other push is waiting for its call.
      */
     resolvePushedRef(ref: string, facts: PushedRefFacts): string | null {
       const linked = callRefLink(ref);

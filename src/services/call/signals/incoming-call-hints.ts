@@ -12,7 +12,10 @@ export interface BannerPress {
    * When the user pressed the notification's button, in server time like all times in this file.
    */
   at: number;
-  /** Set once the call has been answered or rejected as the user wanted. */
+  /**
+   * Set once the call was found whose button was pressed, so that it isn't answered or rejected
+   * twice.
+   */
   redeemed?: true;
 }
 
@@ -29,12 +32,12 @@ export interface IncomingCallHint {
   media: 'audio' | 'video';
   /** The service that has delivered the push. So far always "unknown". */
   source: string;
-  /** Whether the user has seen the call: "presented" means that a notification was shown for it. */
+  /** "presented" once the call's notification was shown. */
   lease: 'pending' | 'presented';
   action: BannerPress | null;
 }
 
-/** Whether two names mean the same call, as `sameCallRef` decides it. */
+/** Whether both arguments mean the same call. Each is a push's reference or a meeting's id. */
 type SameCall = (ref: string, key: string) => boolean;
 
 export type IncomingCallHints = ReturnType<typeof createIncomingCallHints>;
@@ -92,9 +95,9 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
 
   return {
     /**
-     * Forgets the calls that pushes have announced to the former user. If a button of a call's
-     * notification was pressed before the first sign-in, this is kept, because the press may have
-     * started the app.
+     * Forgets the calls that pushes have announced to the former user, and which buttons were
+     * pressed on their notifications. Presses from before anybody was signed in are kept, because
+     * they may have started the app.
      */
     activateAccount(did: Did | null): void {
       if (did === account) return;

@@ -36,7 +36,7 @@ export interface InboundCallSignal extends CallSignal {
 
 type MediaType = NonNullable<CallSignal['mediaType']>;
 
-/** Where the meeting takes place, and the secret from which its media keys are derived. */
+/** The meeting's id and media server, and the secret from which its media keys are derived. */
 type MeetingDetails = Pick<
   CallSignalBody,
   | 'meetingId'

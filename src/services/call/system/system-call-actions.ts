@@ -9,12 +9,12 @@ interface ActionContext {
 }
 
 interface PlanContext extends ActionContext {
-  /** If true, the system's screen shows only one call, without those that wait behind it. */
+  /** If true, the system's screen shows only one call, even if another one rings during it. */
   centralized: boolean;
   /** Whether this call has ended and can't come back. */
   terminated?(key: string): boolean;
   suppressed(key: string): boolean;
-  /** The key of the second call that is being answered. */
+  /** The key of a call that is being answered while another call is running. */
   acceptingSecond: string | null;
   /** Whether the 1:1 call's microphone is on. Null if there is no such call. */
   micOn: boolean | null;

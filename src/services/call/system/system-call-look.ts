@@ -25,8 +25,8 @@ export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
     const entries: readonly SystemCallEntry[] = native.calls();
 
     /**
-     * Whether the system shows an incoming call. The app decides first, and the native module can
-     * overrule it.
+     * Whether the system's call screen should show this incoming call. If the system decides
+     * differently from the app, the system's decision counts.
      */
     function isOwned(key: string): boolean {
       if (memory.refused.has(key)) return false;

@@ -26,7 +26,7 @@ export function createSystemCallMemory() {
      * has shown the call since.
      */
     suppressed: new Map<string, boolean>(),
-    /** Keys of incoming calls that the user has declined on the system's screen. */
+    /** The incoming calls that the user has declined on the system's screen. */
     endedRinging: new Set<string>(),
     /** For each call reported to the system: a promise of whether the system accepts it. */
     starts: new Map<string, Promise<boolean>>(),

@@ -7,7 +7,7 @@ import type { PresentedCall } from './system-call-types';
 /** What `system-call-runner` reads and calls. `system-call-wiring` provides the real functions. */
 export interface SystemCallOptions {
   native: SystemCallUi;
-  /** If true, the system's screen shows only one call, without those that wait behind it. */
+  /** If true, the system's screen shows only one call, even if another one rings during it. */
   centralized: boolean;
 
   sources(): CallViewSources;

@@ -12,7 +12,7 @@ import {
 } from './system-call-types';
 
 interface DesiredOptions {
-  /** If true, the system's screen shows only one call, without those that wait behind it. */
+  /** If true, the system's screen shows only one call, even if another one rings during it. */
   centralized: boolean;
   /** Whether the system shows incoming calls now. `ownsCall` answers this for a single call. */
   owns: boolean;
@@ -37,7 +37,8 @@ interface ReconcileInput {
   terminated?(key: string): boolean;
   conferenceAnsweredElsewhere?(key: string): boolean;
   /**
-   * Keys of second calls that the user is answering. They must not be changed until that is done.
+   * Keys of calls that the user has answered during another call. The system's call screen keeps
+   * them until the app has answered them, too.
    */
   hold?: ReadonlySet<string>;
 }

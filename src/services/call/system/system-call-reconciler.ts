@@ -8,10 +8,7 @@ interface SystemCallReconcilerPorts {
   resolveSystemCallUi(): SystemCallUi | null;
 }
 
-/**
- * Holds the runner that keeps the system's call screen in step with the app's calls. Systems
- * without a call screen never have one.
- */
+/** Keeps the system's call screen, if there is one, in step with the app's calls. */
 export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallReconcilerPorts) {
   const status = createSystemCallStatus(resolveSystemCallUi() !== null);
   const hostDeclines = createListeners('[callkit] host decline listener failed:');

@@ -167,7 +167,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
   const stops = [native.onAction(act), options.subscribe(schedule)];
 
   return {
-    /** Compares the app's calls with the system's call screen at once. */
+    /** Tells the system's call screen at once what has changed in the app's calls. */
     sync,
 
     /** Resolves to whether the system has accepted an outgoing call. */

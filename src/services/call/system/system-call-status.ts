@@ -15,8 +15,8 @@ const FIELDS = ['ownsIncoming', 'answeredPending', 'waitingOnSystem'] as const;
 export type SystemCallStatus = ReturnType<typeof createSystemCallStatus>;
 
 /**
- * Holds what the system's call screen shows. Until the app has compared its own calls with that
- * screen, a system that has one counts as showing incoming calls.
+ * Holds what the system's call screen shows. Before the first `set`, a phone that has such a screen
+ * is assumed to show incoming calls there.
  */
 export function createSystemCallStatus(hasSystemUi: boolean) {
   const state = createSnapshot<SystemCallUiState>({

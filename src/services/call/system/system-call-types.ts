@@ -69,7 +69,7 @@ export type SystemActionEffect =
   | { do: 'setMic' | 'setConferenceMic'; on: boolean; ref: string; requestId?: string }
   | { do: 'muteResult'; ok: boolean; ref: string; requestId?: string };
 
-/** All references by which the app may name this call of the system's call screen. */
+/** All names that a call on the system's call screen has in the app, such as its meeting's id. */
 export function aliasesOf({ ref, linked }: SystemCallEntry, links: Links): string[] {
   const names = [ref, linked, links(ref)];
   return [...new Set(names.filter((name) => typeof name === 'string' && name !== ''))] as string[];

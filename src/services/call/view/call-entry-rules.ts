@@ -27,7 +27,10 @@ interface CallNow {
  */
 export interface CallEntryMemo {
   prevPhase: CallPhase;
-  /** The call whose screen opens after the user has left the meeting or invitation in front. */
+  /**
+   * The call whose screen opens after the user has left the meeting or invitation that is on the
+   * screen.
+   */
   deferred?: string;
   /** The call that is ringing on the system's call screen. */
   systemRinging?: string;
@@ -43,7 +46,7 @@ export const isNamedCallScreen = (pathname: string): boolean =>
 const isAnswered = (phase: CallPhase): boolean =>
   phase === 'connecting' || phase === 'connected' || phase === 'rekeying';
 
-/** Whether this change begins a call that should be shown, regardless of the current screen. */
+/** Whether a call has just begun whose screen should open, regardless of the current screen. */
 function begins(
   prevPhase: CallPhase,
   { phase, meetingId, systemOwnsIncoming }: Omit<CallNow, 'pathname'>,

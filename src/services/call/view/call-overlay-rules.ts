@@ -9,7 +9,7 @@ export const callConnectingMayCover = (pathname: string): boolean => !isNamedCal
 
 interface ColdStart {
   onCallRoute: boolean;
-  /** The last result of `coldStartLatch`. */
+  /** Whether a call has started the app, as `coldStartLatch` said last. */
   prev: boolean | null;
   sinceMountMs: number;
   graceMs: number;

@@ -49,7 +49,7 @@ const sources = (given: Partial<CallViewSources>): CallViewSources => ({
 const view = (given: Partial<CallViewSources>, now = TS) =>
   deriveLocalCallView(sources(given), now);
 
-/** Formats a call, for example as "1v1 one in ringing primary". */
+/** Formats each call as kind, key, direction, stage and role: "1v1 one in ringing primary". */
 const shown = (...args: Parameters<typeof view>) =>
   view(...args).calls.map(({ kind, key, dir, stage, role }) =>
     [kind, key, dir, stage, role].join(' '),

@@ -24,5 +24,8 @@ export function createRedialThrottle({ refillMs = REDIAL_REFILL_MS, burst = REDI
   };
 }
 
-/** Always pass canonical DIDs, because a person's DID can be written in several ways. */
+/**
+ * Limits how often the user can call the same person. Always pass canonical DIDs, because a
+ * person's DID can be written in several ways.
+ */
 export const redialThrottle = createRedialThrottle();

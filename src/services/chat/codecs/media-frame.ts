@@ -109,8 +109,8 @@ const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
   filesFit(item, mediaType) && (item.videoChunks === undefined || mediaType === 'video');
 
 /**
- * Whether the frame's own file is that of its first item. Items with chunks need this, because some
- * screens show the frame's own file, and others that of the first item.
+ * Whether an album itself names the same file as its first item. Only files in chunks are checked.
+ * Some screens open the album's own file, and others the item's.
  */
 function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
   if (![frame, ...items].some(hasChunks)) return true;

@@ -20,7 +20,7 @@ const LONGEST_MS = 24 * 3_600_000;
 export interface FrameMediaRef {
   ck: string;
   nonce: string;
-  /** The hash of the encrypted object, in hex. */
+  /** The hash of the encrypted file or chunk, in hex. */
   sha256: string;
   /** The size before encryption, in bytes. */
   size: number;

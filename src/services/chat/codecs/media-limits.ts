@@ -11,7 +11,7 @@ export const FILE_TRANSFER_MAX_BYTES = 100 * MIB;
 
 export const VIDEO_MAX_BYTES = 100 * MIB;
 
-/** The number of pictures and videos in one message. */
+/** The highest number of pictures and videos in one message. */
 export const ALBUM_MAX = 9;
 
 /** The length of the text below media, in UTF-16 units. */

@@ -15,10 +15,7 @@ export interface AccountDataPorts {
       groups: Promise<unknown>,
     ): Promise<unknown>;
   };
-  /**
-   * `load("")` clears the data in memory, because nobody is signed in. The same holds for
-   * `profile`.
-   */
+  /** Here and in `profile`, `load("")` clears the data in memory, because nobody is signed in. */
   groupAvatars: { load(hex: DidHex): unknown; clearForDid(hex: DidHex): unknown };
   avatarDisplay: { clear(): void };
   contacts: { load(did: Did): unknown; clear(): void; clearForDid(did: Did): unknown };

@@ -23,7 +23,7 @@ interface OutgoingSurroundings {
   fileSends: MediaSendTasks;
 }
 
-/** Connects the code that sends texts, media, edits and reactions. */
+/** Puts together the code that sends texts, media, edits and reactions. */
 export function assembleOutgoing(
   state: MessageState,
   lent: ChatRegistry['lent'],

@@ -22,8 +22,8 @@ interface IncomingGroupMessagePorts
     Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
   wasDeleted(item: GroupItem): boolean;
   /**
-   * Returns whether the item is an unconfirmed text of this phone. If it came from the group's
-   * store, the text is confirmed.
+   * Returns whether the item is a text of this phone that wasn't confirmed yet. Confirms the text
+   * if the item came from the group's store.
    */
   confirmReturned(conversationId: string, item: GroupItem): boolean;
   /** Returns the id of the group's conversation, which is created if necessary. */
@@ -61,8 +61,8 @@ export function createIncomingGroupMessages(
     const conversation = conversationById(state, conversationId);
     const existing = messageById(conversation, item.id);
     const beside = idWithTextHash(item);
-    // A message whose id was already taken is stored with a hash in its id. If it arrives again, it
-    // keeps that id. The message that has the id without the hash needn't be in memory.
+    // If another message had the id when this one first arrived, this one got a hash added to its
+    // id. It keeps that, even if the other message is no longer in memory.
     if (messageById(conversation, beside)) return beside;
     return item.senderSignPub
       ? privacyMessageRowId(item.id, item.text, existing)
@@ -70,8 +70,8 @@ export function createIncomingGroupMessages(
   }
 
   /**
-   * Moves a text that was sent again, with the same id, after the group's store had refused it. The
-   * first attempt may be shown here already, because it also came over a relay.
+   * Moves a text to its new place in the conversation. Its author has sent it again, with the same
+   * id, because the group's store had refused the first attempt, which came over a relay.
    */
   function followToNewPlace(conversationId: string, shown: ChatMessage, item: GroupItem): void {
     const { ts, order, text } = item;

@@ -132,8 +132,8 @@ test('a message from before the loaded ones waits in the database', () => {
   const { ports, texts, appendIncomingMessage } = setUp(loaded);
   appendIncomingMessage(PEER, incoming(5));
   expect(texts()).toEqual(['oldest here']);
-  // With `true`, `writeMessage` keeps the edits and reactions of a message that the database
-  // already has.
+  // The `true` below makes `writeMessage` keep the edits and reactions of a message that the
+  // database already has.
   const written = expect.objectContaining({ text: 'text 5' });
   expect(ports.writeMessage).toHaveBeenCalledExactlyOnceWith('c1', written, true);
 });

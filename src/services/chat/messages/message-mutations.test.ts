@@ -188,7 +188,7 @@ test.each([
   vi.useRealTimers();
   expect(state.conversations[0]?.messages).toEqual([own(edited), theirs()]);
   expect(ports.appendSystemMessage).toHaveBeenCalledTimes(2);
-  // Each attempt uses up keys on all devices of the peer.
+  // There mustn't be many attempts, because each uses up keys on all devices of the peer.
   expect(relay.tries).toBeLessThan(250);
 });
 

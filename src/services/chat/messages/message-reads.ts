@@ -30,7 +30,7 @@ interface MessageReadPorts extends ReadReceiptPorts {
   subscribePrivacy(listener: () => void): () => void;
   /** Loads the privacy settings again if an earlier attempt has failed. */
   loadPrivacy(): void;
-  /** Fetches messages from the store that the relay didn't deliver. */
+  /** Fetches from the store what the relay didn't deliver. */
   pullConversation(conversation: Conversation): void;
   /** Removes all but the newest messages of a long conversation from memory. */
   leaveNewest(conversationId: string): void;

@@ -134,11 +134,11 @@ test('texts stand in the order in which they were written, whichever goes out fi
   resendText('c1', one?.id ?? '');
   await vi.waitFor(() => expect(texts()).toContain('one sent'));
   expect(shown()).toEqual(['answer', 'one', 'two', 'three', 'four']);
-  // All devices sort the texts by these clocks, so the first text stays first, although it was sent
-  // last.
+  // The clocks of the texts, in the order of sending. All devices sort by clock, so the first text
+  // stays first, although it was sent last.
   expect(sealed).toEqual([103, 102, 101]);
 
-  // A text that is given up stays where it is.
+  // A text that the app no longer tries to send stays above newer ones.
   const four = messages().at(-1);
   state.replace('c1', (entry) => ({
     ...entry,

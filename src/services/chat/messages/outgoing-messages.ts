@@ -36,7 +36,10 @@ type Commands = Pick<
 >;
 type Translation = Pick<ChatMessage, 'originalText' | 'translatedFrom'>;
 
-/** When the text was written, and its position. A translated text takes both from its draft. */
+/**
+ * When the text was written, and its position. A translation takes both from the original, which it
+ * replaces in the chat.
+ */
 interface Written {
   ts?: number | undefined;
   order?: MessageOrder | undefined;

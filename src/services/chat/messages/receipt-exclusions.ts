@@ -15,8 +15,8 @@ const MAX_OWN_DEVICES = 100;
 export type SeqRange = readonly [from: number, to: number];
 
 /**
- * The messages from one sender's device that this device refused. Its receipts must not acknowledge
- * them.
+ * The messages from one sender's device that this device refused, and must not acknowledge in its
+ * receipts.
  */
 export interface ExclusionState {
   /**
@@ -127,7 +127,8 @@ export function resolveReceiptApply(received: {
 }
 
 /**
- * The highest acknowledged message number of each device. The keys are device ids in lower case.
+ * For each device, the number of the last message it sent that was acknowledged. The keys are
+ * device ids in lower case.
  */
 export function highestByDevice(
   marks: readonly ReceiptMark[],

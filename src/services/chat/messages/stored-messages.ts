@@ -24,8 +24,9 @@ export const storedMessages: StoredMessages = {
   async find(owner, conversationId, id) {
     const db = getAccountDb(owner);
     if (!db) return null;
-    // An id can be followed by "~" and hex digits, so "~g" is the end of the range. The plus keeps
-    // SQLite from using the index on `conv_id`, with which it would read the whole conversation.
+    // This device may have added "~" and hex digits to the id, so all ids up to "~g" are meant. The
+    // plus keeps SQLite from using the index on `conv_id`, with which it would read the whole
+    // conversation.
     const sql = `SELECT * FROM message
                  WHERE (id = ? OR (id > ? AND id < ?)) AND +conv_id = ? ORDER BY id`;
     const names = [id, `${id}~`, `${id}~g`];

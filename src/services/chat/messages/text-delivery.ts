@@ -54,8 +54,8 @@ export interface TextDeliveryPorts {
 }
 
 /**
- * The sent message's final id, or the error. The id is null if the message was deleted, or if its
- * group has already returned it.
+ * The sent message's final id, or the error. The id is null if the message was deleted, or if the
+ * copy that a group sends to its author has already arrived.
  */
 type Outcome = { rowId: MessageRowId | null } | { error: unknown };
 
@@ -91,8 +91,8 @@ export function createTextDelivery(
     ) ?? false;
 
   /**
-   * Gives a sent message its final id, and returns that id. Returns null if the group has already
-   * returned the message, or if it was deleted.
+   * Gives a sent message its final id, and returns that id. Returns null if the message was
+   * deleted, or if the copy that a group sends to its author has already arrived.
    */
   function confirm(
     { conversation, id }: Pick<Attempt, 'conversation' | 'id'>,
@@ -102,7 +102,7 @@ export function createTextDelivery(
     const current = conversationById(state, conversation.id);
     const sent = messageById(current, id);
     const known = { id: rowId, sentSeq: seq, sentDev: deviceHex, ...(order && { order }) };
-    // The group sends each text back to its author, too, sometimes before the relay confirms it.
+    // The relay also returns a group's texts to their author, sometimes before it confirms them.
     const returned = messageById(current, rowId);
     const isNew = sent && !returned;
     const confirmed: ChatMessage | null = isNew
@@ -179,7 +179,7 @@ export function createTextDelivery(
 
   async function deliver(attempt: Attempt): Promise<Outcome> {
     const { conversation, id, isRepeated } = attempt;
-    // Earlier texts are sent first, because the connection may just have come back.
+    // Earlier texts that failed are sent first, because the connection may have come back since.
     if (!isRepeated && isAnyLeft(conversation)) await ports.outbox.flush(conversation.id);
     const begun = serverTimeNow();
     const outcome = () => ({ ms: serverTimeNow() - begun, ...(isRepeated && { resend: true }) });

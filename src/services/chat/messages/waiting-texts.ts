@@ -73,8 +73,8 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
 
     /**
      * Returns the clock with which to send a text, as `TextAttempt.takeClock` describes. Earlier
-     * texts that still wait get their clocks first. This text gets its position later, together
-     * with its number.
+     * texts that still wait get their clocks first. This text gets its place in the chat later,
+     * together with its sequence number.
      */
     async takeClock(
       conversationId: string,

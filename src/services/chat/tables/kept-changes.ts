@@ -12,7 +12,10 @@ export interface UnsentChange {
   id: MessageRowId;
   /** The emoji of a reaction. Empty for an edit. */
   emoji: string;
-  /** `begunAt` is the clock of the first unsent change, `changedAt` that of the newest. */
+  /**
+   * `begunAt` is when the user made the first unsent change to this text or reaction, `changedAt`
+   * when they made the newest.
+   */
   begunAt: number;
   changedAt: number;
   /** Whether the message had the emoji before the change. */

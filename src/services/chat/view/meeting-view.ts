@@ -88,7 +88,10 @@ export function stageThumbLook({ muted, selected, speaking, videoOn }: StageMemb
   };
 }
 
-/** The space on each side of a meeting's three buttons, within limits. */
+/**
+ * The margin on each side of the buttons for camera, microphone and leaving. Narrow windows have a
+ * smaller one.
+ */
 export function ctlRowPad(windowWidth: number): number {
   const { ctl, micHalo, ctlRowPadH, ctlRowPadHMin } = ConfMetrics;
   const free = windowWidth - 2 * ctl - micHalo[0].size;

@@ -283,7 +283,9 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       tell({ kind: 'keyreq-denied', peerDid: did });
     },
 
-    /** Replaces the list of members who may get the secret. Doesn't send it to anybody. */
+    /**
+     * Replaces the list of members who may get the meeting's secret. Doesn't send it to anybody.
+     */
     setRoster(recipients: readonly KeyRecipient[]): void {
       roster.clear();
       for (const { did, channel } of recipients) roster.set(canonicalDid(did), channel);

@@ -8,8 +8,8 @@ export const REKEY_COALESCE_MS = 3000;
 
 export interface RekeyCoalescerOptions {
   /**
-   * Sends new meeting keys once for all members who have joined or left since the last call. Never
-   * called twice at the same time.
+   * Sends new meeting keys once for all members who have joined or left since it last ran. Never
+   * runs twice at the same time.
    */
   run(triggers: string[]): Promise<void>;
   windowMs?: number;

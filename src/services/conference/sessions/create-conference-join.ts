@@ -36,8 +36,8 @@ interface ConferenceJoinPorts {
 }
 
 /**
- * Joins a group meeting. If that fails, `session` stays open for another attempt, unless it was
- * already used to set up the meeting on this device.
+ * Joins a group meeting. If that fails early, `session`, the connection to the meeting, stays open
+ * for another attempt. It is closed if the meeting's runtime was already built.
  */
 export const createConferenceJoin =
   ({ runtimes }: ConferenceJoinPorts) =>

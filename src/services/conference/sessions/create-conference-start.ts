@@ -63,8 +63,7 @@ export const createConferenceStart =
       }
       conference.keys = mediaKeyReinjector(runtime.distributor);
       const media = connectHost(runtime);
-      // Avoids an error in the log if the caller ignores `media`. The meeting itself also reports
-      // its end.
+      // Callers may ignore `media`, because `connectHost` handles a failure itself.
       media.catch(() => {});
       const startedAt = Number(session.channel.getSnapshot()?.createdAtMs ?? 0);
       return { meetingIdStr, mediaType, runtime, startedAt, media };

@@ -6,9 +6,9 @@ import type { AnnouncementState } from '@/services/groups/requests/group-types';
 import type { SecretStore } from '@/services/groups/secret-store';
 
 /**
- * Which text of an announcement the user has read. Digests are empty if there is no text. Earlier
- * versions of the app stored a number: the version of the group record up to which everything was
- * read, or 0.
+ * `digest` stands for the announcement's present text, `seenDigest` for the one that the user has
+ * read. Both are empty if there is no text. Earlier versions of the app stored a number: the
+ * version of the group record up to which everything was read, or 0.
  */
 type SeenRecord = number | { digest: string; revision: number; seenDigest: string };
 

@@ -16,13 +16,12 @@ interface Markers {
    * first sign-in on this device.
    */
   times: Map<string, number>;
-  /** Whether the stored times couldn't be read, so that `times` may lack some of them. */
+  /** Whether `times` may lack some groups, because the stored times couldn't be read. */
   isPartial: boolean;
 }
 
 /**
- * The key for the first sign-in on this device, among the times from which each group's messages
- * are shown.
+ * The time of the first sign-in on this device is stored under this name, next to those of groups.
  */
 const DEVICE = 'device';
 
@@ -65,7 +64,7 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
 
   /**
    * Returns the time from which messages are shown. `name` is a group's id, or `DEVICE` for this
-   * device. If no time is stored for it, `timeFrom` chooses one and gets all stored times.
+   * device. If no time is stored for it, `timeFrom` computes one from all stored times.
    */
   const mark = (
     did: Did,

@@ -63,7 +63,7 @@ export function createGroupDao({ dbWrite }: GroupDaoPorts) {
      */
     removeMyGroup: (db: AccountDb, groupId: string, isDissolved = false): Promise<void> =>
       dbWrite(async () => {
-        // When this row is inserted, a database trigger removes the group from the list.
+        // When this row is inserted, a database trigger removes the group from `my_group_ref`.
         const dissolve = `INSERT OR IGNORE INTO local_group_dissolution
           SELECT group_id FROM my_group_ref WHERE group_id = ?`;
         const remove = 'DELETE FROM my_group_ref WHERE group_id = ?';

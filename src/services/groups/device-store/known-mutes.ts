@@ -16,8 +16,8 @@ import { isPermanent } from './group-mute-rules';
  */
 const MARGIN_MS = 10_000;
 /**
- * A mute without an end only counts for messages that were sent within this time. When an older one
- * was sent, the mute may have been lifted for a while without this device noticing.
+ * A mute without an end only counts for messages that are newer than this. When an older one was
+ * sent, the mute may have been lifted for a while without this device noticing.
  */
 const NEW_MS = 60_000;
 /** The key for a mute of the whole group, which the store reports apart from those of members. */
@@ -26,7 +26,10 @@ const ALL = 'all';
 type Mutes = Readonly<Record<string, { since: number; until: number }>>;
 
 const inTurn = createKeyedQueue();
-/** The known mutes. They stay in memory because each message from a store is compared with them. */
+/**
+ * Who is muted in which group. Kept in memory, because each message from a store is checked against
+ * it.
+ */
 const known = new Map<string, Mutes>();
 
 const keyOf = (did: Did, groupId: string, scope: 'all' | 'members'): string =>

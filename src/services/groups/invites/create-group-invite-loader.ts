@@ -61,12 +61,10 @@ interface PrivateOwner {
 }
 
 /**
- * Loads the invite of a group, and replaces it by a new version, which makes the old one useless.
- *
- * A normal group's invite is a version number at the store. It is created when the owner first
- * looks at it. A private group's invite is a link that the owner has signed and keeps on their
- * phone. If the link is missing, as on a new phone, it is signed again with the values that the
- * store has.
+ * Loads the link with which others can join a group. The owner can also replace it: then the old
+ * link stops working. A normal group's link contains the invite's version, which the store keeps. A
+ * private group's link is signed by the owner, and only the owner's phone keeps it. If it is
+ * missing there, as on a new phone, the phone signs it again.
  */
 export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
   const { groups, normal, privacy, links, shown } = ports;

@@ -72,8 +72,8 @@ export const putSteppedKeys = (
   isOwner: boolean,
 ): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
-    // The doubt is stored before the keys. Otherwise a false key would count as certain after a
-    // crash.
+    // Marks the keys as doubtful before they are stored. Otherwise a false one would count as
+    // certain after a crash.
     for (const { epoch } of isOwner ? [] : keys) {
       const isHeld = !!(await getGroupKey(did, groupId, epoch));
       if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);

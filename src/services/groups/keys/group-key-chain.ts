@@ -77,7 +77,7 @@ export function isSteppedTo(from: number, to: number, isJoinEpoch: JoinEpochTest
 export type JoinEpochTest = (position: number) => boolean;
 
 interface Adoption {
-  /** The epoch of the message's key. */
+  /** The epoch of the key to derive, which a received message was encrypted with. */
   target: number;
   kind: GroupKind;
   groupId: string;

@@ -31,8 +31,8 @@ const read = (did: Did, groupId: string): Promise<unknown> =>
   kvGet(keyOf(did, groupId)).catch(() => null);
 
 /**
- * Notes that the group needs a new key. Call this before the store removes the member, so that an
- * interruption can't lose the note. Never fails.
+ * Notes that the group needs a new key. To remove a member, call this before the store does so, or
+ * an interruption could lose the note. Never fails.
  */
 export const noteOwedRotation = (did: Did, groupId: string): Promise<void> =>
   kvSet(keyOf(did, groupId), UNDRAWN).catch(logFailure('[group-key] 待换钥标记保存失败:'));
@@ -76,7 +76,7 @@ export async function beginOwedEpoch(
 /**
  * Creates the key for the epoch that the store has begun. The epoch must be newer than all held
  * keys, or nobody would use its key. It must not be far ahead either, because no later epoch could
- * replace it. If another removal has already created the key, that key is kept.
+ * replace it. If the key was already created, because another member was removed too, it is kept.
  */
 export async function drawOwedKey(did: Did, groupId: string, epoch: number): Promise<void> {
   const newest = await newestEpoch(did, groupId);

@@ -30,8 +30,8 @@ test('a join is announced once, and none from before the first look', async () =
   expect(await hasAnnouncedJoin(BEN, 'g', CAT)).toBe(true);
   await joins.forgetAnnouncedJoin(ANN, 'g', BEN);
   expect(await createAnnouncedJoinState(ports).hasAnnouncedJoin(ANN, 'g', BEN)).toBe(false);
-  // A record that can't be read must make the call fail. Otherwise all members would be announced
-  // again.
+  // `hasAnnouncedJoin` must fail if the list of announced members can't be read. Otherwise all of
+  // them would be announced again.
   kvGet.mockRejectedValueOnce(new Error('locked'));
   await expect(hasAnnouncedJoin(ANN, 'g', BEN)).rejects.toThrow('locked');
 });

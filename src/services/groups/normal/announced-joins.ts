@@ -44,8 +44,8 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
       inTurn(async () => (await joinsOf(did)).entries.has(entryOf(groupId, member))),
 
     /**
-     * Marks a member as announced. Returns false if another call has already done that, and so
-     * makes the announcement.
+     * Notes that the group is told of a member's joining. Returns false if another call has already
+     * noted that, and so tells the group.
      */
     markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => {

@@ -44,8 +44,8 @@ export function createGroupInviteState() {
 }
 
 /**
- * When an invite expires, 0 for never. The link of a private group names the time that applies
- * until the owner changes it.
+ * When an invite expires, 0 for never: at the time that the owner has set, otherwise at the one
+ * that the link of a private group names.
  */
 export const effectiveInviteExpiry = ({
   found,

@@ -25,7 +25,10 @@ import {
   type GroupBundle,
 } from '@/services/wire/relay-codec';
 
-/** For this time after a request, the store isn't asked again for the members at the same epoch. */
+/**
+ * How long the store isn't asked again for a group's members, unless a message has a key of another
+ * epoch.
+ */
 const ROSTER_HOLDS_MS = 60_000;
 
 export type OpenedGroupMessage =
@@ -54,8 +57,8 @@ export function createGroupMessageSealing() {
     const key = `${groupId}:${epoch}`;
     if (serverTimeNow() < (rosterReads.get(key) ?? 0) + ROSTER_HOLDS_MS) return [];
     const members = await listMembers(groupId).catch((error) => {
-      // The store refuses removed members. That is expected, and they can't derive the newer keys
-      // anyway.
+      // The store refuses the list to somebody who was removed. That is expected, so it isn't
+      // logged.
       if (!hasCode(error, 'ERR_NOT_MEMBER')) logFailure('[group] 成员名单读取失败:')(error);
     });
     if (members) rosterReads.set(key, serverTimeNow());
@@ -110,8 +113,8 @@ export function createGroupMessageSealing() {
         try {
           return opened(openGroupBundleRaw(bundle, key, sender, accountKey));
         } catch (error) {
-          // A member may have sent a false key. If the signature is right, the message waits for
-          // the owner's key.
+          // Another member may have given this device a false group key. If the message is signed
+          // correctly, it waits for the key from the group's owner.
           const isSigned = verifyGroupBundleSig(bundle, sender, accountKey);
           if (!isSigned || !(await isKeyInDoubt(self, groupId, keyEpoch))) throw error;
           return { status: 'held', keyEpoch };

@@ -34,7 +34,7 @@ export interface GroupRefreshPorts {
     updateRemark(id: string, name: string): void;
   };
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
-  /** Fetches the group's last messages before it is removed from the list. Never fails. */
+  /** Fetches the last messages of a group to which the user no longer belongs. Never fails. */
   readToEnd(groupId: string): Promise<void>;
   invites: {
     confirmInviteApplication(
@@ -71,7 +71,8 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     const { gen } = authSnapshot();
     const held = groups.getMyGroup(groupId);
     if (held) await ports.readToEnd(groupId);
-    // If the identity has joined again meanwhile, the group stays.
+    // If the user has joined the group again while its last messages were fetched, it stays in the
+    // list.
     if (authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
     groups.removeMyGroup(groupId);
   }
@@ -129,8 +130,8 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
 
   return {
     /**
-     * Updates only the name, the picture and the mute of the whole group. The store can't send
-     * single members, and the whole member list would be too much here.
+     * Updates only the name, the picture and the mute of the whole group, because the list of
+     * members can be long.
      */
     async refreshGroupLook(groupId: string): Promise<void> {
       const isCurrent = watch(groupId);

@@ -69,7 +69,7 @@ test('whoever hears nothing for a day can apply once more', async () => {
   };
   expect(await standsAfter(23)).toEqual([true, 'pending']);
   expect(await standsAfter(25)).toEqual([false, 'open']);
-  // With null the owner hasn't answered yet, so the application must be checked again later.
+  // Even after a day, the app still checks whether the owner has accepted the application.
   const check = vi.fn(async () => null);
   await cards.settlePendingInviteApplication(ANN, 'g', check);
   expect(check).toHaveBeenCalledOnce();

@@ -27,7 +27,7 @@ interface Cards {
    * `slotOf` makes from the group's id.
    */
   statuses: InviteCardStatuses;
-  /** When the identity applied. The keys are those of the pending entries in `statuses`. */
+  /** When the identity applied to join a group. The keys are the same as in `statuses`. */
   appliedAt: Partial<Record<string, number>>;
 }
 
@@ -145,7 +145,10 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
 
     hasAppliedToGroup,
 
-    /** Sends one application, even if it is called again before the owner has answered. */
+    /**
+     * Applies to join a group. Does nothing while an earlier application waits for the owner's
+     * answer.
+     */
     submitInviteApplication: (
       did: Did,
       groupId: string,
@@ -157,8 +160,9 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
       ),
 
     /**
-     * Removes a pending application once the user is in the group. `check` returns null until then,
-     * and afterwards a function that is called last: if it returns false, the application stays.
+     * Removes a pending application once the user is in the group. Until then `check` returns null.
+     * Afterwards it returns a function that tells the user of it if needed. That function returns
+     * false if another identity has signed in, and then the application stays.
      */
     async settlePendingInviteApplication(
       did: Did,

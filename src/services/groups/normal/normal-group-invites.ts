@@ -84,7 +84,10 @@ export function createNormalGroupInvites({
       return bodyOf(ownerDid) === bodyOf(selfDid) ? issueInvite(groupId, 1, selfDid) : 0;
     },
 
-    /** Makes the old invite useless. Fails if `expected` isn't the current version. */
+    /**
+     * Replaces the invite, so that the old one no longer works. Fails if its version isn't
+     * `expected`.
+     */
     async regenerateInvite(
       groupId: string,
       expected: number,
@@ -112,9 +115,8 @@ export function createNormalGroupInvites({
       // Keys from a former membership have to go first. Otherwise this device wouldn't ask for the
       // present ones.
       if (!groups.getMyGroup(groupId)) await forgetStay(did, groupId);
-      // A member who joins again keeps their role: owners scan their own codes, too. The object
-      // must be a new one. A task that is just removing the group stops when it finds another
-      // object.
+      // Members who join again keep their role: owners scan their own codes, too. The object is
+      // always a new one, which stops a task that is just removing the group.
       const mine = { groupId, role, joinedAt: serverTimeNow(), ...groups.getMyGroup(groupId) };
       // The store counts this user as a member now, so the group has to be kept even if a later
       // step fails.
@@ -131,8 +133,8 @@ export function createNormalGroupInvites({
     listGroupApplications: listJoinApplications,
 
     /**
-     * Tells the user once that the owner has accepted them. Without `given`, the store is asked
-     * whether they are a member.
+     * Tells the user once that the owner has accepted them into the group. Without `given`, their
+     * membership is fetched from the store.
      */
     async confirmInviteApplication(
       selfDid: Did,
@@ -152,8 +154,9 @@ export function createNormalGroupInvites({
         // Users who joined without an application saw at once that they are members, so they get no
         // notice.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
-        // Without the key, the group can't be used yet. This function is called again when the key
-        // arrives.
+        // Without its key, the group can't be used yet. When the key arrives,
+        // `confirmInviteApplication` is called again without `given`, and only then tells the user
+        // that they were accepted.
         if (given && !(await currentGroupKey(selfDid, groupId))) return null;
         return () => {
           if (!isCurrent()) return false;

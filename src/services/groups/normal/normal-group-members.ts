@@ -82,8 +82,8 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // Loads the epochs in which the members joined. If several were added, some of them couldn't
-      // otherwise read what the owner writes while the keys are being sent.
+      // It takes a while to send several new members their keys. Until then the owner's messages
+      // use the key of the newest member in this list, so it has to be up to date.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }

@@ -22,7 +22,7 @@ interface StoredIdentity {
   boxPub: string;
 }
 
-/** Stores an identity's keys in each of its private groups, and the key of each group's owner. */
+/** Stores an identity's keys for each of its private groups, and the key of each group's owner. */
 export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPorts) {
   const privacyLeaves = createPrivacyLeaveOutbox(store);
   /**
@@ -60,8 +60,8 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     getGk,
 
     /**
-     * Stores the identity's keys in a group. A failure is only logged, because the encrypted copy
-     * at the identity's store can replace the keys.
+     * Stores the identity's keys for a private group on this device. A failure is only logged,
+     * because the identity's store has an encrypted copy.
      */
     async putGk(did: Did, groupId: string, { sign, box }: GroupIdentity): Promise<void> {
       const stored: StoredIdentity = {
@@ -117,8 +117,8 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
     },
 
     /**
-     * Whether another device's report that the identity has left the group is about its present
-     * membership, or about the last one if there is none now.
+     * Whether `admissionId` names the identity's present membership in the group, or the last one
+     * if there is none now.
      */
     async matchesPrivacyAdmission(
       did: Did,

@@ -15,7 +15,7 @@ interface SavedInvite {
 
 /**
  * Stores the invite link that an owner has given out, so that the app always shows the same link.
- * Only a link of a newer version can replace it.
+ * Another link replaces it only if the invite has a newer version.
  */
 export function createPrivacyInviteLinks(store: SecretStore) {
   const inTurn = createKeyedQueue();
@@ -40,8 +40,8 @@ export function createPrivacyInviteLinks(store: SecretStore) {
     capturePrivacyInviteLinkWrite,
 
     /**
-     * Reads the invite link that the owner has given out. Null if none is saved, or only one of
-     * another version.
+     * Reads the link that the owner has given out for version `ver` of the invite. Null if none is
+     * saved.
      */
     async readPrivacyInviteLink(
       did: Did,

@@ -21,7 +21,10 @@ export interface PrivacyGroupRefreshPorts {
     updateRemark(id: string, name: string): void;
   };
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
-  /** Fetches the group's last messages before it is removed from the list. Never fails. */
+  /**
+   * Fetches a dissolved group's last messages, before it is removed from the user's groups. Never
+   * fails.
+   */
   readToEnd(groupId: string): Promise<void>;
 }
 

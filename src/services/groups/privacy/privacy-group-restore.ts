@@ -75,8 +75,8 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
     },
 
     /**
-     * Finds the identity's keys in a group, which one of its devices has saved at the identity's
-     * store.
+     * Fetches the identity's keys for a private group. One of the identity's devices has saved them
+     * at the store.
      */
     async findSealedStay(did: Did, groupId: string): Promise<PrivacyStay | null> {
       const dataKey = await loadRemarkPdk(did);
@@ -116,7 +116,10 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
 export const roleIn = ({ gk, ownerAnon }: PrivacyStay): GroupRole =>
   toHex(gk.sign.publicKey) === ownerAnon ? 'owner' : 'member';
 
-/** Decrypts the identity's keys in an entry of the list of groups. Null if the entry has none. */
+/**
+ * Decrypts the user's keys for a private group, from its entry in the identity's list of groups.
+ * Null if the entry has none.
+ */
 function openEntry(
   dataKey: Uint8Array,
   { groupId, myGkEnc }: PrivacyIndexEntry,

@@ -8,16 +8,16 @@ import type { SecretStore } from '@/services/groups/secret-store';
 type SendLeave = (did: Did, groupId: string, admissionId: string) => Promise<unknown>;
 
 /**
- * Stores the notices about left groups that the identity's other devices haven't got yet. Also
- * stores the last admission to each group, because a notice counts only for the membership that it
- * names.
+ * Stores the notices that tell the identity's other devices which groups the user has left, until
+ * they are sent. Also stores the id of the user's last membership in each group, because a notice
+ * counts only for the membership that it names.
  */
 export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();
   const flushes = createSharedRuns<void>();
   /**
-   * Identities that have no unsent notices. Without this list, the slow secure store would be read
-   * each time messages are fetched.
+   * Identities that have no unsent notices about left groups. Without this list, the slow secure
+   * store would be read each time messages are fetched.
    */
   const knownEmpty = new Set<DidHex>();
 
@@ -80,8 +80,8 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
       inTurn(async () => (await admissionsOf(did))[groupId] ?? null),
 
     /**
-     * Removes an identity's notices about left groups and the ids of its memberships, because it is
-     * removed from this device.
+     * Removes an identity's unsent notices that it has left groups, and the ids of its memberships.
+     * Called when the identity is removed from this device.
      */
     clear: (did: Did): Promise<void> =>
       inTurn(async () => {

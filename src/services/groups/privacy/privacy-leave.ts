@@ -7,7 +7,8 @@ import type { PrivacyLeaveNotice } from '@/services/groups/requests/group-types'
 //
 //   "kelbo.private-group-left.v1/" + group id + "/" + admission id, in lower-case hex
 //
-// The notice for a normal group names no admission, because the store knows who is a member.
+// The admission id names one membership, because the user may have joined the group again. For a
+// normal group it consists of zeros, because the store knows who is a member.
 const FORM = /^kelbo\.private-group-left\.v1\/([0-9a-f]{32})\/([0-9a-f]{64})$/;
 const LENGTH = 125;
 

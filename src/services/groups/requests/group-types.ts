@@ -13,7 +13,7 @@ export interface MyGroupRef {
   groupId: string;
   role: GroupRole;
   joinedAt: number;
-  /** Whether notifications are off. Only older entries have this field. */
+  /** Whether notifications are off. Only earlier versions of the app set this. */
   muted?: boolean;
 }
 
@@ -48,7 +48,7 @@ export interface GroupInfo {
   announcementEnc?: string;
   /** Until this time only the owner may speak. */
   muteAllUntil: number;
-  /** Rises with every change of the name, picture or texts. */
+  /** Rises with every change of the name, picture, description or announcement. */
   metaVersion: number;
 }
 
@@ -85,7 +85,10 @@ export interface MembershipVerdict {
 
 /** A normal group in the list that the identity's devices share. */
 export interface MyGroupIndexEntry extends MyGroupRef {
-  /** The revision of this list entry: a number of up to 64 bits, as text. */
+  /**
+   * The revision of the group's entry in the identity's list of groups: a number of up to 64 bits,
+   * as text.
+   */
   rev: string;
 }
 
@@ -133,7 +136,7 @@ export interface InviteToken {
   ver: number;
   /** When the invite expires. 0 for never. */
   expiry: number;
-  /** The owner's signature in standard base64. */
+  /** The owner's signature of the group's id, `ver` and `expiry`, in standard base64. */
   ownerSig: string;
 }
 
@@ -150,9 +153,7 @@ export interface InviteExpiryState {
   found: boolean;
   /** When the invite expires. 0 for never. */
   expiry: number;
-  /**
-   * How often the owner has changed when the invite expires. A number of up to 64 bits, as text.
-   */
+  /** How many times the owner has changed the expiry. A number of up to 64 bits, as text. */
   revision: string;
   /** The expiry that the link of a private group names. */
   originalExpiry?: number;
@@ -160,8 +161,8 @@ export interface InviteExpiryState {
 
 /**
  * "pending": the user has applied to join and waits for the owner's answer. "revoked": the
- * invitation can't be used any more. Each key is an invitation card's id, or is made of a group's
- * id.
+ * invitation can't be used any more. Each key names an invitation card, or the group that the user
+ * has applied to.
  */
 export type InviteCardStatuses = Readonly<Record<string, 'pending' | 'revoked'>>;
 

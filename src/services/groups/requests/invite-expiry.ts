@@ -13,7 +13,10 @@ import { signedForm } from './signed-form';
 export const MAX_INVITE_VERSION = 2 ** 32 - 1;
 const MAX_REVISION = 2n ** 64n - 1n;
 
-/** The bytes that are signed in requests about the expiry. None of them may ever change. */
+/**
+ * The bytes that a device signs to read or change an invite's expiry. Stores check the signature
+ * against the same bytes, so they may never change.
+ */
 export const inviteExpiryCanon = {
   get: readForm('quenda:group-invite-expiry-get:v1'),
   update: updateForm('quenda:group-invite-expiry-update:v1'),
@@ -62,7 +65,7 @@ function read(state: unknown): InviteExpiryState {
   };
 }
 
-/** Checks the revision in a store's answer, and returns it without leading zeros. */
+/** Checks the revision of an invite's expiry, and returns it without leading zeros. */
 export function inviteExpiryRevision(value: unknown): string {
   const revision = decimal(value);
   if (revision === null || revision > MAX_REVISION) throw failure('revision');

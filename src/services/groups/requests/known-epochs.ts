@@ -21,7 +21,10 @@ export function noteStoreEpoch(groupId: string, epoch: number): void {
 export const noteOwnersEpoch = (groupId: string, epoch: number): void =>
   void ownersEpochs.set(groupId, Math.max(epoch, ownersEpochs.get(groupId) ?? 0));
 
-/** The group's newest known epoch. 0 if nobody has named one since the start of the app. */
+/**
+ * The group's newest epoch, as named by its store's last answer or by its owner. 0 if neither has
+ * named one since the start of the app.
+ */
 export const knownEpoch = (groupId: string): number =>
   Math.max(storeEpochs.get(groupId) ?? 0, ownersEpochs.get(groupId) ?? 0);
 

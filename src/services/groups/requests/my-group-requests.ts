@@ -47,7 +47,7 @@ interface MyGroupDeletion {
   ownerDid: Did;
   groupId: string;
   groupType: GroupKind;
-  /** The revision of the group's entry in the list, as the caller knows it. */
+  /** The revision that the caller knows of the group's entry in the identity's list of groups. */
   expectRev: string;
 }
 

@@ -10,7 +10,7 @@ export const privacyCanon = {
   create: (gid: string, owner: Uint8Array, inviteVer: number, expiry: number, time: number) =>
     groupForm('quenda:privacy-group-create:v2', gid, owner, inviteVer, expiry, time),
 
-  /** An `op` of 2 removes the member. */
+  /** `op` is always 2, which removes the member. */
   memberUpdate: (gid: string, member: Uint8Array, op: number, time: number) =>
     groupForm('quenda:privacy-group-member-update:v1', gid, member, Uint8Array.of(op), time),
 

@@ -21,7 +21,7 @@ interface NewGroup {
   avatarUrl?: string | undefined;
 }
 
-/** Creates a private group at its store, with an invite of version 1 that doesn't expire. */
+/** Creates a private group at its store. Its first invite doesn't expire. */
 export async function createPrivacyGroup({
   groupId,
   ownerGk,
@@ -141,8 +141,8 @@ export async function dissolvePrivacyGroup(groupId: string, owner: GroupIdentity
 }
 
 /**
- * Asks the store whether the key's owner is a member. `keyEpoch` in the answer is the group's
- * present epoch. If `exists` is false, `status` means nothing.
+ * Asks the store whether `signPub` is the signing key of a member. `keyEpoch` in the answer is the
+ * group's present epoch. If `exists` is false, `status` means nothing.
  */
 export async function checkPrivacyMember(
   groupId: string,

@@ -4,7 +4,7 @@ import { concatU8, u64BE, utf8 } from '@/services/store/bytes';
 // Builds the bytes that are signed in requests about groups: a tag that names the request, then the
 // fields without their lengths.
 
-/** Numbers take eight bytes, even if they are given as decimal texts. */
+/** A string is a number in decimal digits. Both kinds of numbers take eight bytes. */
 type Field = number | string | Uint8Array;
 
 export const signedForm = (tag: string, ...fields: Field[]): Uint8Array =>

@@ -161,8 +161,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
 
   async function syncGroupsFromIndex(did: Did): Promise<void> {
     const task = { did, isCurrent: () => isDeviceOf(did) };
-    // A sync that is already running may have read the list before the new group was in it, so
-    // another one has to follow.
+    // A sync that is already running may have read the identity's list of groups before a new one
+    // was added, so another sync has to follow.
     await syncs.get(did)?.catch(() => {});
     await syncs
       .run(did, () => syncGroups(task))
@@ -204,8 +204,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       const privacyGroups = await restorePrivacyGroups(task);
 
       if (!(await isCurrent())) return;
-      // Without the complete list of the user's groups, the app can't tell whether the group of an
-      // empty conversation still exists.
+      // Removes empty conversations whose group no longer exists. Only the list of the user's
+      // groups can tell which these are.
       if (normal) {
         const known = new Set([...normal, ...(privacyGroups ?? [])]);
         await sweepGhosts(task, { known, privacy: privacyGroups }).catch(

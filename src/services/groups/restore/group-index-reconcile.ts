@@ -108,7 +108,7 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       isHere(entry) && chats.getConversations().find((each) => each.groupId === groupId);
     if (!conversation) return;
     chats.reviveConv(conversation.id);
-    // The chat list shows only conversations with messages, so a new one needs a first line.
+    // The chat list shows only conversations with messages, so an empty one gets a system line.
     if (conversation.messages.length > 0 || conversation.hasMore) return;
     const line = joinedAt > since ? entryLine(entry) : t('此设备从现在起显示群消息');
     const time = Math.min(Math.max(joinedAt, since), serverTimeNow());

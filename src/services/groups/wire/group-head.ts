@@ -3,7 +3,7 @@ import { equals } from 'uint8arrays/equals';
 import { primitives } from '@/platform/primitives';
 import type { Message } from '@/services/wire/relay-codec';
 
-/** The fields of a group message besides its content. Those that stores don't keep are missing. */
+/** The fields of a group message, besides its content, that stores keep too. */
 export type GroupHead = Pick<Message, 'messageId' | 'hlc' | 'messageType' | 'ackMarks'>;
 
 /**

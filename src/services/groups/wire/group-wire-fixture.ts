@@ -30,7 +30,7 @@ export function aSigner(digits: string): { signer: GroupSigner; accountKey: stri
   return { signer, accountKey: bytesToHex(accountIk.publicKey) };
 }
 
-/** A relay that keeps what was published. */
+/** A topic of the relay, with all messages that were published there. */
 export function aTopic() {
   const payloads: Uint8Array[] = [];
   const messages = () => payloads.map(decodeMessage);

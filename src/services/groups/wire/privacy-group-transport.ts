@@ -177,7 +177,10 @@ export async function parsePrivacyGroupMessage(
   }
 }
 
-/** Null for other messages. Call it before `parsePrivacyKeyReq`, which accepts empty receipts. */
+/**
+ * Null for other messages. Call it before `parsePrivacyKeyReq`, which would take an empty receipt
+ * for a key request.
+ */
 export function parsePrivacyReadReceipt(message: Message): PrivacyReadReceipt | null {
   const content = decodeContent(message);
   if (content?.msgType !== MSG_TYPE.READ || !isGenuine(message, content)) return null;

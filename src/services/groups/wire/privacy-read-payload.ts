@@ -27,13 +27,13 @@ export interface PrivacyReadMark {
 export interface PrivacyReadReceipt {
   gid: string;
   marks: PrivacyReadMark[];
-  /** The references to single messages, encrypted with the group key. */
+  /** References to the messages that were read, encrypted with the group key. */
   exact?: { epoch: number; nonce: Uint8Array; ciphertext: Uint8Array };
 }
 
 type Payload = Pick<PrivacyGroupMessage, 'ciphertext' | 'nonce' | 'keyEpoch'>;
 
-/** Each reference is 32 bytes in lower-case hex. */
+/** `exact.references` name single messages that were read, each by 32 bytes in lower-case hex. */
 export function encodePrivacyReadPayload(
   groupId: string,
   marks: readonly PrivacyReadMark[],
@@ -106,8 +106,8 @@ function decodeMark(record: Uint8Array): PrivacyReadMark {
 }
 
 /**
- * Takes the encrypted references to read messages out of their records and joins them. Null if the
- * unused bytes of a record aren't zero.
+ * Joins the pieces of the encrypted list that names the read messages. Each piece is the beginning
+ * of a record. Null if the rest of a record isn't zero.
  */
 function joinSlots(slots: Uint8Array): Uint8Array | null {
   const count = slots.length / RECORD;

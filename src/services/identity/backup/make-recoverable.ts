@@ -73,8 +73,8 @@ export async function makeRecoverable(
     reader && watchForRival(ports, { nodes, credential, reader, writer, shares, blobs });
 
   phase('threshold-backup');
-  // The old backup is deleted before the first new share is stored. Otherwise it could no longer be
-  // decrypted, and the app would ask for a password that was never set.
+  // The old backup is deleted first, because the new shares replace those that decrypt it. If it
+  // stayed, the app would ask for a password that was never set.
   await (rival ? rival.removeRemains() : writer.deleteBackup());
   for (const node of nodes) {
     await writer.postShare(node, shares);
@@ -84,7 +84,7 @@ export async function makeRecoverable(
   phase('store-backup');
   await rival?.expectNoRival();
   await writer.putBackup(blobs);
-  // Another phone may have replaced the backup. This is checked before the registration, because
+  // Fails if another phone has replaced the backup. This comes before the registration, because
   // registering uses up the fee that a wallet has paid.
   await rival?.holdPlace();
   return async () => rival?.holdPlace().catch(failOnlyIfTaken);

@@ -136,8 +136,8 @@ export function createRecovery(ports: RecoveryPorts) {
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
         proofWithoutIdentity = { index: credential.index, gate };
-        // The backup of a revoked or unregistered identity is kept. The store may be wrong about
-        // the first, and another phone may just be registering the second.
+        // The backup isn't deleted here: the store may be wrong that the identity is revoked, and
+        // another phone may just be registering an unregistered one.
         if (accountIkPub) return 'revoked';
         return did === unfinished ? null : 'unregistered';
       }
@@ -166,9 +166,10 @@ export function createRecovery(ports: RecoveryPorts) {
   }
 
   /**
-   * Whether the identity's device is still valid while another identity is in use. Its keys must be
-   * kept then, because waiting messages can only be decrypted with them. The keys of the identity
-   * in use are always replaced, because they may be damaged.
+   * Whether the phone can go on using the identity's device: it is still valid, and another
+   * identity is in use. Its keys must be kept then, because waiting messages can only be decrypted
+   * with them. The device of the identity in use is always replaced, because its keys may be
+   * damaged.
    */
   async function isResting(device: DeviceSession): Promise<boolean> {
     if ((await ports.loadDeviceSession())?.did === device.did) return false;

@@ -33,7 +33,8 @@ const PATIENCE_MS = 1500;
 const DOUBT_MS = 3000;
 
 /**
- * The texts that a wallet shows before signing. They must not change, as the nodes compare them.
+ * The texts that a wallet shows before signing. They must not change, because the nodes that check
+ * the signature expect exactly these.
  */
 const PURPOSES = {
   read: 'Use this signature to verify whether a DID identity has already been created for your wallet address.',
@@ -219,8 +220,8 @@ async function postShares({ nodes, shares, meta }: Posting, gate: NodeGate): Pro
 }
 
 /**
- * Restores the secret from the nodes' shares. If no combination gives a secret that `fits`, returns
- * the first one.
+ * Restores the secret from the nodes' shares. With a wrong password, no combination gives a secret
+ * that `fits`. The first one is then returned, and can't decrypt the backup.
  */
 async function recoverSecret(
   { nodes, k, eph, fits = () => true }: Recovery & { eph: KeyPair },

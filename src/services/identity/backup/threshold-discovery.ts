@@ -20,7 +20,7 @@ export interface SrvTarget {
 
 let cached: { at: number; targets: SrvTarget[] } | null = null;
 
-/** Forgets the answers of the resolvers. Only for tests. */
+/** Forgets the answers of the DNS servers. Only for tests. */
 export function __clearSrvCache(): void {
   cached = null;
 }

@@ -82,7 +82,7 @@ export function createPairAcceptance(ports: AcceptancePorts) {
   };
 }
 
-/** Throws unless the account key has signed the grant for this device. */
+/** Throws unless the account key has signed that this device belongs to the identity. */
 function checkGrant(
   { did, accountIkPub, deviceCert, grant }: PairGrant,
   offer: PairQrOffer,

@@ -13,7 +13,10 @@ export interface PairIdentity {
   creationChain?: 'ETH' | 'BSC' | 'Polygon';
 }
 
-/** The account data key in hexadecimal, with a signature of the account key. */
+/**
+ * The key for the identity's own data on servers, and the account key's signature of it, both in
+ * hex.
+ */
 export interface PairRecoveryKey {
   pdk: string;
   signature: string;

@@ -52,7 +52,10 @@ function setUp() {
 
   const endorse = (shown: PairQrOffer, did = DID) =>
     endorseDeviceWallet(WALLET, did, shown, { walletId: 'okx', creationChain: 'ETH' });
-  /** `scanned` is the offer that the old phone has signed, `own` the one of the new phone. */
+  /**
+   * Lets the old phone approve the offer `scanned`, and the new phone, which has made the offer
+   * `own`, accept the answer.
+   */
   const pair = async ({ scanned = offer, own = offer, checkCurrent = () => {} } = {}) =>
     acceptPairGrant(own, await endorse(scanned), pending, checkCurrent);
   return { accountIk, account, ports, opened, offer, pending, endorse, pair };

@@ -57,8 +57,8 @@ export function createPairEndorsement(ports: EndorsementPorts) {
   }
 
   /**
-   * Loads the name of the blockchain on which the identity was created, because another device may
-   * have stored a newer value. If that fails, the known one is used.
+   * Loads the name of the blockchain on which the identity was created, from the settings that its
+   * devices share. If that fails, the name known on this device is used.
    */
   async function refreshChain(ik: KeyPair, did: Did, known: PairWalletMeta['creationChain']) {
     let chain = known;

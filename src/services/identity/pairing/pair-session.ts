@@ -104,7 +104,8 @@ export function createPairSessionManager(deviceLabel: () => string) {
 }
 
 /**
- * Whether the new device asks for the account data key. Throws if it hasn't signed this request.
+ * Whether the new device asks for the key that encrypts the identity's own data on servers. Throws
+ * if it hasn't signed this request.
  */
 export function requestsRecoveryKey(offer: PairQrOffer): boolean {
   const request: unknown = offer.recoveryKeyRequest;

@@ -14,9 +14,9 @@ const CONFIRMED_WITHIN_MS = 180_000;
 const ASK_AGAIN_MS = 10_000;
 
 /**
- * Registers the identity. After an error, the store is asked whether the registration succeeded
- * anyway: it did if the store has this account key. This includes the error for a payment that was
- * already used, because a request is repeated if its answer is lost.
+ * Registers the identity. After an error, it still counts as registered if the store has this
+ * account key: the first request may have succeeded without an answer, and its repetition fails
+ * because the payment was already used.
  */
 export async function registerDIDIdempotent(
   {

@@ -33,7 +33,7 @@ import { type PaymentFlow, traceOf } from './registration-trace';
 export type { PaymentFlow };
 
 export interface WalletRegistration extends FeePayment {
-  /** The id under which the payment of the fee was logged so far. */
+  /** Marks all log lines about this registration and its payment. */
   diagnosticId?: string;
   /** The address of the wallet: "0x" and 40 hexadecimal digits. */
   address: string;

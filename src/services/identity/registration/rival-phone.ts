@@ -19,8 +19,8 @@ import type * as Store from '@/services/store/account-calls';
 import { b64ToHex } from '@/services/store/bytes';
 
 /**
- * If the store's answer took longer than this, the phone may have been asleep and the answer
- * outdated, so the store is asked again.
+ * If the store took longer than this to return the backup, this phone may have been asleep and the
+ * answer outdated, so the store is asked again.
  */
 const FRESH_MS = 3000;
 
@@ -86,8 +86,9 @@ export function watchForRival(
   }
 
   /**
-   * Calculates the other phone's share, which this phone has overwritten on `node`, from those on
-   * the other nodes. Stores it there again.
+   * Another phone is registering with the same sign-in, and this phone has overwritten its share of
+   * a backup key on `node`. Calculates that share from those on the other nodes, and stores it
+   * again.
    */
   async function giveShareBack(node: ThresholdNode): Promise<void> {
     // If the node still has the other phone's share, that one stays. A share calculated from those
@@ -98,8 +99,8 @@ export function watchForRival(
       const share = await shareOf(other);
       if (share) others.push(share);
     }
-    // If another node still has one of this phone's shares, the other phone is still storing its
-    // own, and will replace the wrong ones itself.
+    // If another node has a share from this phone, the phone that registers at the same time is
+    // still storing its own shares. It will overwrite those of this phone itself.
     if (others.length < ports.THRESHOLD_META.k || others.some(isOwnShare)) return;
     const rivals = shares.map(({ x }) => shareAt(x, others));
     await writer.postShare(node, rivals);
@@ -131,8 +132,8 @@ export function watchForRival(
       if (!did || (await isValid(did))) throw otherAccount(ports);
       await expectBackup(remains);
       await writer.deleteBackup();
-      // The other phone may have registered this identity while its backup was being deleted. The
-      // backup is restored then.
+      // Another phone may have registered this identity while its backup was being deleted. Then
+      // the backup is stored again.
       if (!(await isValid(did))) return;
       await writer.putBackup(remains);
       throw otherAccount(ports);
@@ -177,7 +178,7 @@ const shareAt = (x: number, others: ShamirShare[]): ShamirShare => ({
 
 /**
  * Returns the identity of a backup. Undefined if the backup has a password, which its user must
- * have set in the meantime.
+ * have set after this registration began.
  */
 function didOf(
   wrapKey: Uint8Array,

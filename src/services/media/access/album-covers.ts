@@ -11,7 +11,9 @@ import { utf8 } from '@/services/store/bytes';
 export const ALBUM_COVER_MAX_FILES = 500;
 export const ALBUM_COVER_MAX_BYTES = 30 * 1024 * 1024;
 
-/** A folder with fewer covers than this is surely small enough, so its size isn't calculated. */
+/**
+ * With fewer covers than this, none is deleted, so the size of their folder isn't even calculated.
+ */
 const FEW_FILES = 50;
 const KEPT_SHARE = 4 / 5;
 

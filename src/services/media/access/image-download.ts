@@ -8,8 +8,7 @@ import { transferRequests } from '@/services/media/transfer/transfer-requests';
 export const imageCancelled = () => new Error('ERR_IMAGE_CANCELLED');
 
 /**
- * The errors with which the download of a picture fails, by the codes of the general download
- * error.
+ * Which error a failed picture download gets, by the code of the error from `downloadTransferFile`.
  */
 const FAILURES: Record<string, (status?: number) => Error> = {
   ERR_CANCELLED: imageCancelled,

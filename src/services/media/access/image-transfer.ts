@@ -22,8 +22,8 @@ import { downloadImageCiphertext, imageCancelled } from './image-download';
 const MOST_PROGRESS = 0.99;
 
 /**
- * The most pixels that a small picture may have. Small pictures load without asking the user, and
- * many messages can bring them at once.
+ * The most pixels of a picture that loads without asking the user, such as a preview. Many messages
+ * can bring one at the same time.
  */
 const MOST_SMALL_PIXELS = 25_000_000;
 

@@ -39,7 +39,8 @@ export const prepareAlbum =
     }
 
     const picks = items.map(({ uri }) => uri);
-    // Pictures are small and are uploaded at once, so only videos need a copy first.
+    // Videos are copied first, so that they can be sent again after a restart. Pictures are small
+    // and are uploaded at once.
     const copies = items.some(isVideo)
       ? await copyWhileCurrent(send, picks, () => copyAll(send.owner ?? 'local', send.id, picks))
       : undefined;

@@ -343,7 +343,8 @@ test('nothing goes on for an identity that has left, whose copies stay', async (
   );
   expect(messages()).toEqual([former]);
 
-  // The user tries again, but signs out while the copy is being checked.
+  // Sending has failed. The user tries again, but signs out while the app checks its copy of the
+  // file.
   state.replace('c1', (entry) => ({
     ...entry,
     messages: entry.messages.map((each) => ({ ...each, status: 'failed' })),

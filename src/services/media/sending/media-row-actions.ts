@@ -19,7 +19,7 @@ type Ports = Pick<
   | 'retryHandler'
 >;
 
-/** Retrying and deleting messages that failed or can't be decrypted, and marking them as failed. */
+/** Deletes messages, marks them as failed, and tries again to decrypt those of a conversation. */
 export function createMediaRowActions(state: MessageState, ports: Ports) {
   /**
    * Stops uploading the media of these messages. Deletes the local copies once the stopped uploads
@@ -34,7 +34,8 @@ export function createMediaRowActions(state: MessageState, ports: Ports) {
     const copies = messages.flatMap(({ pendingMediaUris = [], mediaUris = [], mediaUri }) => [
       ...pendingMediaUris,
       ...mediaUris,
-      // For a sent video, `mediaUri` still names the copy from which it was sent.
+      // For a sent video, `mediaUri` still names the copy from which it was sent. It must be
+      // deleted too.
       ...(mediaUri ? [mediaUri] : []),
     ]);
     if (copies.length === 0) return;

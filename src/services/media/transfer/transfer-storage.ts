@@ -36,8 +36,8 @@ export class TransferStorageError extends ServiceError {
 }
 
 /**
- * Also recognises errors of the system and its packages, which may contain the cause in an inner
- * error.
+ * Whether an error, or one inside it, says that the disk is full. Packages wrap the system's errors
+ * in their own.
  */
 export const isStorageFullError = (error: unknown): boolean =>
   anyInside(

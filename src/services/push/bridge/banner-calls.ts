@@ -11,9 +11,8 @@ export function createBannerCalls({
   incomingCallerIdentity,
 }: Pick<typeof IncomingCaller, 'incomingCallerIdentity'>) {
   /**
-   * Whether the banner can belong to this call. Until the invite of the banner's call arrives, only
-   * the caller can be compared. Another person's call must not be answered through this banner, nor
-   * make the banner stop waiting for its own invite.
+   * Whether a push's notification may belong to this call. Until the push's invite has arrived,
+   * only the callers are compared, so that the notification never answers another person's call.
    */
   function mayBelongToCall(ref: string, meetingId: string): boolean {
     const linked = callRefLink(ref);

@@ -70,9 +70,9 @@ export function createCallAnswers({
         await foreground.stopRing();
         const goesOn = answer === 'accept' && callHere() === here;
         carryOut(answer, here);
-        // An accepted 1:1 call keeps its foreground service, and the hint that a push has already
-        // shown the call. Without the hint, the call would be shown again while the app asks for
-        // the microphone.
+        // The lines below end the foreground service, which an accepted 1:1 call still needs, and
+        // remove the hint that a push has already shown the call. Without the hint, the call would
+        // be shown again while the app asks for the microphone.
         if (goesOn) return;
         incomingCallHints.withdrawMatching(here, sameCallRef);
         await foreground.end();

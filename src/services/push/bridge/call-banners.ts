@@ -139,8 +139,8 @@ export function createCallBanners(
         stopRinging: async () => void (isOver && (await foreground.stopRing())),
         stopForeground: async () => void (isOver && !view.live && (await foreground.end())),
       },
-      // The calls whose notifications stay. `awaitedRefs` are among them, because a call only
-      // starts to ring a moment after its invite has arrived.
+      // The calls whose notifications stay: those that aren't over, and those that a push has
+      // announced but that haven't rung yet.
       [...pushRingHolderKeys(view), ...awaitedRefs()],
     );
   }
@@ -155,7 +155,10 @@ export function createCallBanners(
   }
 
   return {
-    /** Starts to show notifications. They are never turned off again while the app runs. */
+    /**
+     * From now on, shows a notification for each call that rings in the background, unless its push
+     * has already shown one.
+     */
     bindCallBannerFallback(): void {
       calls.subscribeCallState(sync);
       invites.subscribePendingInvite(sync);

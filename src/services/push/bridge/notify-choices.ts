@@ -37,8 +37,8 @@ export function createNotifyChoices({ identityContext, prefs, contacts }: Notify
     },
 
     /**
-     * The text of a notification for the current identity. It calls the person by the name in this
-     * identity's contacts.
+     * The text of a notification. It names the sender or caller as the current identity's contacts
+     * do.
      */
     async labelFor(
       subject: NotificationSubject,

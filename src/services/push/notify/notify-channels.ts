@@ -3,7 +3,7 @@ import type { NotificationChannel } from '@/platform/push/notifications';
 import type { NotifyPrefs } from '@/services/push/notify-rules';
 
 /**
- * Describes the notifications of calls to the system. They have no sound, because the app itself
+ * Tells the system how to show notifications of calls. They have no sound, because the app itself
  * rings.
  */
 export const callChannel = (): NotificationChannel => ({

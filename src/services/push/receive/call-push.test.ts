@@ -90,7 +90,8 @@ test('whatever comes to nothing is taken back', async () => {
   expect(await alone.push()).toBe('unreachable');
   expect(alone.on()).toEqual([]);
 
-  // Another call begins while the push waits. It needs the ringtone and the foreground service.
+  // Another call begins while the push waits for its own call to ring, so the ringtone and the
+  // foreground service must stay on.
   let isActive = false;
   const besides = setUp({
     isCallActive: () => isActive,

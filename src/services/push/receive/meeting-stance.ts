@@ -23,8 +23,8 @@ interface MeetingStancePorts {
 
 export function createMeetingStance(ports: MeetingStancePorts) {
   /**
-   * Tells whether the user is in a meeting or invited to one. An invitation back to the meeting
-   * that they are in counts as an invite.
+   * Tells whether the user is in a meeting or invited to one. As long as the invite to a meeting is
+   * pending, they count as invited to it.
    */
   function meetingStance(now = ports.serverTimeNow()): MeetingStance {
     const invite = ports.pendingInvite();

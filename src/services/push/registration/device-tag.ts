@@ -40,7 +40,10 @@ export function createDeviceTags(ports: DeviceTagPorts) {
   }
 
   return {
-    /** `groupAddress` is in hex. `signPub` is the member's signing key in that group. */
+    /**
+     * Returns the tag by which a private group identifies this phone. `groupAddress` is in hex,
+     * `signPub` is the member's signing key in that group.
+     */
     async devTagFor(groupAddress: string, signPub: Uint8Array): Promise<Uint8Array> {
       const address = groupAddress.toLowerCase();
       const secret =

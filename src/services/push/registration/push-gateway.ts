@@ -11,7 +11,7 @@ import { wireDid } from '@/services/store/wire-did';
 
 const KEY_BYTES = 32;
 
-/** The key with which push tokens are encrypted. */
+/** The servers' public key, with which this device encrypts its push token. */
 export interface PushKey {
   keyId: number;
   pubkey: Uint8Array;

@@ -14,16 +14,16 @@ interface OwnCopiesPorts {
  */
 export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
   /**
-   * `asked`: the highest message number in a receipt that has caused a fetch, by peer and by the
-   * user's device that sent the message. `looks`: the running fetch for each peer.
+   * `asked`: the newest own message that was fetched because a peer's receipt named it, by peer and
+   * sending device. `looks`: the running fetch for each peer.
    */
   const asked = new Map<string, number>();
   const looks = new Map<Did, Promise<unknown>>();
 
   return {
     /**
-     * Fetches the messages that a receipt names, if the user has sent them from other devices.
-     * Returns whether anything was fetched. If so, the receipt may now find its message.
+     * Fetches the messages that the peer's receipt names, if the user has sent them from other
+     * devices. Returns whether anything was fetched. If so, the receipt may now find its message.
      */
     async fetchFor(
       peer: Did,
@@ -44,7 +44,8 @@ export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
         const end = () => looks.get(peer) === look && looks.delete(peer);
         look.then(end, () => {
           end();
-          // The fetch failed, so the next receipt has to start another one.
+          // The messages weren't fetched, so the next receipt that names them has to start another
+          // fetch.
           for (const { device } of news) asked.delete(keyOf(device));
         });
       }

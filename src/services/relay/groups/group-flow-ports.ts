@@ -38,10 +38,7 @@ export interface GroupFlowPorts {
     typeof Announcements,
     'readyAnnouncement' | 'refreshAnnouncement' | 'resealAnnouncementIfNeeded'
   >;
-  /**
-   * Sends messages to normal groups. Private groups use `privacy-group-transport`, which is
-   * imported.
-   */
+  /** Sends messages to normal groups. Private groups need no port: their transport is imported. */
   groupTransport: typeof GroupTransport;
   /** Sends a message to one identity. */
   sendPlaintext: SendPlaintext;

@@ -30,8 +30,8 @@ import {
 } from './relay-envelope';
 
 /**
- * The encrypted session with a device counts as broken after this many live messages in a row that
- * couldn't be decrypted, or this many attempts to decrypt a stored one.
+ * The encrypted session with a device counts as broken after `LIVE_FAILURES` live messages in a row
+ * that couldn't be decrypted, or `STORED_TRIES` failed attempts at one message in the journal.
  */
 const LIVE_FAILURES = 2;
 const STORED_TRIES = 3;

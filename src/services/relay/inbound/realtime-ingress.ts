@@ -45,7 +45,10 @@ export type RealtimeIngress = ReturnType<typeof createRealtimeIngress>;
 export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   const { account, chats, callRefs, journal, recovery } = ports;
   const pushedCallInFlight = new Map<string, Promise<boolean>>();
-  /** The highest number for which a device has been sent a receipt, by peer and device. */
+  /**
+   * The number of each device's newest message for which a receipt was sent. The key is peer and
+   * device.
+   */
   const deliveredWm = new Map<string, number>();
   const diag = (message: string, counts: Record<string, number>) =>
     ports.diag('receive', 'info', message, {
@@ -77,8 +80,9 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       },
       onGap: (waiting) => recovery.catchUp(counterpartOf(waiting, bytesToHex(ownDid))),
     });
-    // The message waits for an earlier one, or another call of `receive` has decrypted it and adds
-    // it to the chats.
+    // There is nothing to add if the message waits for an earlier one, or if another call of
+    // `receive` has decrypted it and adds it to the chats. But if a message from the user's other
+    // devices is missing, it is fetched below.
     if (messages.length === 0 && !lacksOwnCopies) return;
     const decrypted = messages.filter(({ plaintext }) => plaintext).length;
     if (!account.sameAccount(session)) {

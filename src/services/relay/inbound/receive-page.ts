@@ -22,8 +22,8 @@ export async function receivePage(
   const messages: RelayEnvelope[] = [];
   for (let batch = 1; ; batch += 1) {
     const mustGiveWay = () => !priority && batch < MAX_BATCHES && isUrgentWaiting();
-    // The rest of an interrupted page is decrypted before other pages, because their messages can
-    // only be added to the chats after it.
+    // From the second batch on, this is the rest of an interrupted page. It comes before other
+    // pages, because their messages can only be added to the chats after it.
     const lane = batch > 1 ? 'high' : priority;
     const received = await receiveInLock(envelopes, lane, { ...options, mustGiveWay });
     messages.push(...(received?.messages ?? []));

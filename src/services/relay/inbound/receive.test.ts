@@ -43,7 +43,8 @@ beforeAll(async () => {
 afterAll(() => world.network.stop());
 
 beforeEach(async () => {
-  // Each test begins with a session between Ann and Ben, and with an empty conversation.
+  // Removes what earlier tests have left. Each test begins with a session between Ann and Ben, and
+  // with an empty conversation.
   ben.recovery.rehandshakeAt.clear();
   ben.recovery.rtFrontierFails.clear();
   await ann.write(ben.did, 'hello');
@@ -118,7 +119,7 @@ test('messages come by three roads, in any order, and each is shown once in its 
   expect(await seen()).toEqual(['1', '2', '3', '4']);
   expect(await ben.pending()).toEqual([]);
 
-  // Ann's other phone gets copies of her texts.
+  // Ann's other phone finds copies of her texts in its chat with Ben.
   await ann2.pull(ben.did);
   expect(await ann2.texts(ben.did)).toEqual(expect.arrayContaining(['1', '2', '3', '4']));
 });
@@ -488,7 +489,7 @@ test('a false account key of a sender costs nobody the first message', async () 
   await ben.pull(dea.did);
   expect(await ben.texts(dea.did)).toEqual(['very first']);
   expect(await ben.pending()).toEqual([]);
-  // The account key is proven now, so a message that doesn't match it counts as forged.
+  // Dea's account key is proven now, so a message that doesn't match it counts as forged.
   expect(ben.deps?.doubtAccountIk(didHex(dea.did))).toBe(false);
 });
 
@@ -686,8 +687,8 @@ test("when the receiver's session comes from an old copy, both begin a new one",
   await ben.hear(...(await writeAll('3')));
   expect(await seen()).toEqual(['before', 'before', '3']);
   expect(ben.unreadable.size).toBe(0);
-  // Pretends that the session of one message was deleted, as happens after several newer ones have
-  // broken.
+  // Pretends that one message belongs to a deleted session, whose number is in `gen`. Only a few
+  // old sessions are kept.
   await ben.db.execAsync('UPDATE pending_inbound SET gen = 1000 WHERE seq % 2');
   await ben.pull(ann.did);
   expect(ben.unreadable.size).toBe(2);

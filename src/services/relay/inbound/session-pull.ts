@@ -147,8 +147,8 @@ async function fetchPage(
 }
 
 /**
- * The cursor before the first waiting message, because the next pull has to bring the waiting
- * messages again.
+ * The cursor before the first message that waits for an earlier one, so that the next pull brings
+ * it again.
  */
 function cursorBefore(
   pending: ReadonlySet<RelayEnvelope>,

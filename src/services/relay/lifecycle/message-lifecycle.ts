@@ -130,11 +130,12 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
 
   async function syncThose(before: number, afterCurrent = false): Promise<number> {
     if (isStopping) return -1;
-    // Whether another sync has to follow the running one, for example because that one only asks
-    // the peers that an earlier sync couldn't ask.
+    // Whether another sync has to follow the running one, for example because the running one only
+    // asks the peers that an earlier sync couldn't ask.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
-    // All who ask for a sync while one is running share the next one. It uses the latest of their
-    // times, so that it asks every peer that one of them needs.
+    // All who ask for a sync while one is running share the next one. Each needs the peers whose
+    // messages were last fetched before a certain time, so the latest of these times covers them
+    // all.
     if (isNext || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
     return offlineSync.run(isNext);
   }
@@ -146,9 +147,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     sendWaiting();
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
-    // Asks the stores of all peers again. The relay delivers all messages from now on, and the
-    // stores have the earlier ones after `STORED_WITHIN_MS`. A peer whose store a running sync asks
-    // after that time isn't asked twice.
+    // Fetches from the stores what the relay didn't deliver. They have all of it after
+    // `STORED_WITHIN_MS`, so peers whose messages the running sync fetches later than that are left
+    // out.
     syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );

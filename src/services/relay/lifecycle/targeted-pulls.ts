@@ -37,8 +37,8 @@ export function createTargetedPulls(
     await pulls.chatsRead(own);
     const before = pulls.syncMerged;
     const isAll = await pulls.pullPeer(peer, did16(own.did), 'high');
-    // How many new messages have arrived. A full sync may have reset the counter meanwhile, so the
-    // difference can be negative.
+    // The number of new messages, or -1 if some may still be missing. A full sync may have reset
+    // the counter meanwhile, so the difference can be negative.
     return isAll ? Math.max(pulls.syncMerged - before, 0) : -1;
   }
 

@@ -4,7 +4,8 @@ import { createChatStoreSenders } from './chat-store-senders';
 type Calls = Record<string, (...args: unknown[]) => unknown>;
 
 /**
- * Sets up stores that keep the handlers they are given, and a relay service that records its calls.
+ * `slots` are the functions that the device's stores were given for sending. `asked` lists which
+ * functions of the relay service were called, with their arguments.
  */
 function setUp() {
   const slots: Record<string, Calls[string] | null> = {};

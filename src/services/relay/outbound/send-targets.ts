@@ -96,7 +96,7 @@ async function listTargets({
   return peers.length > 0 ? [...peers, ...others] : [];
 }
 
-/** Fetches the prekeys of devices without a session. The keys of the map are the device ids. */
+/** Fetches the prekeys of devices without a session, and returns them by device id. */
 export async function fetchMissingKeys(
   targets: readonly FanoutTarget[],
   { own, mark }: Addressing,

@@ -122,8 +122,8 @@ export function createSideWires(ports: SideWiresPorts) {
           sealed = bundle;
         };
         const messageType = CALL_MSG_TYPE.RINGING;
-        // No copy for the user's other devices. The media server wouldn't deliver it, and they
-        // would wait for it in vain.
+        // The user's other devices get no copy of this call signal. The media server wouldn't
+        // deliver it, and the next messages to them would wait for it.
         const options = { messageType, peerOnly: true, envelopeSink, deviceHex };
         await sendPlaintext(peer, plaintext, options);
         return sealed;

@@ -43,7 +43,7 @@ export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 /**
  * Remembers which received messages a receipt must leave out, because this device refused them or
  * doesn't show them yet. Also remembers what each peer has acknowledged: a later receipt that can't
- * be decrypted acknowledges nothing beyond that.
+ * be decrypted may be forged, so it can't acknowledge more.
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**

@@ -16,7 +16,10 @@ interface Page<Message, Cursor> {
  * before these messages.
  */
 export interface HeldScan<Cursor> {
-  /** The saved cursor when the scan began. If it has moved since, the scan is outdated. */
+  /**
+   * The saved cursor when the pull read on past the messages without keys. If the saved cursor has
+   * moved since, this `HeldScan` is outdated.
+   */
   anchor: Cursor | undefined;
   next: Cursor;
   /** The epochs of the group keys that are missing. Undefined if there are too many. */

@@ -18,7 +18,7 @@ import { runPool, SYNC_CONCURRENCY } from './run-pool';
 
 /** The value of `askedBefore` to ask all peers, no matter when they were last asked. */
 export const ASK_ALL = Number.POSITIVE_INFINITY;
-/** The value of `askedBefore` to ask only the peers that couldn't be asked the last time. */
+/** Pass this time as `askedBefore` to ask only the peers that couldn't be asked the last time. */
 export const ASK_MISSED = 0;
 
 /**

@@ -50,7 +50,7 @@ export interface PeerPullPorts extends MergePorts {
   >;
   owed: Pick<OwedMessages, 'keepsAny' | 'sweepTerminal'>;
   recovery: Pick<InboundRecovery, 'retryPending' | 'escapeRounds' | 'catchUp'>;
-  /** Counts the new messages of this sync. */
+  /** Adds to the number of messages that this sync has fetched. */
   noteMerged(count: number): void;
 }
 
@@ -137,8 +137,8 @@ async function pullPage(
 
 /**
  * Hands a call signal to the code for calls before the signal's turn. Gives up after a short time,
- * because that code may wait for the session lock, which is held here. The signal is then handled
- * again with the other messages, and a second copy is recognised.
+ * because that code may wait for the session lock, which is held here. When it is the signal's
+ * turn, it is handed over again, and ignored if it was already handled.
  */
 async function mergeCall(
   ports: PeerPullPorts,

@@ -26,9 +26,8 @@ const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
 const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 
 /**
- * Entries under this key name the device that wrote them last. So they are removed with its
- * identity, even if another identity uses the same conversation address. The other one then writes
- * its own entry.
+ * Entries with this prefix may name the removed identity's device. So they are removed even if
+ * another identity on this phone is in the same conversation: it writes new ones.
  */
 const WITH_DEVICE = 'push.bind.state.v1.';
 
@@ -85,9 +84,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // Whether an entry stays because another identity on this phone is in the same conversation.
-    // All other entries are removed, even if no cursor names their conversation, because they are
-    // created again when they are needed.
+    // Whether an entry stays, because another identity on this phone is in the same conversation.
+    // All others are removed, also those of unknown conversations: they are created again when they
+    // are needed.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
       return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));
@@ -102,7 +101,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
       await moveFormer(did);
       await reviewOnce();
     })().catch(() => {
-      moved = undefined; // The next `loadCursor` tries again to move the old cursors.
+      moved = undefined; // The next `loadCursor` tries again to convert older versions' cursors.
     });
     return moved;
   }
@@ -134,9 +133,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     },
 
     /**
-     * Removes an identity's cursors when it leaves the phone, and the entries of other modules for
-     * the same conversations. `kept` has the addresses of groups that other identities on this
-     * phone still use.
+     * Removes an identity's cursors when it leaves the phone, and other entries that contain the
+     * addresses of its conversations. `kept` has the addresses of groups that other identities on
+     * this phone still use.
      */
     clearCursorsForDid: (did: Did, kept: readonly string[] = []): Promise<void> =>
       clear(did, kept).catch(logFailure('[cursor] 清除失败:')),

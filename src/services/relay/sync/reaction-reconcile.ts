@@ -34,8 +34,8 @@ interface ReactionReconcilePorts extends MergePorts {
 export function createReactionReconcile(ports: ReactionReconcilePorts) {
   const { account, groups, journal } = ports;
   /**
-   * When the reactions to each message were last fetched. The map's keys name the conversation and
-   * the message, the oldest first.
+   * When the reactions to each message were last fetched, the earliest time first. The keys name
+   * the conversation and the message.
    */
   const checkedAt = new Map<string, number>();
 

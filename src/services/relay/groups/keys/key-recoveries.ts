@@ -82,8 +82,8 @@ export function createKeyRecoveries({
       // Doesn't ask for the key while the app is in the background. It asks when the user comes
       // back.
       if (appState.current === 'background') return;
-      // This may be the last search for the key for a long time, so it must not be skipped because
-      // of a search that has just ended.
+      // Cancels the pause after the last search, so that `look` can search now: this may be the
+      // last search for a long time.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();
@@ -120,7 +120,10 @@ export function createKeyRecoveries({
       if (recovery) recovery.attempts += 1;
     },
 
-    /** Whether probably no member has the key, so that the owner has to draw a new one. */
+    /**
+     * Whether this device has searched for the group's key for so long that probably no member has
+     * it. The owner then has to create a new one.
+     */
     isHopeless(groupId: string): boolean {
       const { since, attempts } = recoveries.get(groupId) ?? { since: 0, attempts: 0 };
       return attempts >= FEWEST_ATTEMPTS && serverTimeNow() - since >= GROUP_REKEY_FALLBACK_MS;

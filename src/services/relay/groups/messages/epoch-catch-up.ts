@@ -69,7 +69,10 @@ interface Group {
   awaitedEpoch: number | undefined;
   /** Whether the group can't be written to until its new key has arrived. */
   isSilent: boolean;
-  /** Texts are sent in order. Otherwise a later text could overtake one that waits. */
+  /**
+   * Runs the checks for a newer group key one after another. Otherwise a later text could overtake
+   * one that waits for that key.
+   */
   inTurn: ReturnType<typeof createQueue>;
 }
 
@@ -169,8 +172,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     },
 
     /**
-     * Handles the error of a text that couldn't be sent. The next attempt then asks the store
-     * again, because the group may have a newer key by that time.
+     * Handles the error of a text that couldn't be sent. The group may have a newer key by now, so
+     * the next attempt first asks the store which key is current.
      */
     doubt: (groupId: string) => (error: unknown) => {
       groupOf(groupId).look = undefined;
@@ -180,8 +183,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     forgetLooks(): void {
       for (const group of groups.values()) {
         group.look = undefined;
-        // If texts fail because the group's new key is missing, the next one waits for the key
-        // again: the sync that follows may bring it.
+        // If earlier texts failed because the group's new key was missing, the next text waits for
+        // it again: the sync after a reconnection may bring it.
         if (group.isSilent) group.awaitedEpoch = undefined;
         group.isSilent = false;
       }

@@ -27,7 +27,7 @@ afterEach(() => void vi.useRealTimers());
 
 interface Case {
   when: string;
-  /** The pages that the store returns, beginning with the first text that is searched for. */
+  /** The pages that the store returns, one after another, while texts 5 and 6 are searched for. */
   pages: Partial<PullReply>[];
   /** The numbers of all texts that the store has. */
   kept?: number[];

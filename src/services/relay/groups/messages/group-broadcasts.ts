@@ -22,8 +22,8 @@ interface GroupBroadcastsPorts extends Pick<GroupFlowPorts, 'account' | 'chats' 
 type GroupRow = Parameters<MessageApi['appendIncomingGroupMessage']>[1];
 
 /**
- * System lines that the app itself sends to normal groups. A line is shown here at once, as the
- * same message that the others get. It stays noted until it is sent:
+ * Lines that the app itself writes to normal groups, such as "Ann has joined the group". A line is
+ * shown here at once, as the same message that the others get. It stays noted until it is sent:
  *
  *     noted ──> placed, shown ──> sent ──> forgotten
  *                            └──> failed ──> sent again by `sendOwedLines`
@@ -61,7 +61,10 @@ export function createGroupBroadcasts({
     show(groupId, { ...placeOf(order), text, system: true });
   }
 
-  /** Sends all system lines of the group that are still waiting. Never fails. */
+  /**
+   * Sends the members all notices that the app has written for this group and not sent yet. Never
+   * fails.
+   */
   async function sendOwedLines(groupId: string): Promise<void> {
     const session = account.session();
     if (!session) return;

@@ -23,7 +23,9 @@ import type { PrivacyIntake } from './privacy-intake';
  * Strangers can publish as many messages as they like, and must not cause a question each time.
  */
 const ASK_PAUSE_MS = 2000;
-/** The longest pause between two questions while the store doesn't answer. */
+/**
+ * The longest pause between attempts to fetch a group's messages while its store doesn't answer.
+ */
 const MAX_PAUSE_MS = 15_000;
 /**
  * The pauses before each attempt to fetch a group's last messages before the group is removed. The
@@ -57,14 +59,25 @@ interface GroupHistoryPorts
 
 export type GroupHistory = ReturnType<typeof createGroupHistory>;
 
-/** Fetches the group messages that were sent while this device wasn't connected. */
+/**
+ * Fetches the group messages that were sent while this device wasn't connected. A text that isn't
+ * shown can still come later, in one of three ways:
+ *
+ *     its key is missing ................ its page is held, and read again with the key:
+ *                                         `group-pages`
+ *     the store's word excluded it ...... a doubt is noted, and the text is read again if the store
+ *                                         changes its word: `doubt-review`
+ *     it came live, but the store
+ *     seems to have refused it .......... it is set aside, and returns if the store has it after
+ *                                         all: `live-text-review`
+ */
 export function createGroupHistory(ports: GroupHistoryPorts) {
   const { account, chats, chatStore, groupStore, keys, normalGroups, privacyGroups } = ports;
   const { reviewLiveTexts } = ports;
   const pulls = new Map<string, OfflineSync>();
   /**
-   * Groups whose store is being asked about live messages. `again`: more have arrived, so another
-   * question has to follow.
+   * Groups for which `askStore` is running. `again`: more live messages have arrived, so the store
+   * has to be asked once more.
    */
   const asking = new Map<string, { again: boolean }>();
   /** Groups whose new name or members must still be fetched. */
@@ -72,8 +85,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   /** When the name and members of each group were last fetched, by identity and group. */
   const refreshedAt = new Map<string, number>();
   /**
-   * Groups whose store has lied about a sender. Their next pull begins before the first message
-   * that was left out because of that.
+   * Groups whose store has lied. Their next pull begins before the first message that was left out
+   * because of that.
    */
   const lied = new Set<string>();
   const reviewDoubts = createDoubtReview({

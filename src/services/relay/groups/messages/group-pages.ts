@@ -60,7 +60,8 @@ export async function readGroupPages(
   const scans = scanStore(did, addressHex, signPubHex);
   const doubts = createGroupDoubts(did, groupId, signPubHex);
   /**
-   * Why messages of this pull aren't shown: what the store said about their senders. Not saved yet.
+   * Senders whose messages were left out during this pull, with what the store said about them. Not
+   * saved yet.
    */
   const newDoubts: Doubt[] = [];
   let committed: PullCursor | undefined;
@@ -162,7 +163,7 @@ export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: str
 export const hasHeldPages = async (did: Did, groupId: string, signPubHex?: string) =>
   !!(await scanStore(did, bytesToHex(groupAddr(hexToBytes(groupId))), signPubHex).load());
 
-/** Stores how far a pull has read on while an earlier message was still waiting for its key. */
+/** Stores how far a group's messages were read while an earlier one still waits for its key. */
 function scanStore(did: Did, addressHex: string, signPubHex?: string) {
   const place = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];
   const key = place.join('.');

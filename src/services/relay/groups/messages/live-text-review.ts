@@ -35,7 +35,7 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
     groupId: string,
     texts: readonly Text[],
   ): Promise<readonly Text[]>;
-  /** Finds the texts that the store certainly has. Fails if the store doesn't answer. */
+  /** Finds which of `texts` the store certainly has. Fails if the store doesn't answer. */
   findStored: LiveTextReviewPorts['findRefused'];
 }
 
@@ -63,7 +63,8 @@ export function createLiveTextReview({
   /** Texts that the store is known to have, so that it isn't asked again. */
   const kept = new Set<MessageRowId>();
   /**
-   * When the store was last asked about the texts that this phone has hidden, by conversation id.
+   * When the store was last asked whether it has the texts that were hidden as refused, by
+   * conversation id.
    */
   const lookedAt = new Map<string, number>();
   const reviews = createSharedRuns<void>();
@@ -86,7 +87,10 @@ export function createLiveTextReview({
     return ({ senderSignPub = '' }) => keys.has(senderSignPub);
   }
 
-  /** Shows texts again that were hidden although the store has them. */
+  /**
+   * This phone hides texts that the store seems to have refused. This function shows those again
+   * that the store has after all.
+   */
   async function returnStored(
     session: DeviceSession,
     groupId: string,
@@ -130,17 +134,18 @@ export function createLiveTextReview({
   }
 
   /**
-   * Looks for texts that the store has refused. `isOver` says that the user no longer belongs to
-   * the group, so this device can't tell who may write there.
+   * Hides texts in the group's chat that its store has refused. If `isOver`, the user no longer
+   * belongs to the group, and everybody's texts are checked, because this device can't tell who may
+   * write.
    */
   return (groupId: string, isOver = false): Promise<void> =>
     reviews.run(`${account.session()?.did}:${groupId}:${isOver}`, () => review(groupId, isOver));
 }
 
 /**
- * Whether the text has to be checked, because another device has sent it. Texts from this phone
- * were checked when they were sent. In private groups they look like those from the user's other
- * devices, so none of this user's texts are checked there.
+ * Whether another device has sent the text, so that the store may have refused it without this
+ * phone's knowledge. In private groups, the user's own texts look alike from all devices, so none
+ * of them count.
  */
 function isFromElsewhere(
   message: ChatMessage,

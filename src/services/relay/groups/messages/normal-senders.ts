@@ -158,8 +158,7 @@ export function createNormalSenders({
     await look(groupId);
     const { session, transport } = runningFor(account);
     if (!(await newestKey(session.did, groupId))) {
-      // On the owner's device, this starts the search for the missing key. If nobody has it, a new
-      // one is created.
+      // The owner's device searches for the missing key, and creates a new one if nobody has it.
       if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
       throw new Error(`[group] ${groupId} 无群钥`);
     }

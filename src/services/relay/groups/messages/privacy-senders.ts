@@ -52,7 +52,9 @@ interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStor
 
 /** Sends what the user writes in private groups, without revealing who they are. */
 export function createPrivacySenders({ account, groupStore, epochs, keys }: PrivacySenderPorts) {
-  /** Recovers a group's key only once at a time, even if several texts of the owner wait for it. */
+  /**
+   * If several texts to a group that this user owns lack its key, the key is recovered only once.
+   */
   const recoveries = createSharedRuns<void>();
   const publishHeard = createRefusedTexts({
     ...{ account, findMissing, isStored },

@@ -40,7 +40,7 @@ async function setUp({ all = false, isLifted, isEndless, isMutedAgain, role = 'm
   if (all) await noteMuteAll(SELF, groupId, until);
   else await noteMutedMembers(SELF, groupId, [{ ...muted, muteUntil: until }]);
   vi.setSystemTime(NOON + HOUR);
-  // As after a restart, the phone first has to ask the store whether the mutes still hold.
+  // When the mutes end, as far as the phone knows after a restart. Asking the store corrects it.
   const now = { all: 0, ben: until };
   const refreshGroupState = vi.fn(async () => {
     now.all = all && !isLifted ? until : 0;

@@ -27,8 +27,8 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const reads = createSharedRuns<void>();
   /**
    * Certified keys by device. They are kept, since a device never changes its key. Each is only
-   * valid together with the account key that has certified it, because that may turn out to be
-   * false.
+   * valid together with the account key that has certified it, because an account key may turn out
+   * to be false.
    */
   const known = new Map<PeerDeviceAddress, { ikPub: string; accountIkPub: string }>();
   /** Device ids that messages have named, but that the sender's account never had. */
@@ -36,8 +36,8 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
 
   async function read(peer: DidHex, deviceHex: string): Promise<void> {
     const did = normalizeDid(peer);
-    // Checks first whether the device exists. Each read of its keys uses up one of its one-time
-    // prekeys, so made-up device ids must not cause one.
+    // Checks first whether the person has this device. `getPrekeyBundle` uses up one-time prekeys
+    // of all their devices, so a made-up device id must not lead to it.
     const devices = await ports.listDevices(did);
     const device = devices.find(({ deviceId }) => b64ToHex(deviceId) === deviceHex);
     if (device) foreign.delete(peerDeviceAddress(peer, deviceHex));

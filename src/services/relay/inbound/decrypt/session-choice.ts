@@ -12,7 +12,8 @@ const MAX_ANSWERED = 50;
 
 /**
  * What is stored for a sending device. Each decrypted message changes it, and `changes` names the
- * parts to save. "answer": the session is new and answers the peer's handshake.
+ * parts to save. An "answer" among them means that the session is new and answers the peer's
+ * handshake.
  */
 export interface SenderDevice {
   session: RatchetSession | null;
@@ -132,10 +133,10 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     changes.add('session').add('answer');
     return { plaintext, how: '首包建会话' };
   }
-  // If both devices begin a session at once, only one of the two is used. It has to be the peer's
-  // in two cases. The first is a message from one of the user's own devices, which may never
-  // answer, so that it would go on using its own session. The second is a peer who has already
-  // begun a second session: they may not be able to decrypt this device's messages.
+  // If both devices have begun a session at once, the one that sorts first keeps its own. It takes
+  // the other's session in two cases: another device of the user may never answer, and would go on
+  // using its own session; a peer who has already begun a second session may not be able to decrypt
+  // this device's messages.
   const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {

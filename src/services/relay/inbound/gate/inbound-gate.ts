@@ -57,8 +57,8 @@ export interface GateOptions {
    */
   page?: { peer: DidHex; reachedEnd: boolean };
   /**
-   * Handles a call signal before its turn. If this is missing or fails, the signal is returned with
-   * the other messages.
+   * Handles a call signal before its turn. If this is missing or fails, `gatedProcess` returns the
+   * signal with the other messages.
    */
   onCallSignal?: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
   /**
@@ -146,8 +146,8 @@ export async function passOpened(envelope: RelayEnvelope, ownDeviceHex: string):
 }
 
 /**
- * Whether somebody has changed the message's unencrypted fields. Such a copy must be dropped first.
- * Otherwise the original would count as already received when it comes.
+ * Whether somebody has changed the message's unencrypted fields. Such a copy must be dropped before
+ * its number is noted as received. Otherwise the original would be dropped as a repetition.
  */
 function isFalseCopy(envelope: RelayEnvelope): boolean {
   const isFalse = isHeadAltered(envelope, envelope.bundle.bodyNonce);

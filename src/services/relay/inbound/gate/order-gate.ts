@@ -2,8 +2,8 @@
 export const BUF_MAX = 512;
 
 /**
- * How many positions after a missing message are remembered. If a pull repeats a message whose
- * position was forgotten, the message is decrypted again.
+ * How many messages are remembered that were passed on although an earlier one is missing. If a
+ * pull repeats a forgotten one, it is decrypted again.
  */
 export const RELEASED_MAX = 5000;
 
@@ -32,7 +32,8 @@ export function createOrderGate<Entry>() {
   }
 
   /**
-   * Moves `origin` up to the first missing message, so that fewer positions have to be remembered.
+   * Remembers the messages before the first missing one by a single position, `origin`, instead of
+   * one by one.
    */
   function trim(): void {
     while (isTrusted && released.delete(origin)) origin += 1;

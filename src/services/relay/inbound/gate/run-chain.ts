@@ -71,8 +71,8 @@ export async function runChain(
 ): Promise<() => Promise<void>> {
   const run: ChainRun = { ...gateRun, chain, highestSeq: -1, latestTime: -1, handled: new Set() };
   const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
-  // The position that the chain had reached before this run. If the run brings only repeats,
-  // nothing is saved, so that old chains don't push the current ones out of storage.
+  // The chain's position before this run. If the run brings nothing new, it isn't saved again: only
+  // a few chains are stored, and an old one must not displace a newer one.
   const before = chain.order.safeProgress();
   takeIn(chain, items);
   await openEarly(run, items);
@@ -108,9 +108,9 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 }
 
 /**
- * Decrypts messages that may be repeats, and returns the others. The next pull brings each live
- * message once more, when this device may no longer remember its position. Only the attempt to
- * decrypt it shows that it is a repeat, because its key is already gone.
+ * Decrypts at once the messages that look like repeats, and returns the rest. The next pull brings
+ * each live message once more, when the chain's position may be forgotten. Decrypting a real repeat
+ * fails, because its key is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;

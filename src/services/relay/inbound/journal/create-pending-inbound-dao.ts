@@ -64,8 +64,8 @@ interface PendingHeadRow {
 const MOST_CLOSED = 500;
 
 /**
- * Values of `reason` for messages that may not come from the sender that they name. Such a message
- * never replaces one with another reason.
+ * Why decrypting has failed, for messages that may not come from the sender that they name. Such a
+ * message never replaces one that has failed for another reason.
  */
 const DOUBTFUL = "'unproven', 'unlisted'";
 
@@ -73,8 +73,9 @@ const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
   plaintext IS NOT NULL AS is_opened, tries, first_seen, last_try, reason, gen`;
 
 /**
- * Deletes a sender's oldest messages that can't be decrypted, if there are more than `MOST_CLOSED`.
- * Those that only wait for keys of this phone or of the store don't count.
+ * If a sender has more than `MOST_CLOSED` messages that can't be decrypted, deletes the surplus:
+ * first hopeless and doubtful ones, then the oldest. Messages whose keys couldn't be read or
+ * fetched don't count.
  */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound

@@ -127,8 +127,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     }
     if (epoch !== undefined) return;
     if (!isAnswered && isOwner(groupId)) {
-      // The newcomer didn't get the key, so this is noted and tried again. The relay may be out of
-      // reach, or an earlier removal was interrupted before its new key was made.
+      // The newcomer didn't get the group's key, and is noted to get it later. The relay may be out
+      // of reach, or the owner was interrupted after removing a member, before the group had a new
+      // key.
       await noteOwedAdmissions(session.did, groupId, [requester]);
       const isNewKeyNeeded = await isStuck(session, groupId, requester).catch(
         logFailure('[relay-service] 新成员群钥核对失败:'),

@@ -96,7 +96,7 @@ export function createKeyGiving(
       if (!account.sameAccount(session)) break;
       await send(did, frame, index >= OWN_COPIES).then(
         (sent) => {
-          // Nothing is sent to the user's own DID if they have no other device.
+          // No key was sent if the DID is the user's own and they have no other device.
           if (sent) given += 1;
           // The member has got the key, so it is no longer owed. But if another member was removed
           // meanwhile, everybody is owed the newer key.

@@ -63,8 +63,8 @@ export function createKeyIngest(
     const [hasPulled] = await Promise.all([
       doors.pullGroup(groupId),
       chats.flushOutboxForGroup(groupId),
-      // Sends newcomers their keys. The owner may have let them in before this device had the key
-      // to give.
+      // Sends new members their keys. If the user owns the group, they may have let members in
+      // while this device still lacked the key.
       giving.giveWhatIsOwed(session, groupId),
     ]);
     return hasPulled;
@@ -77,8 +77,8 @@ export function createKeyIngest(
     });
     followUps.set(entry, work);
     void work.then((isDone) => {
-      // If the group's messages couldn't be read, that is tried again when another message brings
-      // the same key.
+      // If the group's messages couldn't be read, the entry is removed, so that another message
+      // with the same key leads to a new attempt.
       if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
     });
   }
@@ -156,10 +156,9 @@ export function createKeyIngest(
             console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);
             return;
           }
-          // Drops the key if this user belongs to the group under a pseudonym. The group is private
-          // then, and its keys never come in a direct message, so the store has lied. The store is
-          // asked about the group before this check, because a missing request would tell it that
-          // this user is a member.
+          // Drops the key if this user is in the group under a pseudonym. Keys of such private
+          // groups never come in a direct message, so the store's answer was false. The store was
+          // asked all the same: a missing request would tell it that this user is a member.
           if (await step(getGk(self, groupId))) return;
           if (!(await step(belongsTo(group, self)))) return;
           // Whether this user already knows the group. One that they were removed from stays in the
@@ -196,8 +195,8 @@ export function createKeyIngest(
             }),
           );
           if (!taken) return;
-          // The new key replaces a wrong one, so the messages that the wrong one couldn't decrypt
-          // have to be read again.
+          // If the new key replaces a wrong one, the follow-up runs again, because it reads the
+          // messages that the wrong key couldn't decrypt.
           if (former && !equals(former, frame.key)) followUps.delete(entry);
 
           if (announcement) {

@@ -35,7 +35,10 @@ const LAST_QUESTION_MS = 60_000;
 interface KeyRecoveryDoors {
   refreshGroupSubs(): void;
   pullGroup(groupId: string): Promise<boolean>;
-  /** Sends the group's system lines that waited for a key. Never fails. */
+  /**
+   * Sends the group's system lines, for example "Ann has joined", that waited for a key. Never
+   * fails.
+   */
   sendOwedLines(groupId: string): Promise<void>;
 }
 
@@ -63,8 +66,8 @@ export function createKeyRecovery(
 ) {
   const { recoveries, requests, giving } = neighbours;
   /**
-   * Repeated searches for keys run one after another. Each may end with sending a new key to every
-   * member of a group, which is too much work to do for several groups at once.
+   * If a search doesn't find a group's key, it is repeated later. Only one repeated search runs at
+   * a time, because each may end with sending a new key to every member of its group.
    */
   const inTurn = createQueue();
   /**
@@ -86,7 +89,7 @@ export function createKeyRecovery(
     await whileCurrent(() => Number(isHere(session, groupId)), task);
   }
 
-  /** Whether all members can derive the key of the group's epoch from the newest key held here. */
+  /** Whether this device has the group's current key, or one from which it can be derived. */
   async function isUpToDate(self: Did, { groupId, keyEpoch }: GroupRecord): Promise<boolean> {
     const current = await sealingGroupKey(self, groupId);
     if (!current) return false;

@@ -101,7 +101,10 @@ export function createKeyRequestRounds(
         return wasTried;
       }),
 
-    /** Notes that the key of an epoch has arrived. From then on, anybody may be asked again. */
+    /**
+     * Forgets who was asked for the key of this epoch, which has arrived. Also forgets who was
+     * asked for the current key: if it is still missing, they can be asked again at once.
+     */
     received: (requester: string, epoch: number): Promise<void> =>
       inTurn(keyOf(requester), async () => {
         const state = await read(keyOf(requester));

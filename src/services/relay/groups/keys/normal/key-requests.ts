@@ -17,7 +17,10 @@ const MEMBERS_ASKED = 5;
 
 interface Wanted {
   owner: Did;
-  /** What is asked for. A person who was asked for the same thing isn't asked again for a while. */
+  /**
+   * Which key is asked for, for example "current:7". A person who was asked for the same one isn't
+   * asked again for a while.
+   */
   kind: string;
   isHeld(): Promise<boolean>;
   /**
@@ -39,7 +42,7 @@ export function createKeyRequests({
 }: Pick<GroupFlowPorts, 'account' | 'groupStore' | 'sendPlaintext'>) {
   const rounds = createKeyRequestRounds();
 
-  /** The name under which this device remembers which members it has asked. */
+  /** The name under which this device remembers whom it has asked for the group's keys. */
   const requesterOf = ({ did, deviceId }: DeviceSession, groupId: string): string =>
     `${did}/${deviceId}/${groupId}`;
 

@@ -168,7 +168,7 @@ test('whoever has lost the key gets it from any member, also when those asked fi
     await passTime(5000);
     expect(asked).toHaveBeenCalled();
   });
-  // Here only `waitFor` moves the clock, in small steps. With the long steps of `passTime`, the
+  // Here only `waitFor` moves the clock, in small steps. With the long steps of `passTime`, Ben's
   // answer would come too late for this check.
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0]));
 });
@@ -245,7 +245,7 @@ test('a removal counts although its store has named a later epoch for an earlier
   await vi.waitFor(async () => expect(await ben.keysOf(groupId)).toEqual([0, 9, 10]));
   expect(await cat.keysOf(groupId)).not.toContain(10);
 
-  // No key is made for an epoch so high that no later one could follow it.
+  // The store names an epoch so high that no later one could follow it. No key is made for it.
   await ann.normalGroups.removeGroupMember(groupId, ben.did);
   const far = ann.flows.rotateGroupKeyAfterKick(groupId, 2 ** 40, ben.did);
   await expect(far).rejects.toThrow();

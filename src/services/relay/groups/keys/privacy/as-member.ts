@@ -12,7 +12,7 @@ export interface PrivacyMember {
   did: Did;
   groupId: string;
   identity: GroupIdentity;
-  /** The signing key by which other members know this one. */
+  /** The signing key by which the other members know the user. */
   signPub: string;
   isOwner: boolean;
 }

@@ -5,13 +5,18 @@ import type { PrivacyGroupMember } from '@/services/groups/requests/group-types'
 
 type Roster = readonly Pick<PrivacyGroupMember, 'joinedEpoch'>[];
 
-/** Tells whether an epoch began because somebody joined. Otherwise it began with a removal. */
+/**
+ * Returns a function that tells whether an epoch began because somebody joined. Otherwise it began
+ * with a removal.
+ */
 export function joinsOf(members: Roster): JoinEpochTest {
   const epochs = new Set(members.map(({ joinedEpoch }) => joinedEpoch));
   return (epoch) => epochs.has(epoch);
 }
 
-/** Reads for which epochs the members can derive the key from the one before. */
+/**
+ * Returns a function that tells whether members can derive an epoch's key from the previous one.
+ */
 export async function steppedEpochs(
   did: Did,
   groupId: string,

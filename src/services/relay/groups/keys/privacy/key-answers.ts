@@ -9,8 +9,8 @@ import type { PrivacyKeyRequests } from './key-requests';
 import type { KeyUpkeep } from './key-upkeep';
 
 /**
- * Members only answer requests that are younger than this. Older ones are left to the owner,
- * because members who still need a key have usually asked again.
+ * Requests for keys that are older than this aren't answered at once. The owner answers them later,
+ * other members never, because those who still need a key ask again.
  */
 const LONGEST_AGE_MS = 150_000;
 const PAUSE_MS = 20_000;

@@ -130,8 +130,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       if (keyEpoch > newest) return undefined;
     }
 
-    // A key from a member can later be replaced by the owner's. On the owner's device it is final,
-    // because nobody else could correct it.
+    // A key from a member can later be replaced by the owner's. On the owner's device, a member's
+    // key is final too, because nobody else could correct it.
     const put = isByOwner || isOwner ? putOwnersKey : putMembersKey;
     await step(put(did, groupId, keyEpoch, key));
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
@@ -174,7 +174,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     takePrivacyAnnouncementKey: async (groupId: string, key: EpochKey): Promise<void> => {
       await asMember(ports, groupId, async ({ did }, step) => {
         const isHeld = await step(holdAnnouncementKey(did, groupId, key));
-        // Not awaited, because reading the announcement again may take a while. It never fails.
+        // Reads the announcement again, now with this key. That may take a while, so it isn't
+        // awaited. It never fails.
         if (isHeld) void ports.announcements.refreshAnnouncement(did, groupId, true);
       });
     },

@@ -19,8 +19,8 @@ import { steppedEpochs } from './join-epochs';
 
 export interface LateAskers {
   /**
-   * The members who have asked for keys. The map's keys are their signing keys. The values are the
-   * length of `given` at their last request, because only keys that were given later answer it.
+   * The members who have asked for keys, by signing key. The number says how many entries the list
+   * `given` had at their last request, because only later entries answer it.
    */
   askers: { readonly [signPub: string]: number };
   /**
@@ -101,8 +101,8 @@ export function createKeySealing(
     const { did, groupId, identity, signPub, isOwner } = member;
     if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
     const { members } = await step(getPrivacyRoster(groupId, identity));
-    // Reads which keys can be derived before it reads the keys themselves. A key is stored before
-    // the note that it can be derived, so each noted key is found, even if it arrives meanwhile.
+    // Reads since which epoch members derive the keys themselves, and only then the keys. The key
+    // of that epoch is stored before the epoch is noted, so it is always found.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(heldGroupKeys(did, groupId));
     const newest = held.at(-1);

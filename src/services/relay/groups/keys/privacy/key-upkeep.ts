@@ -45,8 +45,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   };
 
   /**
-   * Searches for a key that this owner's device lacks. Another device of the owner, or a member,
-   * may have it.
+   * Asks the members and the owner's other devices for a group key that this device lacks. If
+   * nobody has sent it after several attempts, makes a new key.
    */
   async function recoverOwnKey(did: string, groupId: string): Promise<void> {
     await recoveries.noteMiss(did, groupId);
@@ -126,8 +126,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     },
 
     /**
-     * Notes that somebody has sent a member a key. Usually the member had asked for it, so this
-     * owner needn't answer any more.
+     * Notes that members were sent a key, so that the group's owner needn't answer their earlier
+     * requests.
      */
     noteGivenKey(groupId: string, { keyEpoch, entries }: KeyUpdate): void {
       const late = lateAskers.get(askersIn(groupId));

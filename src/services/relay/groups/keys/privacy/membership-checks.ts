@@ -103,7 +103,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
 
   /**
    * If the group's owner has dissolved it, removes it from this device and returns true. Callers
-   * can't see that in the list of groups, which may be another identity's by then.
+   * can't look that up in the list of groups, because it may belong to another identity by then.
    */
   async function dropIfDissolved(_: DeviceSession, groupId: string): Promise<boolean> {
     const isDissolved = await privacyGroups.refreshPrivacyGroupState(groupId);

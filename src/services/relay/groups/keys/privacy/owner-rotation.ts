@@ -72,7 +72,7 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
     console.log(`[privacy] 群钥已轮换下发 group=${groupId.slice(0, 8)}`);
   }
 
-  /** Whether all members can derive the key of the group's epoch from the newest key held here. */
+  /** Whether this device has the group's current key, or one from which it can be derived. */
   async function isUpToDate({ did, groupId, identity }: PrivacyMember, step: Step) {
     const current = await step(sealingGroupKey(did, groupId));
     if (!current) return false;

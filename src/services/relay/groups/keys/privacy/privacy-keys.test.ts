@@ -103,7 +103,8 @@ test('who has asked while nobody was there gets the key once the owner is back',
 test('a member who is asked for keys by name does not tell the store that they belong to the group', async () => {
   const groupId = await aGroup(ben);
   const asked = vi.fn();
-  // A store that works together with the person who asks, and pretends that this is a normal group.
+  // The store helps Cat, who isn't a member: it claims that this is a normal group and that she
+  // owns it.
   const lie = { found: true, group: { ownerDid: hexToB64(bodyOf(cat.did)), keyEpoch: '3' } };
   const paths = ['/v1/groups/members/get', '/v1/groups/members/check'];
   const ends = [
