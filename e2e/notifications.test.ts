@@ -1,6 +1,7 @@
 import { expect } from 'vitest';
 import type { Phone } from './browser-phone.ts';
 import { SLOW } from './headless/callers.ts';
+import { expectKnown } from './headless/newcomers.ts';
 import { test } from './kit.ts';
 
 declare global {
@@ -113,6 +114,37 @@ test('a hidden page notifies of messages, calls and invitations', async ({
   await expectShown(ann);
   await ann.turnToPage(true);
   await ann.press('加入');
+});
+
+test('what was read on another device is no longer notified on a hidden page', async ({
+  network,
+  openPhone,
+  startPhone,
+}) => {
+  const [eva, tablet, gil] = await Promise.all([
+    openPhone('eva'),
+    startPhone('tablet'),
+    startPhone('gil'),
+  ]);
+  const [did] = await Promise.all([eva.signUp(), gil.create('google', 'gil@example.com')]);
+  await gil.setNickname('Gil');
+  await allowNotifications(eva);
+  const masks = await gil.makePrivateGroup('Masks');
+  await tablet.recover('google', 'eva@example.com');
+  await tablet.joinGroup(await gil.inviteTo(masks));
+  await expectKnown(gil, masks, 1);
+  await eva.see('Masks');
+
+  await eva.turnToPage(false);
+  await gil.write(masks, 'Guess who');
+  await expectShown(eva, 'Kelbo: 你有一条新消息');
+  await tablet.received(masks, 'Guess who');
+  const reports = () => network.state.preferences.list().length;
+  const before = reports();
+  await tablet.open(masks);
+  await expect.poll(reports, SLOW).toBe(before + 1);
+  await gil.write(did, 'It was me');
+  await expectShown(eva, 'Gil: 你有一条新消息');
 });
 
 test('in browsers of phones a worker notifies', async ({ openPhone, startPhone }) => {

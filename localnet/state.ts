@@ -178,7 +178,7 @@ export function openState(file?: string) {
     names: table<{ did: string; name: string; releasedAt?: number }>('names'),
     /** The username of each identity. */
     usernames: table<string>('usernames'),
-    /** The encrypted files, by their key in the address. */
+    /** The encrypted files, by the end of their address. */
     media: table<Uint8Array>('media'),
     logs: table<Uint8Array>('logs'),
     /** The key with which this server signs the id tokens that its sign-in pages issue. */

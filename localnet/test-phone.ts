@@ -133,7 +133,10 @@ function phoneOf(
   };
 }
 
-/** Makes requests as a member of a private group, whom the store knows only by a group key. */
+/**
+ * Makes requests as a member of a private group. The store knows members only by the keys with
+ * which they sign there.
+ */
 export const asMember = ({ config }: LocalNetwork, { sign }: Pick<GroupIdentity, 'sign'>) =>
   asker(config, { sigOwnerAnon: sign, anonSig: sign });
 

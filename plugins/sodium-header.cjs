@@ -1,6 +1,5 @@
-// Copies a header that the iPhone build of libsodium needs. A script of its package does that, too,
-// but CocoaPods skips the script for a package that it already knows. So every build after `npm ci`
-// would fail.
+// Copies a header that the iPhone build of libsodium needs. `npm ci` deletes the copy, and
+// CocoaPods doesn't repeat the package's own script, which would make a new one.
 const { CodeGenerator, withPodfile } = require('expo/config-plugins');
 
 const newSrc = `

@@ -1,6 +1,6 @@
 /**
  * Generates the constants of the hash functions for signing in, which are used for the nonce, the
- * claims and the identity.
+ * sign-in token's claims and the identity.
  */
 import { writeFileSync } from 'node:fs';
 import { workOutConstants, writeConstants } from '../src/platform/primitives/poseidon.ts';

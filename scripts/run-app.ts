@@ -59,7 +59,7 @@ async function commandsForPhones({ config }: LocalNetwork): Promise<string> {
   const settings = JSON.stringify(settingsForPhones(config));
   await writeFile(join(ROOT, PHONE_SETTINGS), settings);
   const ports = new Set(
-    [...settings.matchAll(/127\.0\.0\.1(?::|\/tcp\/)(\d+)/g)].map(([, port]) => port),
+    [...settings.matchAll(/(?:localhost|127\.0\.0\.1)(?::|\/tcp\/)(\d+)/g)].map(([, port]) => port),
   );
   return [
     ...[...ports].map((port) => `adb reverse tcp:${port} tcp:${port}`),

@@ -27,8 +27,8 @@ test('whoever comes into a private group, or comes back, reads its announcement'
     await expect.poll(() => readOn(phone), SLOW).toBe('At nine');
   }
 
-  // Ann's tablet removes Ben, whom the group knows by his signing key. That leads to a new group
-  // key, so the tablet also encrypts the announcement again, and logs that.
+  // Ann's tablet removes Ben, whom the group knows by his signing key. The group gets a new key,
+  // with which the tablet encrypts "At nine" again, so that later members can read it.
   const { identity } = await ben.phone.groupSecrets(masks);
   await tablet.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
   await expect.poll(() => tablet.log(), SLOW).toContain('已重封公告');

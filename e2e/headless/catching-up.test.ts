@@ -21,8 +21,8 @@ test('after a long talk and a restart, what is new comes, and what was deleted s
 
   await ben.phone.start();
   await ben.phone.received(ann.did, 'while you were away');
-  // A message that can't be decrypted is shown as a notice only after the second try. If there is
-  // one, this sync is the second try.
+  // If a message couldn't be decrypted, the chat says so only after further tries, such as this
+  // sync.
   await ben.phone.sync();
   expect(await textsOf(ben, ann)).toEqual([...before, 'while you were away']);
 });

@@ -11,7 +11,7 @@ import { join, textsOf } from './person.ts';
 
 const SLOW = { timeout: WAIT_MS };
 
-/** A person's identity, as the store writes it. */
+/** Returns how the store names a person in its list of push tokens. */
 const tokenOwner = (did: string): string => hexToB64(bodyOf(did));
 
 test('a closed app notifies of every kind of chat, until the chat is opened', async ({
@@ -104,6 +104,7 @@ test('after a switch only the new identity is notified', async ({ network, start
 });
 
 test('what is read on one phone loses its notification on the other one, too', async ({
+  network,
   startPhone,
 }) => {
   const [ivy, jon] = await join(startPhone, 'ivy', 'jon');
@@ -116,7 +117,15 @@ test('what is read on one phone loses its notification on the other one, too', a
   await expect.poll(tablet.notifications, SLOW).toMatchObject({ titles: [expect.any(String)] });
 
   await jon.phone.received(ivy.did, 'Hello');
+  const readBefore = network.state.preferences.list().length;
   await jon.phone.open(ivy.did);
+  await expect.poll(() => network.state.preferences.list().length, SLOW).toBe(readBefore + 1);
+  await jon.phone.setAppState('background');
+  await ivy.phone.write(jon.did, 'Are you there?');
+  await tablet.received(ivy.did, 'Are you there?');
+  await expect.poll(tablet.notifications, SLOW).toEqual({ titles: [expect.any(String)], badge: 1 });
+
+  await jon.phone.setAppState('active');
   await tablet.openApp();
   const shownAfterLook = async () => {
     for (const state of ['background', 'active'] as const) await tablet.setAppState(state);
@@ -138,10 +147,16 @@ test('what was read of a private group in the list has no notification left', as
   await expectKnown(pia.phone, masks, 1);
   await expect.poll(bound, SLOW).toBe(before + 2);
   await quy.phone.stop();
-  await pia.phone.write(masks, 'Guess who');
+  // More messages than the app loads of a chat after a restart.
+  const count = 35;
+  for (let each = 0; each < count; each += 1) await pia.phone.write(masks, 'Guess who');
   await quy.phone.startHidden();
-  await expect.poll(quy.phone.notifications, SLOW).toEqual({ titles: ['Kelbo'], badge: 1 });
+  const shown = { titles: Array(count).fill('Kelbo'), badge: count };
+  await expect.poll(quy.phone.notifications, SLOW).toEqual(shown);
+  await quy.phone.stop();
+  await quy.phone.startHidden();
   await quy.phone.openApp();
+  await expect.poll(() => quy.phone.unread(masks), SLOW).toBe(count);
   await quy.phone.readInList(masks);
   await expect.poll(quy.phone.notifications, SLOW).toEqual({ titles: [], badge: 0 });
 });
@@ -161,7 +176,7 @@ test('a text in a group whose key comes later keeps its only notification', asyn
   await expect.poll(async () => (await rob.phone.talk(walks)).at(-1)?.status, SLOW).toBe('sent');
   const chat = directSessionId(sue.did.slice(7), rob.did.slice(7));
   const allow = network.refuse('/v1/messages', chat);
-  // If Rob's phone were on, it would send the group's new key again, together with a push.
+  // If Rob's phone were on, it would send Sue the group's new key again, before `allow` is called.
   await rob.phone.stop();
   const handled = () => sue.phone.log().split('push_sync_done').length;
   const handledBefore = handled();

@@ -6,6 +6,7 @@ import { SLOW } from './callers.ts';
 import { join, textsOf } from './person.ts';
 
 const ACCOUNT = '/v1/users/account-ik';
+const MEMBERS = '/v1/groups/members/list';
 const FAR = 2 ** 53;
 const NEXT_YEAR = Date.now() + 365 * 24 * 3_600_000;
 const bytes = (length: number, value: number) => bytesToB64(new Uint8Array(length).fill(value));
@@ -122,7 +123,7 @@ test('a store that calls a member removed hides their texts only while it lies',
 
   const self = hexToB64(eva.did.slice('did:zq:'.length));
   const ends = [
-    network.lie('/v1/groups/members/list', ({ members, ...reply }) => ({
+    network.lie(MEMBERS, ({ members, ...reply }) => ({
       ...{ ...reply, membersRevision: '99' },
       members: (members as { memberDid: string }[]).map((member) =>
         member.memberDid === self ? member : { ...member, status: 'MEMBER_STATUS_REMOVED' },
@@ -142,45 +143,79 @@ test('a store that calls a member removed hides their texts only while it lies',
   await expect.poll(await restart(), SLOW).toEqual(texts);
 });
 
+/** Ida joins Gus's group and writes "I do" there while his phone is off. */
+async function writeWithoutGus(
+  startPhone: Parameters<typeof join>[0],
+  name: string,
+  isPrivate = false,
+) {
+  const people = ['gus', 'hal', 'ida'].map((each) => `${each} ${name}`.replaceAll(' ', '-'));
+  const [gus, hal, ida] = await join(startPhone, ...(people as [string, string, string]));
+  const group = await (isPrivate
+    ? gus.phone.makePrivateGroup('Masks')
+    : gus.phone.makeGroup('Walks'));
+  const link = await gus.phone.inviteTo(group);
+  await hal.phone.joinGroup(link);
+  await hal.phone.write(group, 'Who comes?');
+  await gus.phone.received(group, 'Who comes?');
+  await gus.phone.stop();
+  await ida.phone.joinGroup(link);
+  await ida.phone.write(group, 'I do');
+  await hal.phone.received(group, 'I do');
+  const texts = async () => (await gus.phone.talk(group)).map(({ text }) => text);
+  return { gus, hal, ida, group, texts };
+}
+
 test.for([
   { lie: 'a false account key', path: ACCOUNT, restarts: false },
   { lie: 'a false account key', path: ACCOUNT, restarts: true },
-  { lie: 'a list without a member', path: '/v1/groups/members/list', restarts: false },
+  { lie: 'a list without a member', path: MEMBERS, restarts: false },
   { lie: 'a private list without a member', path: '/v1/privacy-groups/roster', restarts: false },
 ])(
   'texts that are fetched while a store gives $lie come later (restarts: $restarts)',
   async ({ lie, path, restarts }, { network, startPhone }) => {
-    const people = ['gus', 'hal', 'ida'].map((name) => `${name} ${lie} ${restarts}`);
-    const [gus, hal, ida] = await join(
-      startPhone,
-      ...(people.map((name) => name.replaceAll(' ', '-')) as [string, string, string]),
-    );
-    const group = await (lie.includes('private')
-      ? gus.phone.makePrivateGroup('Masks')
-      : gus.phone.makeGroup('Walks'));
-    const link = await gus.phone.inviteTo(group);
-    await hal.phone.joinGroup(link);
-    await hal.phone.write(group, 'Who comes?');
-    await gus.phone.received(group, 'Who comes?');
-    await gus.phone.stop();
-    await ida.phone.joinGroup(link);
-    await ida.phone.write(group, 'I do');
-    await hal.phone.received(group, 'I do');
-
+    const isPrivate = lie.includes('private');
+    const name = `${lie} ${restarts}`;
+    const { gus, ida, group, texts } = await writeWithoutGus(startPhone, name, isPrivate);
     const { identity } = await ida.phone.groupSecrets(group);
-    const name = identity ? bytesToB64(identity.sign.publicKey) : hexToB64(ida.did.slice(7));
-    const isOther = (member: object) => !JSON.stringify(member).includes(name);
+    const her = identity ? bytesToB64(identity.sign.publicKey) : hexToB64(ida.did.slice(7));
+    const isOther = (member: object) => !JSON.stringify(member).includes(her);
     const end = network.lie(path, ({ members = [], ...reply }, request) => {
       if (path !== ACCOUNT) return { ...reply, members: (members as object[]).filter(isOther) };
-      return request.includes(name) ? { ...reply, accountIkPub: bytes(32, 5) } : undefined;
+      return request.includes(her) ? { ...reply, accountIkPub: bytes(32, 5) } : undefined;
     });
-    const texts = async () => (await gus.phone.talk(group)).map(({ text }) => text);
     await gus.phone.start();
     await gus.phone.sync();
     expect(await texts()).not.toContain('I do');
     if (restarts) await gus.phone.stop();
     end();
     if (restarts) await gus.phone.start();
+    await expect.poll(texts, SLOW).toContain('I do');
+  },
+);
+
+test.for([
+  { lie: 'there is no new key', member: { source: '' }, record: { keyEpoch: '1' } },
+  { lie: 'all joined later', member: { source: 'invite-v2', joinedEpoch: '99' }, record: {} },
+])(
+  'a text that can not be read while a store says that $lie comes later',
+  async ({ lie, member, record }, { network, startPhone }) => {
+    const { gus, hal, ida, texts } = await writeWithoutGus(startPhone, lie);
+    // Nobody can send Gus the key of Ida's text. He can derive it from his own key, once the store
+    // admits that the group got it because she joined.
+    for (const { phone } of [hal, ida]) await phone.stop();
+    const ends = [
+      network.lie(MEMBERS, ({ members, ...reply }) => ({
+        ...{ ...reply, members: (members as object[]).map((each) => ({ ...each, ...member })) },
+      })),
+      network.lie('/v1/groups/get', ({ group, ...reply }) => ({
+        ...{ ...reply, group: { ...Object(group), ...record } },
+      })),
+    ];
+    await gus.phone.start();
+    await gus.phone.sync();
+    expect(await texts()).not.toContain('I do');
+    for (const end of ends) end();
     await expect.poll(texts, SLOW).toContain('I do');
   },
 );

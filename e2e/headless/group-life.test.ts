@@ -115,9 +115,9 @@ test.for(['normal', 'private'])(
 
     const memberOf = (name: string) => network.state.members.get(base64(group), base64(name));
     /**
-     * Whether this person was a member when the message was sent, and still is. The test compares
-     * only what such people did: the store refuses what somebody did just before leaving, but some
-     * members may have got it.
+     * Whether this person was a member when the message was sent, and still is. Only the texts and
+     * reactions of such people must look the same on all phones: what somebody sent just before
+     * leaving is refused by the store, but some members may have got it.
      */
     const isOfMember = (id: string, name: string) => {
       const member = memberOf(name);

@@ -8,11 +8,11 @@ import { WebSocketServer } from 'ws';
 import { bodyOf } from '@/lib/did';
 import { test } from '../kit.ts';
 import { SLOW } from './callers.ts';
-import { join } from './person.ts';
+import { join, type Person } from './person.ts';
 
 /**
- * An attacker's media server. It counts connections, because a device that connects also sends a
- * signed request to join.
+ * An attacker's media server. It counts connections, because each would bring it a signed request
+ * to join, with which it could enter the real meeting.
  */
 async function startFalseServer() {
   const http = createServer();
@@ -33,10 +33,33 @@ async function startFalseServer() {
   };
 }
 
+/** What the attacker sends to a person, to lure them to the false server of a real meeting. */
+function falseInvitation(
+  meetingId: string,
+  { connections: _, ...server }: Awaited<ReturnType<typeof startFalseServer>>,
+  attacker: Person,
+  victim: Person,
+) {
+  const now = Date.now();
+  return {
+    ...{ ...server, meetingId, sfuPeerId: 'x', generation: 0 },
+    ...{ mms: randomBytes(32), instanceId: randomBytes(16) },
+    hostDid: hexToBytes(bodyOf(attacker.did)),
+    inviteWindow: {
+      inviteId: randomBytes(16),
+      inviter: { did: attacker.did, deviceId: randomBytes(16) },
+      inviteeDids: [victim.did],
+      startedAtMs: BigInt(now),
+      deadlineMs: BigInt(now + 60_000),
+      acceptUntilMs: BigInt(now + 65_000),
+    },
+  };
+}
+
 test('no device of a host signs a way into the meeting for the server of a participant', async ({
   startPhone,
 }) => {
-  const { connections, ...server } = await startFalseServer();
+  const server = await startFalseServer();
   const [ben, mallory] = await join(startPhone, 'ben', 'mallory');
   const older = await startPhone('older');
   await older.recover('google', 'ben@example.com');
@@ -45,20 +68,7 @@ test('no device of a host signs a way into the meeting for the server of a parti
   const newer = await startPhone('newer');
   await newer.recover('google', 'ben@example.com');
 
-  const now = Date.now();
-  const invitation = {
-    ...{ ...server, meetingId, sfuPeerId: 'x', generation: 0 },
-    ...{ mms: randomBytes(32), instanceId: randomBytes(16) },
-    hostDid: hexToBytes(bodyOf(mallory.did)),
-    inviteWindow: {
-      inviteId: randomBytes(16),
-      inviter: { did: mallory.did, deviceId: randomBytes(16) },
-      inviteeDids: [ben.did],
-      startedAtMs: BigInt(now),
-      deadlineMs: BigInt(now + 60_000),
-      acceptUntilMs: BigInt(now + 65_000),
-    },
-  };
+  const invitation = falseInvitation(meetingId, server, mallory, ben);
   await mallory.phone.callWith(ben.did, 'audio', invitation);
   await mallory.phone.inviteWith(ben.did, 'audio', invitation);
   for (const device of [older, newer]) {
@@ -66,11 +76,26 @@ test('no device of a host signs a way into the meeting for the server of a parti
       (await device.diagnostics()).some(({ msg }) => msg === 'false meeting server');
     await expect.poll(hasRefused, SLOW).toBe(true);
   }
-  expect(connections()).toBe(0);
+  expect(server.connections()).toBe(0);
 
   await ben.phone.leaveMeeting();
   const next = await mallory.phone.startMeeting(group);
   await mallory.phone.inviteToMeeting(ben.did);
   await expect.poll(newer.invitedTo, SLOW).toBe(next);
   expect(await newer.joinMeeting()).toBe(true);
+});
+
+test('a false server that does not answer holds up no invitation to the true one', async ({
+  startPhone,
+}) => {
+  const server = await startFalseServer();
+  const [ivy, max, joe] = await join(startPhone, 'ivy', 'max', 'joe');
+  const group = await ivy.phone.makeGroup('Board', [max.did, joe.did]);
+  const meetingId = await ivy.phone.startMeeting(group);
+  const invitation = falseInvitation(meetingId, server, max, joe);
+  await max.phone.inviteWith(joe.did, 'audio', invitation);
+  await expect.poll(server.connections, SLOW).toBe(1);
+  await ivy.phone.inviteToMeeting(joe.did);
+  await expect.poll(joe.phone.invitedTo, SLOW).toBe(meetingId);
+  expect(await joe.phone.joinMeeting()).toBe(true);
 });

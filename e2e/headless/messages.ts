@@ -2,7 +2,7 @@
 
 export interface Call {
   id: number;
-  /** The name of the command. */
+  /** What the phone should do: the name of a function in `commands`. */
   name: string;
   args: unknown[];
 }

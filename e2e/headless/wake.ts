@@ -6,8 +6,8 @@ import { hydrateMyProfileFromServer } from '@/state/my-profile';
 import { refreshAccountPrefs } from '@/state/refresh-account-prefs';
 
 /**
- * Brings this phone up to date, as the account runtime does when the app comes to the front.
- * Resolves once the servers have this phone's changes, and this phone has those of other devices.
+ * Brings this phone up to date, as the app does when it comes to the front. Resolves once the
+ * servers have this phone's changes, and this phone has those of other devices.
  */
 export async function wake(): Promise<void> {
   await requestDeviceCheck('foreground');

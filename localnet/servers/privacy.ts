@@ -14,7 +14,7 @@ const ALLOWLISTS = {
   whoCanCall: 'callAllowlist',
 } as const satisfies Record<Rule, keyof Privacy>;
 
-/** Whether the owner's settings allow the other person to do this. */
+/** Whether `owner` lets `other` write, call or see their presence, whichever `rule` names. */
 export function allows(state: State, owner: string, rule: Rule, other: string): boolean {
   if (owner === other) return true;
   if (isBlocked(state, owner, other)) return false;

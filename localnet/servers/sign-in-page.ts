@@ -2,7 +2,7 @@ import type { Answer } from '../http.ts';
 
 const NAMES = { google: 'Google', apple: 'Apple' };
 
-/** The sign-in page. Its form posts the typed address to the page's own URL. */
+/** The sign-in page. Its form posts the typed email address to the page's own URL. */
 export const signInPage = (kind: keyof typeof NAMES): Answer => ({
   headers: { 'Content-Type': 'text/html; charset=utf-8' },
   body: `<!doctype html>

@@ -14,7 +14,10 @@ import { translate } from '../phrase-book.ts';
 import { Refusal } from '../refusal.ts';
 import type { Known } from '../verify.ts';
 
-/** The longest accepted text, in characters. */
+/**
+ * The longest text, in characters, that the app's own translation server accepts, and the proxy to
+ * others.
+ */
 const LONGEST_TEXT = { pralwen: 5_000, thirdparty: 50_000 };
 
 export function translationServer(kind: RemoteService, known: Known): Server {

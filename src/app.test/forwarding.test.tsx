@@ -53,8 +53,8 @@ test('chosen messages and a note reach every chosen chat in their order, once', 
   // The check begins before the click, because on a busy machine the notice may be gone by the time
   // the click is reported as done.
   const notice = expect.element(screen.getByText('已转发给 2 个会话')).toBeVisible();
-  // This is a double click, because two separate clicks could be too slow: the page may close after
-  // the first.
+  // A second click must not forward anything again. Two separate clicks could be too slow to test
+  // that, because the page may close after the first.
   await screen.getByRole('button', { name: '完成' }).dblClick();
   await notice;
   expect([ann, ben, cleo].map(textsTo)).toEqual([

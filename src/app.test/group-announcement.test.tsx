@@ -63,7 +63,9 @@ test('whoever reads an announcement is told of it no more', async () => {
 test('without a network nobody is told that there is none', async () => {
   const { groupId, open } = await setUp('owner');
   const screen = await open('/group-announcement');
-  await expect.element(screen.getByRole('progressbar')).toBeVisible();
+  const retry = screen.getByRole('button', { name: '加载失败 · 重试' });
+  await retry.click();
+  await expect.element(retry).toBeVisible();
   expect(screen.getByText('还没有群公告').query()).toBeNull();
   setAnnouncement(groupId, { hasEnc: false, plain: null, metaVersion: 0 }, ME);
   await expect.element(screen.getByText('还没有群公告')).toBeVisible();

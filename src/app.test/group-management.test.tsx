@@ -45,7 +45,9 @@ beforeEach(() => void vi.clearAllMocks());
 
 interface Options {
   role?: MyGroupRef['role'];
-  /** The id of a conversation to open in place of the group's own. */
+  /**
+   * The conversation id in the page's address. By default, that of the group that `open` creates.
+   */
   of?: string;
 }
 
@@ -183,9 +185,10 @@ test('a name that could not be stored stays in its field', async () => {
   await field.fill('  Sailors ');
   await expect.element(button('完成')).toBeDisabled();
   await field.fill('Pirates');
-  vi.mocked(requests.updateGroup).mockRejectedValueOnce(new Error('offline'));
+  const offline = new CodedError('ERR_NETWORK', 'offline');
+  vi.mocked(requests.updateGroup).mockRejectedValueOnce(offline);
   await button('完成').click();
-  await expect.element(screen.getByText('操作失败，请重试')).toBeVisible();
+  await expect.element(screen.getByText('网络错误，请重试')).toBeVisible();
   await expect.element(field).toHaveValue('Pirates');
   await button('完成').click();
   await expect.poll(() => location.pathname).toBe('/');

@@ -1,5 +1,5 @@
 import { router, useFocusEffect } from 'expo-router';
-import { useCallback } from 'react';
+import { useCallback, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { useAnnouncement } from '@/components/groups/hooks/use-announcement';
@@ -32,7 +32,7 @@ export default function GroupAnnouncementScreen() {
   const group = useGroup(conversation);
   const announcement = useAnnouncement(group.groupId);
   const { hasEnc, plain } = announcement;
-  useReading(group);
+  const { isOver, readAgain } = useReading(group);
 
   const edit = () =>
     router.push({ pathname: '/group-announcement-edit', params: { id: conversation?.id } });
@@ -53,10 +53,12 @@ export default function GroupAnnouncementScreen() {
                 title="暂时读不出群公告"
                 hint="本机缺少这条公告所用的群密钥,群主重新发布后即可查看"
               />
-            ) : group.isMember && announcement === UNKNOWN_ANNOUNCEMENT ? (
-              <Spinner />
-            ) : (
+            ) : !group.isMember || announcement !== UNKNOWN_ANNOUNCEMENT ? (
               <Notice title="还没有群公告" hint="群主可编辑群公告，成员可见" />
+            ) : isOver ? (
+              <TextButton label="加载失败 · 重试" onPress={readAgain} />
+            ) : (
+              <Spinner />
             )}
           </View>
         </ScrollView>
@@ -71,8 +73,11 @@ export default function GroupAnnouncementScreen() {
  * Fetches the announcement and marks it as read. A text that arrives later isn't marked, because
  * the user hasn't seen it.
  */
-function useReading({ groupId, isPrivate, isMember }: Group): void {
+function useReading({ groupId, isPrivate, isMember }: Group) {
   const { did } = useAuth();
+  /** Whether the attempt to fetch the announcement has ended, successfully or not. */
+  const [isOver, setOver] = useState(false);
+  const [attempt, setAttempt] = useState(0);
   useFocusEffect(
     useCallback(() => {
       if (!isMember || !did) return;
@@ -84,19 +89,24 @@ function useReading({ groupId, isPrivate, isMember }: Group): void {
         ]);
         const bannerId = getAnnouncementBannerId(did, groupId);
         const isSame = plain && plain.text === getAnnouncement(groupId).plain?.text;
-        if (isShown && bannerId && isSame) await markAnnouncementBodySeen(did, groupId, bannerId);
+        if (!isShown) return;
+        setOver(true);
+        if (bannerId && isSame) await markAnnouncementBodySeen(did, groupId, bannerId);
       };
+      setOver(false);
       void read();
       return () => {
         isShown = false;
       };
-    }, [did, groupId, isPrivate, isMember]),
+    }, [did, groupId, isPrivate, isMember, attempt]),
   );
+  return { isOver, readAgain: () => setAttempt(attempt + 1) };
 }
 
 /** The announcement's author and age. In private groups the author is unknown. */
 function Byline({ by, at }: Announcement) {
-  // The React Compiler must not cache the age, because it can't see that the time changes.
+  // The React Compiler must not cache the announcement's age, because it can't see that the time
+  // changes.
   'use no memo';
   useEveryMinute();
   const t = useT();

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import { PickRow } from '@/components/contacts/pick-row';
 import { useSelection } from '@/components/contacts/use-selection';
+import { changeFailure } from '@/components/groups/change-failure';
 import { useGroup } from '@/components/groups/hooks/use-group';
 import { MuteDurationSheet } from '@/components/groups/manage/mute-duration-sheet';
 import { BoundedCell } from '@/components/ui/boundary';
@@ -56,18 +57,18 @@ function Picker({ groupId }: { groupId: string }) {
     setAsking(false);
     setBusy(true);
     const until = untilFromDuration(ms);
-    let hasFailed = false;
+    let failure: string | undefined;
     for (const did of selection) {
       await setGroupMuteMember(groupId, did, until).then(
         () => toggle(did),
         (error) => {
-          hasFailed = true;
+          failure = changeFailure(error);
           logFailure(`[group-mute-pick] 禁言失败 member=${shortDid(did)}`)(error);
         },
       );
     }
     setBusy(false);
-    if (hasFailed) tellFailure('操作失败，请重试');
+    if (failure) tellFailure(failure);
     else ifInFront(goBack);
   }
 

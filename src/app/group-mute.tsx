@@ -1,6 +1,7 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
+import { changeFailure } from '@/components/groups/change-failure';
 import { type Group, useGroup } from '@/components/groups/hooks/use-group';
 import { MutedRow } from '@/components/groups/manage/muted-row';
 import { Toggle } from '@/components/groups/toggle';
@@ -49,7 +50,7 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
   const members = useGroupMembers(groupId).filter(({ status }) => status === 'active');
   const now = useDeadlineClock([muteAllUntil, ...members.map(({ muteUntil }) => muteUntil)]);
   const muted = members.filter(({ muteUntil }) => isMuteActive(muteUntil, now));
-  const { isBusy, hasFailed, run } = useOneAtATime();
+  const { isBusy, failure, run } = useOneAtATime();
   const [isAsking, setAsking] = useState(false);
 
   return (
@@ -73,9 +74,9 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
         </SettingsCard>
         <SettingsNote text="开启后仅群主可发言" />
       </View>
-      {hasFailed && (
+      {failure && (
         <AppText role="alert" style={styles.failure}>
-          操作失败，请重试
+          {failure}
         </AppText>
       )}
       <AppText role="heading" style={styles.title}>
@@ -123,22 +124,22 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
  */
 function useOneAtATime() {
   const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
-  const tellFailure = useFailureNotice('群禁言', () => setFailed(true));
+  const [failure, setFailure] = useState<string>();
+  const tellFailure = useFailureNotice('群禁言', setFailure);
 
   async function run(change: () => Promise<void>): Promise<void> {
     setBusy(true);
-    setFailed(false);
+    setFailure(undefined);
     try {
       await change();
     } catch (error) {
       console.warn('[group-mute] 操作失败:', messageOf(error));
-      tellFailure('操作失败，请重试');
+      tellFailure(changeFailure(error));
     }
     setBusy(false);
   }
 
-  return { isBusy, hasFailed, run };
+  return { isBusy, failure, run };
 }
 
 const styles = StyleSheet.create({

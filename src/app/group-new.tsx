@@ -1,5 +1,6 @@
 import { router } from 'expo-router';
 import { useState } from 'react';
+import { changeFailure } from '@/components/groups/change-failure';
 import { ContactPicker } from '@/components/groups/contact-picker';
 import { Toast } from '@/components/ui/toast';
 import { useRouteParams } from '@/hooks/use-route-params';
@@ -10,7 +11,6 @@ import { messageOf } from '@/lib/errors';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 import { addMembers } from '@/services/groups/group-ui-commands';
-import { isGroupFull } from '@/services/groups/invites/invite-errors';
 import { appendSystemMessage, useChatsLoaded, useConversation } from '@/state/chats';
 import { useGroupMembers } from '@/state/groups';
 
@@ -49,7 +49,7 @@ function Newcomers({ conversation, groupId }: { conversation: string; groupId: s
       // Members who were added before the failure are no longer offered, so the user can simply try
       // again.
       console.warn('[group-new] 添加成员失败:', messageOf(error));
-      showToast(isGroupFull(error) ? '群成员已满' : '操作失败，请重试', FAILURE);
+      showToast(changeFailure(error), FAILURE);
       setBusy(false);
     }
   }

@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { changeFailure } from '@/components/groups/change-failure';
 import { useGroup } from '@/components/groups/hooks/use-group';
 import { useGroupMeta } from '@/components/groups/hooks/use-group-meta';
 import { useTextEdit } from '@/components/groups/hooks/use-text-edit';
@@ -40,7 +41,7 @@ function Editor({ conversation }: { conversation: Conversation }) {
     },
     onFailed(error) {
       console.warn('[group-rename] 改名失败:', messageOf(error));
-      tellFailure('操作失败，请重试');
+      tellFailure(changeFailure(error));
     },
   });
   const isNamed = text.trim() !== '';

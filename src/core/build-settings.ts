@@ -124,8 +124,8 @@ function realThings(settings: BuildSettings): string[] {
   const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
   const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
     textsIn(value)
-      // Blanks are removed, because code that uses an address ignores them. With a blank in it, the
-      // address of another machine could go unnoticed.
+      // Blanks are removed, because code that uses an address ignores them. A blank could otherwise
+      // hide the address of another machine from this check.
       .map((text) => text.replace(/\s/g, ''))
       .filter((text) => SERVER.test(text) && !HERE.test(text))
       .map((text) => [name, text]),

@@ -51,7 +51,7 @@ export function useFoldedActionScroll(
 ) {
   const viewportRef = useRef<View>(null);
   const offsetRef = useRef(0);
-  /** The message that was just folded, until the new position of its button is known. */
+  /** The message that was just folded, until the place of its button for unfolding is known. */
   const awaited = useRef<MessageRowId>(undefined);
 
   return {

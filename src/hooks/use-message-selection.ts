@@ -56,8 +56,8 @@ export function useMessageSelection() {
      * `false` and changes nothing.
      */
     forward(messages: readonly ChatMessage[]): boolean {
-      // Quotes and mentions are removed, because they name people and devices that a private group
-      // must not learn about.
+      // Quotes and mentions aren't forwarded, because they name people and devices that a private
+      // group must not learn about.
       const items = messages
         .filter(isForwardable)
         .map(({ id, text }) => ({ text: ownTextOf(text) || text, fwdOf: id }));

@@ -24,7 +24,7 @@ export function receivedDid(value: unknown): Did | undefined {
  */
 const NAME_MOST = 500;
 
-/** Cuts a text to the length that can be shown in its place. `undefined` if the text is empty. */
+/** Cuts a text to at most `most` UTF-16 units. `undefined` if the text is empty. */
 export const receivedText = (value: unknown, most = NAME_MOST): string | undefined =>
   (typeof value === 'string' && cutText(value, most)) || undefined;
 

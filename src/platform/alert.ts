@@ -29,7 +29,7 @@ export function showAlert(title: string, message?: string, buttons?: AlertButton
   Alert.alert(
     title,
     message,
-    // Android gives an empty list no button at all, and nothing else closes the dialog.
+    // Stays undefined without `buttons`: Android adds an "OK" then, but none to an empty list.
     buttons?.map(({ label, onPress }) => ({ text: label, onPress })),
     { cancelable: false },
   );

@@ -24,8 +24,8 @@ test('a picture picked here shows at once, and until that of the group’s recor
   await shows('builtin:mood-01');
   setGroupAvatar(GROUP, 'builtin:mood-02');
   await shows('builtin:mood-02');
-  // The group's old record is read once more. It must not replace the picture that the user has
-  // just chosen.
+  // The group's record doesn't have the new picture yet: it has none, or the former one. Neither
+  // may replace what the user has just chosen.
   setGroupAvatarRef(GROUP, null);
   setGroupAvatarRef(GROUP, 'builtin:mood-01');
   await shows('builtin:mood-02');

@@ -3,7 +3,7 @@ import { BOTTOM_INSET_TRIM, bottomGapWithTrim, horizontalScale } from './layout-
 
 export * from './layout-constants';
 
-/** Read only once, so that turning the phone changes no lengths. */
+/** Read only once, so that sizes don't change when the phone is turned. */
 const WINDOW_W = pageWidth();
 
 /** Scales a length of the design to this phone. */

@@ -107,7 +107,7 @@ export function groupBook(
         role: 'MEMBER_ROLE_MEMBER',
         joinedEpoch: group.keyEpoch + 1,
         status: 'MEMBER_STATUS_ACTIVE',
-        // Leaving the group doesn't end a mute.
+        // A member whom the owner has muted stays muted after leaving the group and joining again.
         muteUntil: held?.muteUntil ?? '0',
         ...newcomer,
       };

@@ -18,6 +18,7 @@ import { keyboard } from '@/platform/input/keyboard';
 import { prefetchRecorder } from '@/platform/media/audio-recorder';
 import { Pressable } from '@/platform/views/pressable';
 import { barCount, resample, tailWindow, WAVE_BAR } from '@/services/chat/view/voice-levels';
+import type { RecordingMishap } from '@/services/chat/voice-recording';
 import { bottomGap } from '@/theme/layout';
 import { C, Glass, S } from '@/theme/tokens';
 import { ComposerAction, ComposerToggle, RECORD_GRADIENT } from './composer-button';
@@ -36,7 +37,7 @@ interface Props {
   onBlocked: () => void;
   onSend: (fileUri: string, durationMs: number) => void;
   /** Also called if the recording was shorter than a second, or has failed. */
-  onCancel: (hasFailed: boolean) => void;
+  onCancel: (mishap?: RecordingMishap) => void;
   onNoPermission?: () => void;
 }
 
@@ -48,7 +49,7 @@ export function VoiceRecorder({ visible, ...props }: Props) {
 
 function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   const { onBlocked, onSend, onCancel } = props;
-  const onNoPermission = props.onNoPermission ?? (() => onCancel(false));
+  const onNoPermission = props.onNoPermission ?? (() => onCancel());
   const t = useT();
   const bottomSpace = bottomGap(16, useSafeAreaInsets().bottom);
   const recording = useVoiceRecording({ onSend, onCancel, onNoPermission }, blocked);

@@ -12,7 +12,7 @@ import { OfficeFilePreview } from './office-file-preview';
 import type { FilePreviewSession } from './preview-session';
 import { PreviewSessionProvider, usePreviewSession } from './preview-session-provider';
 
-/** Renders a viewer inside a sheet, and returns the preview session that the two share. */
+/** Renders a viewer inside a sheet, and returns the session object that controls the preview. */
 async function open(viewer: ReactNode) {
   let session: FilePreviewSession | null = null;
   function Sheet() {

@@ -45,7 +45,7 @@ type Outcome = Pick<DecryptedMediaState, 'uri' | 'failed' | 'progress'>;
 const NOTHING: Outcome = { uri: null, failed: false };
 
 /**
- * Loads one picture, from its reference in a message, from a file on this device, or from either.
+ * Loads one picture from its reference in a message or, without one, from a file on this device.
  */
 export function useDecryptedMedia(
   ref?: FrameMediaRef,

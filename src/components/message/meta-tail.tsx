@@ -21,8 +21,8 @@ export interface GhostPiece {
 }
 
 /**
- * Returns invisible text that keeps room for the meta line: for `text` at font size `size`, and for
- * ticks that are `reserve` points wide.
+ * Returns invisible text that keeps room in a message's corner: for `text`, usually the time, at
+ * font size `size`, and for ticks that are `reserve` points wide.
  */
 export function metaTailGhost(text: string, reserve: number, size = META_SIZE): GhostPiece[] {
   const ghost = [
@@ -89,7 +89,8 @@ const styles = StyleSheet.create({
   ghost: {
     color: GHOST_COLOR,
     userSelect: 'none',
-    // In browsers, text of another size would make the line higher.
+    // Otherwise browsers would make the line higher, because this text has another size than the
+    // message.
     ...Platform.select({ web: { lineHeight: 0 } }),
   },
   meta: {

@@ -10,8 +10,8 @@ interface Props extends PressableProps {
  * button it would hide the dialog inside it from them, and the dialog has buttons that do the same.
  */
 export function Backdrop({ style, ...props }: Props) {
-  // Keeps the Tab key within the dialog. Only the area around it does this: the dialog itself is
-  // often another `Backdrop`, without `onPress`.
+  // With `onPress`, this is the area around a dialog, and keeps the Tab key within it. Without, it
+  // is the dialog's own panel.
   const area = useCover(!!props.onPress);
   return (
     <Pressable

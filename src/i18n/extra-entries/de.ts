@@ -117,6 +117,7 @@ export default {
   群成员已满: 'Die Gruppe ist voll',
   不能与自己聊天: 'Du kannst nicht mit dir selbst chatten',
   没有可用的麦克风: 'Kein Mikrofon vorhanden',
+  '录音时间太短，请重试': 'Die Aufnahme war zu kurz. Bitte erneut versuchen',
   没有可用的摄像头: 'Keine Kamera vorhanden',
   此窗口无法保存数据: 'Dieses Fenster kann keine Daten speichern',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':

@@ -111,6 +111,7 @@ export default {
   群成员已满: 'Grup sudah penuh',
   不能与自己聊天: 'Tidak bisa mengobrol dengan diri sendiri',
   没有可用的麦克风: 'Tidak ada mikrofon yang tersedia',
+  '录音时间太短，请重试': 'Rekaman terlalu singkat. Coba lagi',
   没有可用的摄像头: 'Tidak ada kamera yang tersedia',
   此窗口无法保存数据: 'Jendela ini tidak dapat menyimpan data',
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':

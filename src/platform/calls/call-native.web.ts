@@ -40,7 +40,7 @@ function createLoop(sound: number | string) {
   let player: HTMLAudioElement | undefined;
 
   return {
-    /** Rejects if the browser wants the user to touch the page first. */
+    /** Plays the sound. Rejects if the browser wants the user to touch the page first. */
     async start(): Promise<void> {
       player?.pause();
       const current = new Audio(String(sound));

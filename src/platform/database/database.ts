@@ -32,8 +32,8 @@ export const openDatabase: OpenDatabase = async (fileName, key) => {
 
 export const removeDatabase: RemoveDatabase = async (fileName) => {
   await deleteDatabaseAsync(fileName);
-  // These two files are left if the app was killed while it used the database. The call above
-  // doesn't delete them.
+  // If the app was killed while it used the database, these two files are left and have to be
+  // deleted separately.
   for (const suffix of ['-wal', '-shm'])
     await deleteDatabaseAsync(fileName + suffix).catch(() => undefined);
 };

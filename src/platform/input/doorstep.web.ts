@@ -1,9 +1,9 @@
 import './back-button.web';
 
 /**
- * A page can cancel the browser's back gesture only if it leads to another place within the
- * page, not to another site. So the first press puts a copy of the app's first place, the
- * "doorstep", below it in the browser's history:
+ * A page can cancel the browser's back gesture only if it leads to another place within the page,
+ * not to another site. So the user's first click or key press puts a copy of the app's first place,
+ * the "doorstep", below it in the browser's history:
  *
  *   other site ← doorstep ← first place ← …
  *

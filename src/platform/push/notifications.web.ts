@@ -45,8 +45,7 @@ export const showNotification: typeof Phones.showNotification = async (notificat
     own.close();
   };
   own.onclose = () => {
-    // A new notification with the same id closes the older one. This must not remove the new one
-    // from `shown`.
+    // If a new notification with the same id has closed this one, `shown` keeps the new one.
     if (shown.get(id) === own) shown.delete(id);
   };
 };

@@ -5,8 +5,8 @@ const MAX_PAGES = 10;
 let person: string | null = null;
 
 /**
- * Sets who signs in from now on, on the sign-in pages of the local network. `null` simulates a user
- * who closes the page.
+ * Sets who signs in from now on, on the sign-in pages of `localnet`. `null` simulates a user who
+ * closes the page.
  */
 export function signInAs(address: string | null): void {
   person = address;

@@ -10,10 +10,10 @@ export interface KeyValueStore {
   keys(): Promise<string[]>;
 }
 
-// Switches the package's database to a mode with faster writes, which the file remembers. This
-// needs a second connection, because on Android closing a shared one also closes it for the
-// package. The package opens its own connection first, because closing the only one would rewrite
-// the whole file.
+// Switches the database of `Storage` to a mode with faster writes, which the file remembers. This
+// needs a second connection, because on Android closing a shared one also closes it for `Storage`.
+// `Storage` opens its own connection first, because closing the only one would rewrite the whole
+// file.
 Storage.getItemSync('');
 const connection = openDatabaseSync('ExpoSQLiteStorage', { useNewConnection: true });
 connection.execSync('PRAGMA journal_mode=WAL');

@@ -2,7 +2,7 @@ import type { WakuNativeModule } from '@/platform/relay-node/relay-node';
 
 export type { WakuNativeModule };
 
-/** Creates a relay node. Its code is loaded with the first call. */
+/** Creates this device's client for the relays. Its code is loaded with the first call. */
 export async function loadWakuNative(): Promise<WakuNativeModule> {
   const { RelayNode } = await import('@/platform/relay-node/relay-node');
   return new RelayNode();

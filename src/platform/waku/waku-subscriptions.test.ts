@@ -39,7 +39,10 @@ async function setUp() {
   return { subscriptions, held, line, life, node, warn, leaveFirst, isAllHeld };
 }
 
-/** Simulates a connection that breaks and works again after the given number of requests. */
+/**
+ * Simulates a connection that breaks at once, and works again after the given number of failed
+ * requests.
+ */
 async function breakLine({ requests }: { requests: number }) {
   const { subscriptions, held, line, isAllHeld } = await setUp();
   held.clear();

@@ -58,7 +58,7 @@ export interface WalletProviderOptions {
   name: string;
   projectId: string;
   metadata: WalletMetadata;
-  /** On the local network, a test wallet inside the app replaces all others. */
+  /** With the servers of `localnet`, a test wallet inside the app replaces all others. */
   isLocal: boolean;
 }
 

@@ -8,8 +8,8 @@ import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
 
 /**
- * Settings that all devices of an account share. Only `notifyOn` isn't encrypted, because the store
- * must know whether to send pushes.
+ * Settings that all devices of an account share. Those named `notify` aren't encrypted, because the
+ * store must know which pushes to send.
  */
 export interface AccountSettings {
   /** Encrypted for the account's devices, in base64. Empty if there are no settings. */

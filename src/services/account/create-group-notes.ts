@@ -42,7 +42,10 @@ interface Note {
 export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }: GroupNotesPorts) {
   const notes = new Map<string, Note>();
   const changes = createSnapshot(0);
-  /** Increases when all notes are dropped from memory. `resumePendingGroupNotes` then stops. */
+  /**
+   * Counts how often all of the user's notes about groups were dropped from memory, which stops
+   * `resumePendingGroupNotes`.
+   */
   let generation = 0;
 
   const changed = () => changes.set(changes.get() + 1);
@@ -107,8 +110,9 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
   }
 
   /**
-   * Synchronises the note with the store, or with `given` if the caller has already loaded the
-   * store's record. Without `given`, joins a synchronisation that is already running.
+   * Synchronises the user's note about a group with the store, or with `given` if the caller has
+   * already loaded the store's record. Without `given`, joins a synchronisation that is already
+   * running.
    */
   function sync(note: Note, given?: ConvPref): Promise<void> {
     if (!given && note.syncing) return note.syncing;

@@ -122,8 +122,8 @@ test('what was changed without a connection arrives after a restart', async () =
     await before.restore();
   });
 
-  // While that device is off, another one of the same identity changes the profile and a chat's
-  // settings too.
+  // While the first device is off, another one of the same identity changes the profile and a
+  // chat's settings too.
   const other = await signIn();
   await other.restore();
   await other.setMyAvatarRef(other.did, 'builtin:mood-01');

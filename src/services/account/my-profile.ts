@@ -106,8 +106,8 @@ export function createMyProfile(ports: MyProfilePorts) {
     Math.max(ports.serverTimeNow(), (profile.get().version ?? 0) + 1);
 
   /**
-   * Returns the profile after a write. The nickname counts as sent, unless the user has changed it
-   * again.
+   * Returns what changes in the profile once the server has this nickname: it counts as sent,
+   * unless the user has changed it again.
    */
   const afterWriting = (nickname: string | undefined): MyProfile =>
     profile.get().nickname === nickname ? { isNicknameUnsent: undefined } : {};

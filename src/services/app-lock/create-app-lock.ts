@@ -215,8 +215,8 @@ export function createAppLock(ports: AppLockPorts) {
     try {
       await saveAttempts({ fails: 0, cooldownUntil: 0 });
     } finally {
-      // The owner has passed the check, so the app unlocks even if the count of wrong PINs can't be
-      // reset.
+      // Unlocks even if the count of wrong PINs can't be reset, because the owner has passed the
+      // check.
       absence.forgetDeparture();
       console.info('[app-lock] unlocked', { method });
       change({ locked: false });

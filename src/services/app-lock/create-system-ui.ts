@@ -43,8 +43,8 @@ export function createSystemUi(ports: SystemUiPorts) {
   }
 
   /**
-   * Asks for a permission without locking the app afterwards. An app that isn't in front must still
-   * lock, for example while a call is answered from its notification.
+   * Asks for a permission. The system's dialog doesn't lock the app if the app is in front.
+   * Otherwise the app locks as usual, for example while a call is answered from its notification.
    */
   const withPermissionDialog = <T>(ask: () => Promise<T>): Promise<T> =>
     ports.isInFront() ? withSystemUI(ask) : ask();

@@ -8,8 +8,8 @@ export const CALLEE_STANDBY: boolean = true;
 export const CALLEE_MIC_WARMUP: boolean = true;
 
 /**
- * Meant to wait until the system's call screen hands over the sound, and to return a word for the
- * log. Nothing uses it yet.
+ * Not used yet. Could wait until the system's call screen hands over the sound, and return a text
+ * for the log.
  */
 export const awaitSystemAudio:
   | ((meetingId: string, signal: AbortSignal, limitMs: number) => Promise<string>)

@@ -4,8 +4,8 @@ import type { CallRecord, MeetingRecord } from './chat-records';
 // Checks records of calls and meetings that come from other people.
 
 /**
- * The longest duration that a received record can have. Nobody talks for longer than a week, so a
- * longer one counts as 0.
+ * The longest duration that a received record of a call or meeting can have. Nobody talks for
+ * longer than a week, so a longer one counts as 0.
  */
 const LONGEST_SEC = 7 * 24 * 3600;
 

@@ -58,7 +58,7 @@ test.each([
   await Promise.all([recording.send(), recording.send(), recording.discard()]);
   expect(recorder.stop).toHaveBeenCalledTimes(1);
   expect(ports.onSend.mock.calls).toEqual(sent ? [['file:///clip', sent]] : []);
-  expect(ports.onCancel.mock.calls).toEqual(sent ? [] : [[false]]);
+  expect(ports.onCancel.mock.calls).toEqual(sent ? [] : [[undefined]]);
   expect(ports.removeFile.mock.calls).toEqual(sent ? [] : [['file:///clip']]);
 });
 
@@ -66,7 +66,7 @@ test.each([
   ['is not ready', 500, 0],
   ['started late', 500, 700],
 ])(
-  'sending when the recorder %s tells the user that nothing was recorded',
+  'sending when the recorder %s tells the user that the note is too short',
   async (_case, wait, recorded) => {
     const { recording, recorder, ports } = setUp();
     let prepared = (_recorder: typeof recorder) => {};
@@ -80,7 +80,7 @@ test.each([
     if (recorded > 0) prepared(recorder);
     await vi.advanceTimersByTimeAsync(recorded);
     await recording.send();
-    expect(ports.onCancel.mock.calls).toEqual([[true]]);
+    expect(ports.onCancel.mock.calls).toEqual([['tooShort']]);
   },
 );
 
@@ -150,7 +150,7 @@ test('a call takes the microphone, but not what was said', async () => {
   const hardlyBegun = setUp();
   await hardlyBegun.recording.start();
   await hardlyBegun.recording.interrupt();
-  expect(hardlyBegun.ports.onCancel).toHaveBeenCalledExactlyOnceWith(false);
+  expect(hardlyBegun.ports.onCancel).toHaveBeenCalledExactlyOnceWith(undefined);
 });
 
 test('what was said before the app was locked can be heard and sent after it', async () => {
@@ -241,12 +241,12 @@ test('what cannot start or stop ends the panel, and is told', async () => {
   const broken = setUp();
   broken.ports.prepareRecorder.mockRejectedValue(new Error('in use'));
   await broken.recording.start();
-  expect(broken.ports.onCancel).toHaveBeenCalledExactlyOnceWith(true);
+  expect(broken.ports.onCancel).toHaveBeenCalledExactlyOnceWith('failed');
 
   const stuck = setUp();
   await stuck.recording.start();
   await vi.advanceTimersByTimeAsync(3000);
   stuck.recorder.stop.mockRejectedValue(new Error('gone'));
   await stuck.recording.send();
-  expect(stuck.ports.onCancel).toHaveBeenCalledExactlyOnceWith(true);
+  expect(stuck.ports.onCancel).toHaveBeenCalledExactlyOnceWith('failed');
 });

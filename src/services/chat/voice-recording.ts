@@ -14,7 +14,7 @@ export interface VoiceRecordingState {
   phase: 'preparing' | 'recording' | 'paused';
   /** The recorded length in full seconds. */
   seconds: number;
-  /** One level for each tick of the recording. */
+  /** The loudness, from 0 to 1, measured every `TICK_MS`. */
   levels: readonly number[];
   /** Whether the file is finished: the user can listen to it, but not continue recording. */
   isComplete: boolean;
@@ -26,6 +26,12 @@ export interface HeldClip extends Pick<VoiceRecordingState, 'seconds' | 'levels'
   file: Promise<string | null>;
 }
 
+/**
+ * Why a voice note is missing that the user wanted to send. It is "tooShort" if the microphone was
+ * ready too late, and "failed" if the microphone or the file has failed.
+ */
+export type RecordingMishap = 'tooShort' | 'failed';
+
 export interface VoiceRecordingPorts {
   /** An earlier recording. It can be played and sent, but not continued. */
   held?: HeldClip;
@@ -36,11 +42,8 @@ export interface VoiceRecordingPorts {
   removeFile(uri: string): void;
   now(): number;
   onSend(fileUri: string, durationMs: number): void;
-  /**
-   * Called if there is nothing to send. `hasFailed` says that the microphone or the file has
-   * failed.
-   */
-  onCancel(hasFailed: boolean): void;
+  /** Called if there is nothing to send. Without a `mishap` the user needn't be told why. */
+  onCancel(mishap?: RecordingMishap): void;
   onNoPermission(): void;
 }
 
@@ -51,7 +54,8 @@ export interface VoiceRecordingPorts {
  *       │             │             │       unfinished files. A call ends it and keeps the note.
  *       └─────────────┴─────────────┴──> send, discard, leave or hold: the first one counts
  *
- * Each of these ends frees the microphone, and only sending and holding keep the file.
+ * Each of these ends frees the microphone. The file is only kept by sending, and by `hold` when the
+ * app locks.
  */
 export function createVoiceRecording(ports: VoiceRecordingPorts) {
   const { held } = ports;
@@ -96,7 +100,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
       else run(prepared);
     } catch (error) {
       logFailure('[voice] 录音启动失败')(error);
-      await cancel(true);
+      await cancel('failed');
     }
   }
 
@@ -218,14 +222,15 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     const isLongEnough = durationMs >= SHORTEST_MS;
     if (clip.uri && isLongEnough) return ports.onSend(clip.uri, durationMs);
     forget(clip);
-    ports.onCancel(isLongEnough || wasInVain);
+    if (isLongEnough) ports.onCancel('failed');
+    else ports.onCancel(wasInVain ? 'tooShort' : undefined);
   }
 
-  async function cancel(hasFailed: boolean): Promise<void> {
+  async function cancel(mishap?: RecordingMishap): Promise<void> {
     const clip = await close();
     if (!clip) return;
     forget(clip);
-    ports.onCancel(hasFailed);
+    ports.onCancel(mishap);
   }
 
   /** Drops the recording because the user has left the page. */
@@ -237,7 +242,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
   return {
     state: { get: state.get, subscribe: state.subscribe },
     ...{ start, togglePause, togglePreview, send },
-    discard: () => cancel(false),
+    discard: () => cancel(),
 
     /**
      * Finishes the recording because a call needs the microphone. The recorded part can still be
@@ -245,7 +250,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
      */
     async interrupt(): Promise<void> {
       if (isClosing) return;
-      if (elapsedMs() < SHORTEST_MS) return cancel(false);
+      if (elapsedMs() < SHORTEST_MS) return cancel();
       show({ phase: 'paused', seconds: elapsedSeconds() });
       await complete();
     },

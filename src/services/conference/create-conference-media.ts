@@ -25,8 +25,8 @@ import type { ConferenceView } from './video-subscription-plan';
 const UNKNOWN_HOST = '-';
 
 /**
- * How long the app waits after a member has come back into the room. If their camera isn't on again
- * by then, it stays off.
+ * How soon after a member's return to the room the app checks whether their camera is on again.
+ * Until then it isn't shown as off.
  */
 const CAMERA_BACK_MS = 3000;
 

@@ -31,7 +31,7 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     }
     await whileCurrent(list.generation, async (step) => {
       const dids = due.map(({ did }) => did);
-      // Null if there is no connection. The next call tries again.
+      // Null if there is no connection. The contacts then stay due for the next update.
       const cards = await step(ports.fetchPeerCardsMany(dids, take).catch(() => null));
       if (!cards?.size || list.get().length === 0) return;
       for (const did of dids) refreshedAt.set(bodyOf(did), now);

@@ -49,8 +49,9 @@ interface ContactsSyncPorts {
 /** Replaces the contacts on this device with those in the store. */
 export function createContactsSync(ports: ContactsSyncPorts) {
   /**
-   * The running restores, by identity. A restore resolves to false if it was given up because its
-   * first caller no longer needed it. Callers that joined it then start a new one.
+   * The running loads of contacts from the store, by identity. One resolves to false if it was
+   * given up because its first caller no longer needed it. Callers that joined it then start a new
+   * one.
    */
   const restores = createSharedRuns<boolean>();
   let asked = { did: '', until: 0, answer: Promise.resolve() };
@@ -138,8 +139,9 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     },
 
     /**
-     * Reloads the contacts and privacy settings before a message is refused. Reuses recent results,
-     * because many messages may come at once.
+     * Reloads the contacts and privacy settings. Call this before refusing a message because its
+     * sender may not write to the user. Reuses recent results, because many messages may come at
+     * once.
      */
     refreshBeforeRefusal(did: Did): Promise<void> {
       if (asked.did === did && serverTimeNow() < asked.until) return asked.answer;

@@ -103,8 +103,8 @@ export function createPeerCards(ports: PeerCardPorts) {
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(AT_ONCE, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
-        // Without a profile, the maximum age 0 keeps `nameOf` from using its cache. There may be no
-        // connection, and a card with only the username would count as up to date.
+        // If the profile is missing, there may be no connection. Then `nameOf` must not use its
+        // cache (maximum age 0): a card with only the username would count as up to date.
         const name = await nameOf(did, profile?.exists ? NAME_MS : 0);
         if (profile?.exists || name) cards.set(body, cardOf(profile, name));
       });

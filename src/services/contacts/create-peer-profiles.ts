@@ -13,7 +13,7 @@ interface PeerProfilePorts {
   resolvePeerCard(did: Did): Promise<PeerCard>;
   fetchPeerCardsMany: PeerCards['fetchPeerCardsMany'];
   serverTimeNow(): number;
-  /** Saves the card for the next start of the app, which may be offline. */
+  /** Saves a person's names and picture for the next start of the app, which may be offline. */
   saveCard(did: Did, card: PeerCard): void;
 }
 
@@ -136,7 +136,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   }
 
   return {
-    /** Watches the version, a number that grows whenever a card changes. */
+    /** Watches the version, a number that grows whenever a person's name or picture changes. */
     subscribe: version.subscribe,
     getVersion: version.get,
     cardSnapshot: (body: DidHex): PeerCard | undefined => cards.get(body),

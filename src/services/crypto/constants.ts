@@ -14,8 +14,8 @@ export const DEFAULT_OPK_COUNT = 4;
  */
 export const MAX_SKIP = 1000;
 /**
- * Like `MAX_SKIP`, but for messages from the user's other devices. They may have sent messages for
- * weeks while this device was off.
+ * How many missing messages another device of the user may skip at once. It may have sent messages
+ * for weeks while this device was off.
  */
 export const OWN_MAX_SKIP = 10 * MAX_SKIP;
 

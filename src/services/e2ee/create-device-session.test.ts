@@ -78,7 +78,8 @@ describe('a saved record', () => {
     await device.saveDeviceSession(former);
     expect(removeOwned).not.toHaveBeenCalled();
 
-    // Simulates that the app ends before the former device's sessions are removed.
+    // Simulates that the app ends before it has removed what this phone stored under its former
+    // device id.
     removeOwned.mockRejectedValue(new Error('ended'));
     await device.saveDeviceSession(next);
     await device.saveDeviceSession(next);

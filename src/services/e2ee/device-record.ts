@@ -33,8 +33,8 @@ export interface DeviceSession {
    */
   signedInAt?: number;
   /**
-   * The names under which this phone may still store sessions and message counters of the devices
-   * that it was before.
+   * When the phone signs in again, it becomes a new device. Under these names it may still store
+   * the old one's sessions and message counters.
    */
   formerOwners?: string[];
 }

@@ -11,8 +11,8 @@ export interface ListedDevice {
 }
 
 /**
- * "evicted": the device was published, but is no longer in the list. "unknown": the server's answer
- * isn't conclusive.
+ * "evicted": the server has removed the device from its list of the identity's devices. "unknown":
+ * the server's answer isn't conclusive.
  */
 export type SelfDeviceState = 'registered' | 'revoked' | 'pending' | 'evicted' | 'unknown';
 

@@ -63,7 +63,9 @@ export interface ErrorUploadPorts {
 
 let running: Promise<UploadResult> | null = null;
 
-/** Sends the lines since the last upload. Never fails. Calls during an upload share its result. */
+/**
+ * Sends the log lines since the last upload. Never fails. Calls during an upload share its result.
+ */
 export function runUpload(ports: ErrorUploadPorts, reason: string): Promise<UploadResult> {
   running ??= attempt(ports, reason)
     .catch((error): UploadResult => {

@@ -14,7 +14,10 @@ export interface IdentityCapture {
   assertCurrent(): void;
 }
 
-/** Remembers the current identity. `what` appears in the error codes. */
+/**
+ * Remembers which identity is active when work on a file begins. `what` names the kind of file in
+ * error codes.
+ */
 export function captureIdentity(
   identity: CurrentIdentity,
   what: 'FILE' | 'IMAGE' | 'VIDEO' = 'FILE',

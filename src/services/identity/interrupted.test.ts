@@ -38,7 +38,10 @@ async function isCutOff(n: number, folder: string, task: (phone: Phone) => Promi
   return Promise.race([ended, task(phone).then(() => false)]);
 }
 
-/** Checks that the store knows identity and device, and that the account key can be restored. */
+/**
+ * Checks that the servers know the identity and its device, and that the account key can be
+ * restored.
+ */
 async function expectWhole(phone: Phone, did: string, address: string) {
   const { identity, devices, store } = phone;
   const session = await devices.loadDeviceSession();

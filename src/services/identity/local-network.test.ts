@@ -44,8 +44,8 @@ async function recover(address: string) {
 }
 
 /**
- * Replaces a node's share with an outdated one that has the same number, as after restoring an old
- * copy of the node's data.
+ * Replaces a node's share of the backup's key with a wrong one, as after restoring an old copy of
+ * the node's data. The first byte, the share's number, stays right.
  */
 function spoilShare(node: string, idToken: string): void {
   const { sub = '', aud = '', iss = '' } = decodeJwtClaims(idToken);

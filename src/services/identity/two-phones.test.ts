@@ -137,7 +137,8 @@ beforeAll(async () => {
   const ask = fetch;
   vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
     await running.getStore()?.('before', String(url));
-    // The request has no timeout, because a phone may be stopped for a long time on a slow machine.
+    // The request has no timeout, because the test may pause it for a long time until the other
+    // phone is done.
     const reply = await ask(url, { ...request, signal: null });
     await running.getStore()?.('after', String(url));
     return reply;

@@ -63,7 +63,7 @@ function copiesOf(owner: Did, { text, picture }: DeletedMedia): Copy[] {
   // Some items of a failed album may never have been uploaded.
   const items = frame ? mediaFrameItems(frame).filter(mediaItemReady) : [];
   // The pictures of link cards and the previews of media are uploaded anew for each message, so no
-  // other message needs these copies.
+  // other message needs their copies on this device.
   const pictures = [picture, ...items.map(({ thumbnail }) => thumbnail)].filter((ref) => !!ref);
   return [
     ...pictures.map((media) => ({ media, remove: () => invalidateImageCache(owner, media) })),
@@ -86,7 +86,7 @@ function isRemoved({ remove }: Copy): boolean {
 }
 
 /**
- * The media type of one item. The frame only names that of its first item, but an album can mix
+ * The media type of one item. A message only names that of its first item, but an album can mix
  * pictures and videos.
  */
 function kindOf({ mime }: MediaItem, { mediaType }: MediaFrame): MediaFrame['mediaType'] {

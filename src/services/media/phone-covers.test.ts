@@ -23,8 +23,8 @@ vi.mock('expo-video', () => ({
 }));
 
 /**
- * Whether the video player can open this address. The player decodes it first, while
- * `generateThumbnailsAsync` uses it unchanged.
+ * Whether the video player can open this address. The player decodes it, which fails if a "%" in it
+ * isn't encoded. `generateThumbnailsAsync` uses it unchanged.
  */
 function isEncoded(uri: string): boolean {
   try {

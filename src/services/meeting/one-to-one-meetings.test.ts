@@ -5,6 +5,7 @@ import {
   createMeetingEnvelopeCodec,
   type MeetingEnvelopeCodec,
 } from '@/services/call/meeting-envelope-codec';
+import { restoreMeetingAnswers } from '@/services/call/signals/meeting-answers';
 import type { MediaConnState } from '@/services/call-media/connection-state';
 import { createSfuConnect } from '@/services/sfu/sfu-connect';
 import { locateSfu } from '@/services/sfu/sfu-connection';
@@ -37,6 +38,8 @@ let ben: Phone;
 beforeAll(async () => {
   network = await startLocalNetwork();
   configureBuild(network.config);
+  // Channels open only once the stored answers to meetings are loaded.
+  await restoreMeetingAnswers({ get: async () => null, set: async () => {} });
   vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(console, 'log').mockReturnValue();
   [ann, ben] = [

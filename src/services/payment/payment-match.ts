@@ -1,6 +1,6 @@
 /**
- * A blockchain, address and token with which the fee can be paid. The payment server notices such
- * payments.
+ * A blockchain, address and token with which the registration fee can be paid. The payment server
+ * notices such payments.
  */
 export interface PayOption {
   chain: string;

@@ -29,9 +29,9 @@ export interface PaymentWaitRequest {
   payer: string;
   to: string;
   token?: string;
-  /** The exact amount that a single payment must have. */
+  /** The exact amount of the expected payment, unless several may add up to `minimumTotalRaw`. */
   amountRaw?: string;
-  /** The minimum amount of all payments together. */
+  /** The least amount that the payer's payments must add up to. */
   minimumTotalRaw?: string;
   windowSeconds?: number;
   /** Whether the payment with this hash was already used for a registration. It is ignored then. */

@@ -9,7 +9,7 @@ const BEN = `did:zq:${'b'.repeat(32)}`;
 const copyOf = (did: Did) => `notify.prefs.v1.${did.slice(7)}`;
 const { categories } = DEFAULT_NOTIFY_PREFS;
 
-/** `account` replaces the settings that the store keeps for the account. */
+/** `state` replaces the settings that the store keeps for the account. */
 function setUp(state: Partial<SettingsState> = {}) {
   vi.spyOn(console, 'warn').mockReturnValue();
   const identity = { did: ANN as Did | null, generation: 1 };
@@ -82,7 +82,7 @@ test('two quick changes both arrive, and the first answer takes nothing back', a
   const release = hold();
   const first = updateNotifyPrefs({ soundOn: false });
   const second = updateNotifyPrefs({ categories: { dm: false } });
-  // Another device changes the settings. This change must survive.
+  // Another device changes the settings meanwhile. This phone's changes must not undo that.
   account.blob = { ...account.blob, notify: { ringtone: 'bells', categories: { group: false } } };
   account.wire.notifyGroup = false;
   release();
@@ -108,7 +108,7 @@ test('what another own device has changed holds here, too', async () => {
 });
 
 test('a device without the key changes what the store can read, and owes the rest', async () => {
-  const { account, hydrateNotifyPrefs, notifyPrefs, updateNotifyPrefs } = setUp({
+  const { account, become, hydrateNotifyPrefs, notifyPrefs, updateNotifyPrefs } = setUp({
     wire: { settingsEnc: 'x', notifyOn: false, notifyCall: false, version: 1, updatedAt: 0 },
     ...{ blob: null, canEncrypt: false },
   });
@@ -119,6 +119,13 @@ test('a device without the key changes what the store can read, and owes the res
   Object.assign(account, { blob: {}, canEncrypt: true });
   await updateNotifyPrefs({ vibrateOn: false });
   expect(account.blob).toMatchObject({ notify: { preview: 'hidden', vibrateOn: false } });
+
+  Object.assign(account, { blob: null, canEncrypt: false });
+  await updateNotifyPrefs({ soundOn: false });
+  become(ANN);
+  Object.assign(account, { blob: {}, canEncrypt: true });
+  await hydrateNotifyPrefs(ANN);
+  await vi.waitFor(() => expect(account.blob).toMatchObject({ notify: { soundOn: false } }));
 });
 
 test('a switch of identity during a write leaves the change with the old one, who sends it later', async () => {

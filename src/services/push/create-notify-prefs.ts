@@ -43,8 +43,8 @@ type Wire = Settings.SettingsState['wire'];
  *   hydrate: defaults ──> local copy ──> account settings
  *   update:  screen and local copy at once ──> account settings
  *
- * If this device lacks the key of the account settings, a change is sent with the next one. If the
- * store can't be reached, it is sent after the next start at the latest.
+ * If the store can't be reached, or this device lacks the key of the account settings, a change is
+ * sent with the next one, or after the next start.
  */
 export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsPorts) {
   const view = createSnapshot({ prefs: DEFAULT_NOTIFY_PREFS, isLoaded: false });
@@ -70,7 +70,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
 
   /**
    * Reads this device's copy of the settings. `unsent` holds changes that may not have reached the
-   * account settings. Fails if the copy can't be read, so that they aren't overwritten.
+   * account settings. Fails if the copy can't be read, so that these changes aren't overwritten.
    */
   async function readCopy(did: Did): Promise<{ prefs: NotifyPrefs; unsent?: NotifyPatch }> {
     const { unsent, ...copy } = Object(await ports.kvGet(copyKey(did)).catch(nothingIfDamaged));
@@ -134,7 +134,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       const prefs = canEncrypt
         ? prefsFromBlob(blob, wire.notifyOn, wire.version)
         : { ...next, version: wire.version };
-      await writeCopy(did, prefs);
+      await writeCopy(did, prefs, canEncrypt ? undefined : changes);
       if (isActive(own) && run === ownRun) show(prefs, true);
     } catch (error) {
       logFailure('[notify-prefs] write failed; local preferences retained', { did })(error);
@@ -175,8 +175,8 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
      * valid until the answer arrives.
      */
     async refreshNotifyPrefs(did: Did): Promise<void> {
-      // A load that is already running may have begun before the other device's change, so another
-      // one follows.
+      // A load that is already running may have missed another device's change, so a new one
+      // follows.
       await hydration;
       if (bodyOf(did) !== bodyOf(identity.currentIdentity() ?? '')) return;
       // If other devices report several changes at once, one request is enough.

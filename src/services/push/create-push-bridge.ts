@@ -22,7 +22,8 @@ import { handlePushMessage } from './receive/push-receiver';
 /** How long the app waits for receipts to be sent before the system may suspend it. */
 const RECEIPTS_MS = 8000;
 
-type MadeHere = 'bannerCalls' | 'callView' | 'choices' | 'onCall' | 'sessions' | 'syncBadge';
+type MadeHere =
+  'bannerCalls' | 'callView' | 'choices' | 'fetchReadMarks' | 'onCall' | 'sessions' | 'syncBadge';
 
 type PushBridgePorts = Omit<
   CallNeighbours & CallPushPorts & PushIntakePorts & MessageNotificationPorts & NotifyChoicesPorts,
@@ -49,7 +50,7 @@ export function createPushBridge(ports: PushBridgePorts) {
     ...{ attention, chats, sessions, convPrefs, callers, choices, ledger, presenter },
     hasPushService: ports.hasPushService,
   });
-  const { syncBadge } = messageNotifications;
+  const { syncBadge, fetchReadMarks } = messageNotifications;
 
   const neighbours: CallNeighbours = {
     ...{ appState, calls, invites, meetings, callers, foreground, choices, presenter, callView },
@@ -63,7 +64,7 @@ export function createPushBridge(ports: PushBridgePorts) {
   const { bindCallBannerFallback } = createCallBanners(neighbours, answers, pushes);
   const intake = createPushIntake({
     ...{ appState, accounts, accountFacts, messages, ownerOfDevice, sessions, contacts },
-    ...{ convPrefs, choices, ledger, presenter, syncBadge },
+    ...{ convPrefs, choices, ledger, presenter, syncBadge, fetchReadMarks },
     onCall: pushes.onCall,
   });
 

@@ -11,7 +11,6 @@ import { kvGet, kvSet } from '@/state/persist';
 const LAST_TOKEN_KEY = 'push.fcm.last-token.v1';
 const TOKEN_TIMEOUT_MS = 20_000;
 
-/** The content of a push. */
 export type PushData = PushMessage['data'];
 
 interface FcmChannelPorts {
@@ -67,7 +66,10 @@ export function createFcmChannel(ports: FcmChannelPorts) {
     }
   }
 
-  /** The returned function ends the subscription, even if the service is still loading. */
+  /**
+   * Runs `attach` when the push service has loaded. The returned function ends the subscription,
+   * even if the service is still loading.
+   */
   function subscribe(
     attach: (messaging: FirebaseMessaging) => () => void,
     name: string,

@@ -12,8 +12,10 @@ interface NotifiedRecord {
   /** The id of the notification. It belongs to a message or to the record of a call. */
   ref: string;
   /** The conversation. Missing until it is known, and again after the notification was removed. */
-  sessionId?: string;
-  /** When the user was notified, in the server's time. */
+  sessionId?: string | null;
+  /** The id of the message in its chat. Missing if the message arrived later than its push. */
+  messageId?: string;
+  /** When the message was sent or the call ended, in the server's time. */
   at: number;
 }
 
@@ -32,10 +34,10 @@ export type NotifLedger = ReturnType<typeof createNotifLedger>;
  * but their records stay.
  */
 export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
-  /** The list is always read and written as a whole, so only one change may run at a time. */
+  /** The records are always read and written as a whole, so only one change may run at a time. */
   const inTurn = createQueue();
 
-  /** A list that couldn't be read must not be overwritten. */
+  /** If the stored records couldn't be read, they must not be overwritten. */
   let hasReadFailed = false;
 
   async function readLedger(): Promise<NotifiedRecord[]> {
@@ -66,11 +68,11 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
      * Records that the user is notified of something. Returns false if that has happened before. If
      * two calls come at once, only one of them gets true.
      */
-    recordNotified: (ref: string, sessionId?: string | null): Promise<boolean> =>
+    recordNotified: (ref: string, details: Partial<NotifiedRecord> = {}): Promise<boolean> =>
       inTurn(async () => {
         const records = await readLedger();
         if (records.some((record) => record.ref === ref)) return false;
-        await write([...records, { ref, ...(sessionId && { sessionId }), at: now() }]);
+        await write([...records, { ...details, ref, at: details.at ?? now() }]);
         return true;
       }),
 
@@ -85,17 +87,19 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
       }),
 
     clearSessionNotifications: (
-      isRead: (sessionId: string, ref: string) => boolean,
+      isRead: (sessionId: string, record: NotifiedRecord) => boolean,
     ): Promise<void> =>
       inTurn(async () => {
         const records = await readLedger();
-        const own = records.filter(({ sessionId, ref }) => sessionId && isRead(sessionId, ref));
+        const own = records.filter(
+          (record) => record.sessionId && isRead(record.sessionId, record),
+        );
         if (own.length === 0) return;
         for (const { ref } of own) {
           await presenter.dismiss(ref).catch(logFailure('[push] 撤回通知失败:'));
         }
-        // These notifications are gone. Without a conversation in their records, they are skipped
-        // when this function is called again.
+        // Removes the conversation from the records of these notifications, so that they aren't
+        // dismissed again.
         await write(
           records.map((record) =>
             own.includes(record) ? { ref: record.ref, at: record.at } : record,

@@ -142,7 +142,7 @@ function packWrap({ header, ct }: SealedWrap, target?: WrapTarget): Wrap {
   };
 }
 
-/** Reads an encrypted key. One that is too short can't be decrypted, but this doesn't throw. */
+/** Reads an encrypted key. Never throws: one that is too short only fails when it is decrypted. */
 function unpackWrap({ wrap }: Wrap): SealedWrap {
   const header = new Uint8Array(HEADER_BYTES);
   header.set(wrap.subarray(0, HEADER_BYTES));

@@ -19,7 +19,10 @@ function setUp() {
   const note = (name: string) => async () => void calls.push(name);
   const online = createSnapshot(false);
   const returned = createSnapshot<Returned>('foreground');
-  const messaging = { startedAt: null as number | null, isInCall: false, hasUnread: false };
+  const messaging = {
+    startedAt: null as number | null,
+    ...{ isInCall: false, hasUnread: false, hasPushService: true },
+  };
   const { startMobileRuntime } = createMobileRuntime({
     signedInDid: did.get,
     subscribeAuth: did.subscribe,
@@ -50,7 +53,7 @@ function setUp() {
     reconnect: note('reconnect'),
     syncOffline: note('sync'),
     refreshRealtimeIfLost: (why) => note(`refresh: ${why}`)(),
-    isRealtimeNeeded: () => screen.get() === 'active',
+    isRealtimeNeeded: () => !messaging.hasPushService || screen.get() === 'active',
     onAppForeground: () => void calls.push('read'),
     watchReturn: (listener) => returned.subscribe(() => listener(returned.get())),
     flushOutbox: note('outbox'),
@@ -122,7 +125,7 @@ test('an iPhone that shows its notifications above the app costs nothing', async
   expect(calls).toEqual(['read']);
 });
 
-test('an app that stays in front learns what was read elsewhere, as long as it shows a count', () => {
+test('an open app learns what was read elsewhere, as long as it shows a count', () => {
   const { did, screen, calls, messaging, startMobileRuntime } = setUp();
   did.set(ANN);
   const end = startMobileRuntime();
@@ -133,7 +136,12 @@ test('an app that stays in front learns what was read elsewhere, as long as it s
   expect(calls).toEqual(['preferences']);
   screen.set('background');
   vi.advanceTimersByTime(120_000);
+  expect(calls.splice(0)).toEqual(['preferences']);
+  // No push wakes a browser, so even its hidden page has to ask what was read elsewhere.
+  messaging.hasPushService = false;
+  vi.advanceTimersByTime(60_000);
   end();
+  vi.advanceTimersByTime(60_000);
   expect(calls).toEqual(['preferences']);
 });
 

@@ -10,7 +10,7 @@ import type { Returned } from './watch-return';
 const AWAY_MS = 20_000;
 /**
  * How often to check for conversations that were read or pinned on other devices. They send no
- * notice of that, and a browser may stay in front all day.
+ * notice of that, and a browser's page may stay open all day.
  */
 const READ_ELSEWHERE_MS = 60_000;
 
@@ -99,7 +99,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
       const awayMs = state === 'active' && leftAt ? serverTimeNow() - leftAt : 0;
       pushLog('call', 'info', 'app state', { ctx: { state, bgMs: awayMs } });
       showPresence();
-      // An iPhone is "inactive" for a moment before it is in the background, and on its return.
+      // Keeps the time when the app first stopped being active: an iPhone is "inactive" for a
+      // moment before it is in the background, and again on its return.
       leftAt = state === 'active' ? 0 : leftAt || serverTimeNow();
       wasHidden ||= state === 'background';
       if (state !== 'active') return;
@@ -110,8 +111,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   }
 
   /**
-   * Marks the conversation on the screen as read when the user returns. This waits for a moment,
-   * because a locked app hides the conversation then, and nobody has read it.
+   * Marks the open conversation as read when the user returns. It does so a moment later, because
+   * the app lock may cover the conversation first, and then nobody has read it.
    */
   const followReader = (): (() => void) =>
     ports.attention.onReturn(() => setTimeout(ports.onAppForeground));
@@ -143,12 +144,12 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   /**
    * Looks regularly for conversations that were read on another device. Otherwise a computer would
-   * keep showing them as unread.
+   * keep showing them as unread. A hidden page looks too, because it shows notifications.
    */
   function followOtherDevices(): () => void {
     const look = () => {
       const did = signedInDid();
-      if (did && appState.current === 'active' && ports.hasUnread()) refreshPrefs(did);
+      if (did && ports.isRealtimeNeeded() && ports.hasUnread()) refreshPrefs(did);
     };
     const timer = setInterval(look, READ_ELSEWHERE_MS);
     return () => clearInterval(timer);
@@ -168,8 +169,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   }
 
   /**
-   * Refreshes everything if messaging is already running, for example because of a push. The app
-   * may then be in front without the change to "active" that usually causes the refresh.
+   * If messaging was already started, for example by a push, this refreshes everything, as when the
+   * user returns to the app.
    */
   function goOn(startedAt: number | null): void {
     if (startedAt !== null && !ports.isInCall()) comeBack(serverTimeNow() - startedAt);
@@ -181,8 +182,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     const did = signedInDid();
     if (did) refreshContacts(did);
     hasMoved = !ports.isRealtimeNeeded();
-    // `hasMoved` is true if the network has changed in the background. The app then reconnects when
-    // the user returns.
+    // The network has changed in the background. There pushes wake the phone, so the app reconnects
+    // only when the user returns.
     if (hasMoved) return;
     ports.refreshRealtimeIfLost(returned).catch(logFailure('[relay-service] 网络恢复后重连失败:'));
   }

@@ -32,7 +32,7 @@ interface RelaySelectionPorts {
 
 export type RelaySelector = ReturnType<typeof createRelaySelector>;
 
-/** Measures the relays from time to time, and tells which to use first. */
+/** Measures how fast and how busy the relays are, and tells which to use first. */
 function createRelaySelector({
   httpGetJson,
   now = serverTimeNow,
@@ -49,7 +49,9 @@ function createRelaySelector({
   const isUsable = ({ stat, record }: RelayProbe, at: number): boolean =>
     stat.accepting && (pushedBack.get(record.peerId) ?? 0) <= at;
 
-  /** Measures one relay. Null if it gives no usable answer. The log says why. */
+  /**
+   * Measures how fast and how busy a relay is. Null if it gives no usable answer. The log says why.
+   */
   async function probeOne(
     record: RelayEntry,
     preferRegion?: string,

@@ -25,7 +25,7 @@ export interface SfuEndpoint {
 }
 
 export interface SfuConnection {
-  /** The peer id of the server. */
+  /** The peer id of the media server. */
   peerId: string;
   wsUrl: string;
   token: RoomToken;

@@ -14,7 +14,7 @@ const REPEAT_AFTER_MS = 300;
  */
 const PASSING_STATUS = [502, 503, 504];
 
-/** Ids that allow a paid registration to be traced. */
+/** The ids that all log lines about one paid registration share. */
 export interface PaymentFlow {
   flowId: string;
   [field: string]: unknown;

@@ -76,8 +76,9 @@ const QUICK_MS = 2000;
 let mostOnPage = Number.POSITIVE_INFINITY;
 
 /**
- * A cursor that lies further in the future than this is checked, because the store may have made it
- * up. Smaller differences come from the devices' clocks.
+ * If the message after which to read on is dated further in the future than this, the app checks
+ * that the store has it, because the store may have made it up. Smaller differences come from the
+ * devices' clocks.
  */
 const CLOCKS_DIFFER_MS = 60_000;
 

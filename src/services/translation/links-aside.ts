@@ -4,8 +4,8 @@
 const ADJOINING = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ー`;
 const INSIDE = String.raw`[^\s<>"\u3000-\u303F\uFF00-\uFFEF]`;
 /**
- * Matches links of any scheme, because the app's own links are private too: some let people into a
- * group.
+ * Matches links of any scheme, because a translation service mustn't see the app's own links
+ * either: some let people into a group.
  */
 const LINK = String.raw`[a-z][a-z\d+.-]{0,30}://${INSIDE}*(?:/[${ADJOINING}]+|(?![${ADJOINING}])${INSIDE})`;
 const MARK = /\{\s*(\d+)\s*\}/g;

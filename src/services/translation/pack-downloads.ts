@@ -38,7 +38,7 @@ export async function downloadPackPair(
   events: PackDownloadEvents,
 ): Promise<void> {
   const needed = modelsToDownload(source, target, present);
-  // An earlier download may have finished after its time limit.
+  // All models are here already, perhaps from a download that finished after its time limit.
   if (needed.length === 0) return events.downloaded([...present]);
   events.started(needed.length);
   try {

@@ -3,7 +3,7 @@ import { createSnapshot } from '@/lib/snapshot';
 
 let needed = createSnapshot(false);
 
-/** Lets the app show the wallet kit's windows from now on, until it ends. */
+/** Lets the wallet kit show its windows until the app ends. */
 export function requireWalletKit(): void {
   if (!needed.get()) needed.set(true);
 }

@@ -3,7 +3,7 @@ import { withSystemUI } from '@/services/app-lock/system-ui';
 
 const asked = createSnapshot(0);
 
-/** How many signatures a wallet is being asked for. Screens remind the user of the wallet. */
+/** How many signatures the app awaits. If any, screens ask the user to sign in the wallet. */
 export const signaturesAsked = { get: asked.get, subscribe: asked.subscribe };
 
 /**

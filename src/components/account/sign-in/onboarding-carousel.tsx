@@ -77,8 +77,8 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
         ref={list}
         role="region"
         aria-label={t('功能介绍')}
-        // Keyboard users can focus the list to turn the pages themselves. The timer stops
-        // meanwhile.
+        // Keyboard users can focus the list to turn its pages, which then no longer turn by
+        // themselves.
         tabIndex={0}
         onFocus={() => setHeld(true)}
         onBlur={() => setHeld(false)}

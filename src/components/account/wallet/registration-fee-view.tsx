@@ -27,8 +27,8 @@ export function RegistrationFeeView({ fee, network, payer, onBack }: FeeProps) {
     copyText(receiver).then(
       () => showToast(t('已复制收款地址')),
       (error) => {
-        // A log entry isn't enough: without a notice, the user might pay to an older address that
-        // is still on the clipboard.
+        // The user has to be told that the address wasn't copied. Otherwise they might pay to an
+        // older one that is still on the clipboard.
         logFailure('[register-wallet] 复制收款地址失败:')(error);
         showToast(t('操作失败，请重试'), FAILURE);
       },

@@ -17,7 +17,10 @@ interface VideoRecoveryPorts {
  * only when further frames have been decoded.
  */
 export function createVideoRecovery({ client, requestPicture }: VideoRecoveryPorts) {
-  /** Returns a function that stops watching. `onReady` may be called more than once. */
+  /**
+   * Calls `onReady` whenever further frames of the person's video were decoded. Returns a function
+   * that ends this.
+   */
   return function watchRemoteVideoRecovery(did: Did, onReady: () => void): () => void {
     const frames = new Map<SfuTrack, number>();
     /**

@@ -8,12 +8,18 @@ import { ensureMicPermission } from '@/services/app-lock/system-ui';
 import { voiceMessageBlockedNow } from '@/services/call/voice-message-block';
 import { type MediaPickResult, pickDocument, pickFromCamera } from '@/services/chat/pick-media';
 import { VOICE_MIME } from '@/services/chat/voice-format';
+import type { RecordingMishap } from '@/services/chat/voice-recording';
 import { mediaSizeErrorMessage } from '@/services/media/media-size';
 import type { AlbumItem, MediaSendResult } from '@/services/media/sending/media-outgoing-types';
 import { sendAlbumMessage, sendMediaMessage } from '@/state/chats';
 import { useHasHeldClip } from './use-voice-recording';
 
 const DOUBLE_TAP_MS = 500;
+
+const MISHAP_TEXTS: Record<RecordingMishap, string> = {
+  tooShort: '录音时间太短，请重试',
+  failed: '操作失败，请重试',
+};
 
 interface Options {
   conversationId: string;
@@ -104,9 +110,9 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
         setRecording(false);
         void sendVoice(uri, durationMs);
       },
-      onCancel(hasFailed: boolean): void {
+      onCancel(mishap?: RecordingMishap): void {
         setRecording(false);
-        if (hasFailed) showToast(t('操作失败，请重试'), FAILURE);
+        if (mishap) showToast(t(MISHAP_TEXTS[mishap]), FAILURE);
       },
       onNoPermission(): void {
         setRecording(false);

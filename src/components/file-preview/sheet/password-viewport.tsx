@@ -15,7 +15,7 @@ export interface PasswordViewportProps {
   fullHeight: number;
   keyboardHeight: number;
   bottomInset: number;
-  /** Whether the preview is sliding out. The card then no longer follows the keyboard. */
+  /** Whether the preview is sliding out. The password card then no longer follows the keyboard. */
   closing: boolean;
   children: ReactNode;
 }

@@ -16,7 +16,7 @@ interface Props {
   onShare: () => void;
 }
 
-/** A menu above the whole sheet. A press outside the card closes it. */
+/** A menu above the whole preview. A press beside the menu closes it. */
 export function PreviewMenu({ view, isDocument, onShare }: Props) {
   const close = () => view.showMenu(false);
   return (

@@ -1,7 +1,10 @@
 export const BUTTON_HEIGHT = 50;
 export const BUTTON_GAP = 24;
 
-/** Height of picture, title and description, used until it has been measured. */
+/**
+ * Height of picture, title and description on a page that tells why a file has no preview. Used
+ * until it has been measured.
+ */
 export const USUAL_INFO_HEIGHT = 169.6;
 
 const MOST_ABOVE = 150;

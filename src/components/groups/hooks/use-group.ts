@@ -14,8 +14,8 @@ export function useGroup(conversation: Conversation | undefined) {
     groupId,
     isPrivate: conversation?.kind === 'privacy',
     /**
-     * False while the user's groups are loading. Until then the user doesn't count as a member, and
-     * the conversation may not be found yet.
+     * False while the user's chats and groups are loading. Meanwhile the user doesn't count as a
+     * member, and the conversation may not be found.
      */
     isReady,
     isMember: own !== undefined,

@@ -36,7 +36,7 @@ export function useInviteExpiry(
   const tellFailure = useFailureNotice('链接有效期', showToast);
   const isMissing = stored === undefined && !hasFailed;
 
-  // Fetches the expiry if it isn't known, as after a reload or after a failed save.
+  // Fetches the expiry if it isn't known, for example because saving a new one has failed.
   useEffect(() => {
     if (!isMissing) return;
     let isShown = true;

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { changeFailure } from '@/components/groups/change-failure';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { hasCode, messageOf } from '@/lib/errors';
 import { resolveApplication } from '@/services/groups/group-ui-commands';
-import { isGroupFull } from '@/services/groups/invites/invite-errors';
 import { listGroupApplications } from '@/services/groups/normal/normal-group-service';
 import type { JoinApplication } from '@/services/groups/requests/group-types';
 
@@ -42,7 +42,7 @@ export function useJoinApplications(groupId: string, showToast: ShowToast) {
       // The owner has already answered this application on another device, so it disappears here,
       // too.
       if (hasCode(error, 'ERR_NO_APPLICATION')) remove(applicant);
-      else showToast(isGroupFull(error) ? '群成员已满' : '操作失败，请重试', FAILURE);
+      else showToast(changeFailure(error), FAILURE);
     }
     setBusy(false);
   }

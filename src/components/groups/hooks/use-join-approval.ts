@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { changeFailure } from '@/components/groups/change-failure';
 import { useFailureNotice } from '@/hooks/use-failure-notice';
 import type { ShowToast } from '@/hooks/use-toast';
 import { logFailure, messageOf } from '@/lib/errors';
@@ -29,7 +30,7 @@ export function useJoinApproval(groupId: string, showToast: ShowToast) {
       await updateGroupMeta(groupId, { confirmJoin });
     } catch (error) {
       console.warn('[group-manage] 入群确认切换失败:', messageOf(error));
-      tellFailure('操作失败，请重试');
+      tellFailure(changeFailure(error));
       setNeeded(!confirmJoin);
     }
   }

@@ -84,7 +84,7 @@ export function MediaImageTile({
       )}
       {/*
        * The button lies over the picture instead of around it. In browsers the button becomes
-       * another HTML element after a transfer, and a picture inside it would be drawn anew.
+       * another HTML element once the message is sent, and a picture inside it would be drawn anew.
        */}
       <Pressable
         role={transferring ? undefined : 'button'}

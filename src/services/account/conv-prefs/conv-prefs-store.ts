@@ -60,8 +60,8 @@ export function createConvPrefsStore({
    */
   let early: (() => void)[] | null = null;
   /**
-   * Called when another device has read messages. The last synchronisation has set this function.
-   * It stays set, because changes also arrive by push.
+   * Called when another device has read messages. `syncConvPrefs` sets this function. It stays set
+   * after the sync, because such changes also arrive by push.
    */
   let onReadElsewhere: ((pref: ConversationPref) => void) | undefined;
   let inTurn = createQueue();

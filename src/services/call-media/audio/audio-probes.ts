@@ -4,7 +4,7 @@ import { messageOf } from '@/lib/errors';
 import { type SfuRoom, type SfuTrack, Track } from '@/platform/calls/sfu-media';
 import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
 
-/** When samples are taken, in milliseconds after both sides can hear each other. */
+/** When to measure how much sound flows, in milliseconds after both sides can hear each other. */
 export const AUDIO_PROBE_AT_MS = [500, 1500, 3000, 6000] as const;
 
 interface AudioProbePorts {

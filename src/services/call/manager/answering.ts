@@ -62,8 +62,8 @@ export function createAnswering(ports: AnsweringPorts) {
 
   async function settleRefusal(meetingId: string, error: unknown): Promise<void> {
     logFailure('[call] centralized accept result', { meetingId })(error);
-    // The server may have received the answer. If it did, the meeting will say so; otherwise the
-    // connect timeout ends the call.
+    // The server may have received the answer. If it did, the next snapshot of the meeting shows
+    // that; otherwise the connect timeout ends the call.
     if (hasCode(error, 'DISCONNECTED') || hasCode(error, 'TIMEOUT')) return;
     await queue('accept refused', async () => {
       if (!call.isCurrent(meetingId)) return;

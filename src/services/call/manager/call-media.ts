@@ -47,7 +47,7 @@ interface Preparation {
 export type CallMedia = ReturnType<typeof createCallMedia>;
 
 /**
- * Sound and picture of the call:
+ * Sound and picture of the call. "Devices" are microphone, camera and loudspeaker:
  *
  *   dial or answer → room, with its frame keys → muted microphone ─┐
  *                                                 answered ────────┴→ devices → sound both ways
@@ -250,7 +250,7 @@ export function createCallMedia(ports: CallMediaPorts) {
       );
     },
 
-    /** Turns off the call's sound at once. Returns whether that was possible. */
+    /** Mutes the microphone and the other person at once. Returns false if that failed. */
     silence(meetingId: string): boolean {
       try {
         media.silenceAudio(meetingId);

@@ -208,8 +208,8 @@ export function createDial(ports: DialPorts) {
     const invited = new Promise<void>((resolve) => {
       tellInvited = resolve;
     });
-    // Stops waiting when the user hangs up, because a relay that is down blocks for up to a minute
-    // and the user must be able to call again at once.
+    // Hanging up ends this function at once, so that the user can call again. Otherwise a relay
+    // that is down would delay that for up to a minute.
     const noLongerCalling = whileCalling(dialed.meetingId).then(tellInvited);
     const placed = reach(dialed, invited)
       .catch((error) => giveUp(dialed.meetingId, error))

@@ -182,8 +182,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     receive,
 
     /**
-     * Writes calls into the chat history once it is known how they ended, and tells the peers. The
-     * other calls stay in the journal.
+     * Writes calls into the chat history once it is known how they ended, and tells the peers.
+     * Keeps the other calls for the next attempt.
      */
     flush: (): Promise<void> => flushes.run('', settleAll),
 

@@ -17,7 +17,7 @@ export interface CallRecoveryContext {
   /** The address of the media server. Empty if only the peer has reported the call. */
   apiUrl: string;
   peerId: string;
-  /** When the invite expired. */
+  /** When the invite expires. */
   deadlineMs: number;
   /** The bytes of the meeting's instance id. Empty if unknown. */
   instanceId: readonly number[];

@@ -38,7 +38,10 @@ interface TerminalArrival {
    * The reference by which a push names the message in which the peer reports how the call ended.
    */
   notificationRef?: string | undefined;
-  /** Whether another device of this user has mentioned the call. If not, it may be made up. */
+  /**
+   * Whether another device of this user has mentioned the call. If not, the peer may have made it
+   * up.
+   */
   isKnownToOwnDevice?: boolean;
 }
 

@@ -249,8 +249,8 @@ export function createCallEventIngress({
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
     /**
-     * The listener is called each time the processing of an event ends, because `holds` may then
-     * return false for its message.
+     * Calls the listener each time an event has been processed, after which its message may no
+     * longer wait here.
      */
     subscribeHandover: handedOver.add,
     /** The listener gets the ids of meetings that must stop ringing. */

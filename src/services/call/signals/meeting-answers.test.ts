@@ -66,7 +66,8 @@ test('believes only the own devices, each for itself', () => {
 
 test('answers outlast a restart, for their identity and device alone', async () => {
   const before = setUp();
-  const fresh = answer(FIRST, serverTimeNow());
+  const apiUrl = 'https://sfu.example/sfu/v1';
+  const fresh = { ...answer(FIRST, serverTimeNow()), apiUrl };
   await before.restoreMeetingAnswers(before.kv);
   before.rememberMeetingAnswer(fresh);
   await before.flushMeetingAnswers();
@@ -79,8 +80,10 @@ test('answers outlast a restart, for their identity and device alone', async () 
   await after.restoreMeetingAnswers(before.kv);
   expect(after.meetingAnswer('m', 0)).toBeNull();
   after.bindMeetingAnswers(DID, OWN);
+  const server = after.meetingServer('m');
   const restoring = after.restoreMeetingAnswers(before.kv);
   after.rememberMeetingAnswer({ ...fresh, meetingId: 'meanwhile' });
+  expect(await server).toBe(apiUrl);
   await restoring;
   expect(['m', 'meanwhile'].map((id) => after.meetingAnswer(id, 0)?.ts)).toEqual([
     fresh.ts,
@@ -89,7 +92,8 @@ test('answers outlast a restart, for their identity and device alone', async () 
 });
 
 test('the server of a meeting is known for as long as the meeting may last', async () => {
-  const { rememberMeetingAnswer, meetingServer, meetingAnswer } = setUp();
+  const { rememberMeetingAnswer, meetingServer, meetingAnswer, ...answers } = setUp();
+  await answers.restoreMeetingAnswers(answers.kv);
   const apiUrl = 'https://sfu.example/sfu/v1';
   // A device that was off receives the answer an hour late.
   rememberMeetingAnswer({ ...answer(FIRST), apiUrl }, NOW + 3_600_000);
@@ -110,8 +114,8 @@ test('a device that has just signed in asks the others once for the servers of t
   const restart = () => answers.restoreMeetingAnswers(kv, serverTimeNow());
   await restart();
   await expect(answers.meetingServer('m')).rejects.toThrow('offline');
-  // This answer arrives before the user's other devices could be asked for theirs. They must still
-  // be asked after a restart.
+  // The user's other devices couldn't be asked for their meetings yet, so this one has to ask after
+  // a restart, even though it has learned of one meeting meanwhile.
   answers.rememberMeetingAnswer({ ...held, meetingId: 'early' });
   await restart();
   const servers = ['m', 'other'].map(answers.meetingServer);

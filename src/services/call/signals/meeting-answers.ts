@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-clock';
+import { createDeferred, type Deferred } from '@/lib/deferred';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
@@ -6,7 +7,7 @@ import { createSnapshot } from '@/lib/snapshot';
 
 const MAX_AGE_MS = 60_000;
 const MAX_AHEAD_MS = 5000;
-/** The server of a meeting is remembered as long as a meeting can last. */
+/** The media server of a meeting is remembered as long as a meeting can last. */
 const SERVER_KEPT_MS = 24 * 3600_000;
 const CAPACITY = 64;
 
@@ -17,7 +18,7 @@ export interface MeetingAnswer {
   deviceId: string;
   /** When the device answered, in server time. */
   ts: number;
-  /** The address of the server that runs the meeting. */
+  /** The address of the meeting's media server. */
   apiUrl?: string;
 }
 
@@ -33,7 +34,7 @@ type AskOwnDevices = () => Promise<void>;
  * Stops an invite from ringing after another device of the user has answered it. If several devices
  * have answered, the earliest answer counts.
  *
- * The answers also name the server of the meeting, so that no device signs a join request for
+ * The answers also name the meeting's media server, so that no device signs a join request for
  * another server. Anyone who holds such a request can act in the meeting as this user, even as the
  * host. A device that has just signed in missed the earlier answers, so it asks for them.
  */
@@ -50,14 +51,24 @@ export function createMeetingAnswers() {
    */
   let isNew = false;
   let asking: Promise<void> | undefined;
+  /** Settled once the stored answers of the signed-in user are loaded. Then undefined. */
+  let loading: Deferred<void> | undefined = createDeferred();
 
-  /** The name begins with the device, so that the entry is removed when the device is replaced. */
+  /**
+   * The storage key of the answers. It contains the device id, so that they are deleted when a new
+   * device replaces this one.
+   */
   const keyOfOwner = (): string => `conference-answers:v1:${owner.deviceId}`;
+
+  function endLoading(): void {
+    loading?.resolve();
+    loading = undefined;
+  }
 
   function save(): void {
     const target = store;
-    // Nothing is saved until the user's other devices were asked for their answers. If the app ends
-    // before that, the next start finds no saved list and asks them.
+    // A new device saves no answers to invites until it has asked the user's other devices for
+    // theirs. If the app ends before that, the next start finds no saved list and asks them.
     if (!target || isNew) return;
     const key = keyOfOwner();
     const list = [...answers.get().values()];
@@ -118,11 +129,14 @@ export function createMeetingAnswers() {
       isNew = false;
       asking = undefined;
       answers.set(new Map());
+      if (did) loading ??= createDeferred();
+      else endLoading();
     },
 
     /**
-     * Loads the stored answers, and saves later ones to the same store. `signedInAt` is when this
-     * device signed in, if that is known. Never rejects.
+     * Loads from the store which invites the user's devices have answered, and saves later answers
+     * there. `signedInAt` shows whether this device is so new that it must ask the others for
+     * theirs. Never rejects.
      */
     async restoreMeetingAnswers(answerStore: AnswerStore, signedInAt = 0): Promise<void> {
       store = answerStore;
@@ -138,6 +152,8 @@ export function createMeetingAnswers() {
         for (const answer of saved) rememberMeetingAnswer(answer);
       } catch (error) {
         logFailure('[conference-answer] restore failed:')(error);
+      } finally {
+        if (owner === restored) endLoading();
       }
     },
 
@@ -147,8 +163,8 @@ export function createMeetingAnswers() {
     rememberMeetingAnswer,
 
     /**
-     * Notes an answer that another device of this user has sent over the relay. The sender was
-     * verified, and can only answer for itself.
+     * Notes another device's answer to a meeting's invite, if that device has sent it itself and
+     * belongs to this user. The sender must have been verified.
      */
     rememberAuthenticatedMeetingAnswer(
       answer: MeetingAnswer,
@@ -165,13 +181,16 @@ export function createMeetingAnswers() {
     learnMeetingServers,
 
     /**
-     * Returns the address of the server of a meeting that the user takes part in, and undefined for
-     * other meetings. Fails if this device has just signed in and can't ask the user's other
-     * devices.
+     * Returns the address of the media server of a meeting that the user takes part in, and
+     * undefined for other meetings. If this device has just signed in, it asks the user's other
+     * devices for the address, and fails if it can't.
      */
     async meetingServer(meetingId: string): Promise<string | undefined> {
       const known = () => answers.get().get(meetingId)?.apiUrl;
-      if (!known()) await learnMeetingServers();
+      if (!known()) {
+        await loading?.promise;
+        await learnMeetingServers();
+      }
       return known();
     },
 
@@ -203,7 +222,7 @@ export function createMeetingAnswers() {
       askOwnDevices = asker;
     },
 
-    /** Sends the answer to the user's other devices. */
+    /** Tells the user's other devices that this one has accepted an invite or started a meeting. */
     async sendMeetingAnswer(...answer: Parameters<SendAnswer>): Promise<unknown> {
       if (!send) throw new Error('meeting answer sender unavailable');
       return send(...answer);

@@ -18,7 +18,7 @@ interface RoutingPorts {
 
 /**
  * Notes that a push has announced a call. If the push is for another user than the signed-in one,
- * removes the call instead.
+ * forgets the call and removes it from the system's call screen.
  */
 export function routeIncomingCallHint(
   { targetDid, facts, receivedAt = serverTimeNow(), ...push }: CallPush,

@@ -23,7 +23,7 @@ export function createSystemCallMemory() {
     owns: false,
     /**
      * Keys of calls that the user has ended on the system's screen. The value says whether the app
-     * has shown the call since.
+     * has shown the call since: its invite may arrive late.
      */
     suppressed: new Map<string, boolean>(),
     /** The incoming calls that the user has declined on the system's screen. */

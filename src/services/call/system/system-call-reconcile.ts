@@ -80,7 +80,7 @@ export const desired = (
  * Compares the calls that the system's call screen should show with its entries. An entry that
  *
  *     stands for a wanted call ............. is updated if something has changed
- *     stands for a call with another entry . is ended: the answered entry stays
+ *     is a second one for the same call .... is ended: of the two, the answered one stays
  *     stands for no wanted call ............ is ended with its reason, or kept while that is unknown
  *
  * A wanted call without an entry is reported, unless that is in progress or was refused.

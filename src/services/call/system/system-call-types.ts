@@ -50,7 +50,7 @@ export interface ReconcileMemo {
   seen: Map<string, SeenCall>;
   /** Whether the system was last told that a call has video, by the call's key. */
   video: Map<string, boolean>;
-  /** References of the calls that the app has reported to the system as confirmed or connected. */
+  /** References of answered calls that the system was told are connecting or connected. */
   confirmed: Set<string>;
   /**
    * References of the calls that were answered on the system's screen and that the app has reported

@@ -69,7 +69,7 @@ test('the system rings for a second call only while people talk in the first', (
   expect(present({ domain: talking })[1]).toEqual(['a primary', 'b waiting']);
 });
 
-/** Compares the calls with the system's entries, and returns each difference as a line of text. */
+/** Returns the steps that adapt the system's call screen to the app's calls, as lines of text. */
 function compare(
   calls: PresentedCall[],
   snapshot: SystemCallEntry[],

@@ -80,8 +80,8 @@ export function mountNavStep({
 }
 
 /**
- * Whether the call screen opens now. Call this after each change, with the `memo` that it returned
- * for the last one.
+ * Whether the call screen opens now. Call this whenever the call or the open page changes, with the
+ * `memo` that it returned last time.
  */
 export function callEntryStep(
   memo: CallEntryMemo,

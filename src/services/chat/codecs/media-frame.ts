@@ -41,7 +41,7 @@ export function frameAlbum(
   return frameMedia(album);
 }
 
-/** Returns null if the body isn't a media frame, or is one that can't be shown. */
+/** Returns null if the message describes no media, or media that can't be shown. */
 export function parseMedia(body: string): MediaFrame | null {
   if (!isMediaPayload(body)) return null;
   try {

@@ -34,7 +34,10 @@ export interface ChunkManifest {
   refs: FrameMediaRef[];
 }
 
-/** One picture, video, voice clip or file. Exactly one of the first three fields is set. */
+/**
+ * One picture, video, voice clip or file. Exactly one of the first three fields is set: `ref` if
+ * the content isn't split into chunks.
+ */
 export interface MediaItem {
   ref?: FrameMediaRef;
   videoChunks?: ChunkManifest;

@@ -26,7 +26,8 @@ test('an edit keeps what the text stands in', () => {
     all: false,
   });
   expect(withOwnText(mention, 'nobody')).toBe('nobody');
-  // Neither a blank text nor surrounding spaces change the message.
+  // Spaces around the typed text change nothing. If only spaces were typed, they are returned as
+  // they are.
   expect(withOwnText(reply, ' see you ')).toBe(reply);
   expect(withOwnText(reply, ' \n')).toBe(' \n');
 });

@@ -202,7 +202,8 @@ export function accountLifecycleDeps(
     async endServices() {
       const calls = await import('@/services/call/device-store/call-store');
       const meetings = await import('@/services/conference/invites/pending-conference-invites');
-      // Calls and meetings end first, because the other people in them are told with a message.
+      // Calls and meetings end before messaging stops, because the other people in them are told
+      // with a message.
       await Promise.all([calls.bindCallAccount(null), meetings.bindConferenceAccount(null)]);
       await appCore.messages.stopMessaging();
     },

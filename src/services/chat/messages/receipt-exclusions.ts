@@ -102,9 +102,8 @@ export interface ReceiptCache {
 }
 
 /**
- * Decides which messages a receipt acknowledges. If it can't be decrypted, only the message numbers
- * outside its encrypted part are used. Anybody could have changed those, so they never acknowledge
- * more than earlier receipts did.
+ * Decides which messages a receipt acknowledges. One that can't be decrypted only repeats what
+ * earlier receipts acknowledged, because anybody could have changed its unencrypted numbers.
  */
 export function resolveReceiptApply(received: {
   decoded: { marks: readonly ReceiptMark[]; exclusions?: ReceiptExclusions } | null;
@@ -127,8 +126,8 @@ export function resolveReceiptApply(received: {
 }
 
 /**
- * For each device, the number of the last message it sent that was acknowledged. The keys are
- * device ids in lower case.
+ * For each sending device, the highest message number in `marks` and `known`. The keys are device
+ * ids in lower case.
  */
 export function highestByDevice(
   marks: readonly ReceiptMark[],

@@ -61,9 +61,7 @@ export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
     }));
   });
 
-/**
- * Removes the records of files that have been deleted, so that the app no longer looks for them.
- */
+/** Removes the records of deleted messages' media, once the files themselves are deleted. */
 export const forgetDeletedMedia = (db: AccountDb, ids: readonly number[]): Promise<void> =>
   dbWrite(async () => {
     const sql = 'DELETE FROM deleted_media WHERE id IN (SELECT value FROM json_each(?))';

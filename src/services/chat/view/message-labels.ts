@@ -7,5 +7,5 @@ export const UNREADABLE_LABEL = '无法显示此内容';
 
 export const PREVIEW_ICON_SIZE = 14;
 export const PREVIEW_ICON_COLOR = '#6E6293';
-/** The space between the icon and the text. */
+/** The space between icon and text where the chat list previews a message. */
 export const PREVIEW_ICON_GAP = 4;

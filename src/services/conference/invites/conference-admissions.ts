@@ -3,6 +3,9 @@ import type { Did } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { kvGet, kvSet } from '@/state/persist';
+import type { GroupMeetingInvite } from './group-invites';
+
+type Invite = Pick<GroupMeetingInvite, 'meetingId' | 'sfuApiUrl' | 'inviteWindow'>;
 
 interface AdmissionsPorts {
   kvGet(key: string): Promise<unknown>;
@@ -17,9 +20,6 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
   let consumed = new Set<string>();
 
   const storageKey = (): string => `conference-consumed:v1:${account}`;
-
-  const keyOf = (meetingId: string, inviteId?: Uint8Array): string =>
-    inviteId?.length ? `${meetingId}:${bytesToHex(inviteId)}` : meetingId;
 
   return {
     /** Loads which of an identity's invites must not ring again. An empty `did` unloads them. */
@@ -38,13 +38,12 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
       }
     },
 
-    conferenceAdmissionConsumed: (meetingId: string, inviteId?: Uint8Array): boolean =>
-      consumed.has(keyOf(meetingId, inviteId)),
+    conferenceAdmissionConsumed: (invite: Invite): boolean => consumed.has(keyOf(invite)),
 
     /** Marks an invite as used, so that it doesn't ring again. Resolves when that is saved. */
-    async consumeConferenceAdmission(meetingId: string, inviteId?: Uint8Array): Promise<void> {
+    async consumeConferenceAdmission(invite: Invite): Promise<void> {
       if (!account) throw new Error('conference admission account unavailable');
-      consumed.add(keyOf(meetingId, inviteId));
+      consumed.add(keyOf(invite));
       const [key, all] = [storageKey(), [...consumed]];
       try {
         await inTurn(() => kvSet(key, all));
@@ -55,6 +54,14 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
     },
   };
 }
+
+/**
+ * Names an invite in the list of used ones. The server is part of the name. Otherwise a member of
+ * the meeting could copy the ids into an invite to a server of their own, which then says that the
+ * invite was used.
+ */
+const keyOf = ({ meetingId, sfuApiUrl = '', inviteWindow }: Invite): string =>
+  [meetingId, bytesToHex(inviteWindow?.inviteId ?? new Uint8Array()), sfuApiUrl].join(' ');
 
 export const {
   restoreConferenceAdmissions,

@@ -13,7 +13,10 @@ import { createPendingInviteIntake, type InviteIntakePorts } from './pending-inv
 import { createPendingInviteJoin, type InviteJoinPorts } from './pending-invite-join';
 import { createPendingInviteState, type PendingInvitePorts } from './pending-invite-state';
 
-/** When the user switches to another identity, the old one gets this long to leave its meeting. */
+/**
+ * When the user switches to another identity, the old one gets this long to leave its meeting, and
+ * again as long to close its connections to media servers.
+ */
 const LEAVE_MS = 2000;
 
 interface AccountPorts {
@@ -75,7 +78,8 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
       intake.stopReceiving();
       state.bindAccount(account);
       await leaveMeeting();
-      await sessions.closeAllConferenceSessions();
+      // A server that doesn't answer holds up the closing of its connection for half a minute.
+      await Promise.race([sessions.closeAllConferenceSessions(), pause(LEAVE_MS)]);
       if (!isLatest()) return;
       await admissions.restoreConferenceAdmissions(account ?? '');
     }

@@ -6,7 +6,7 @@ import type { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 const MMS_LENGTH = 32;
 const HOST_DID_LENGTH = 16;
 
-/** Everything needed to enter a group meeting. Sealed for each device of the invitee. */
+/** Everything needed to enter a group meeting. Encrypted for each device of the invitee. */
 export interface GroupMeetingInvite {
   /** In base64url. */
   meetingId: string;
@@ -61,5 +61,12 @@ export function readGroupInvite({
     ...(inviteWindow && { inviteWindow }),
   };
 }
+
+/** How `conference-sessions` names the meeting of an invite. */
+export const meetingOf = ({ meetingId, sfuApiUrl, sfuPeerId }: GroupMeetingInvite) => ({
+  meetingId,
+  apiUrl: sfuApiUrl ?? '',
+  peerId: sfuPeerId,
+});
 
 const NOTHING = new Uint8Array();

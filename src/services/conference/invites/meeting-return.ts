@@ -2,44 +2,42 @@ import { logFailure } from '@/lib/errors';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
-import type { GroupMeetingInvite } from './group-invites';
+import { type GroupMeetingInvite, meetingOf } from './group-invites';
 import type { PendingInviteIntake } from './pending-invite-intake';
 import { INVITE_FRESH_MS, type PendingInviteState } from './pending-invite-state';
 
 export interface MeetingReturnPorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
-  sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
+  sessions: Pick<typeof ConferenceSessions, 'openConferenceSession'>;
   /** Whether the page was only reloaded. The user then didn't mean to leave the meeting. */
   wasReloaded: boolean;
 }
 
 /**
- * Decides about the meeting that this device was in when the app ended. The server still counts the
- * device as a member for some seconds:
- *
- *   page reloaded ──► an invitation that joins by itself
- *   app closed ─────► leave, so that the others don't wait
+ * Decides about the meeting that this device was in when the app ended, because the server still
+ * counts the device as a member for some seconds. If only the page was reloaded, the device joins
+ * again without asking the user. Otherwise it leaves, so that the others don't wait for it.
  */
 export const createMeetingReturn =
   (
     state: PendingInviteState,
-    { watch }: Pick<PendingInviteIntake, 'watch'>,
+    { release, watch }: Pick<PendingInviteIntake, 'release' | 'watch'>,
     { conference, sessions, wasReloaded }: MeetingReturnPorts,
   ) =>
   /**
-   * Brings the user back into the meeting if the page was only reloaded, and otherwise leaves it.
-   * Resolves to whether the user returns. Fails if the meeting is over.
+   * Brings the user back into the meeting if the page was only reloaded. Otherwise leaves the
+   * meeting. Resolves to whether the user returns. Fails if the meeting is over.
    */
   async (invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> => {
-    const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;
     const account = state.account();
-    const open = await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
+    const open = await sessions.openConferenceSession(meetingOf(invite));
     const { session } = open;
     const isFree = !state.pendingInvite() && !conference.conferenceState().meetingId;
     const isMember = state.account() === account && session.ownMember() !== undefined;
     if (!wasReloaded || !isFree || !isMember) {
       if (isMember) await session.leave().catch(logFailure('[conference] not left:'));
-      await sessions.closeConferenceSession(meetingId, open);
+      // Closes the connection to the meeting, unless a new invite to the same meeting needs it.
+      await release(invite, open);
       return false;
     }
     const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
@@ -55,8 +53,8 @@ export const createMeetingReturn =
   };
 
 /**
- * The times of an invitation that is open from now on. This device was a member, so it needs none,
- * but the code for joining expects one.
+ * The times of an invitation that is valid from now on. This device was a member and needs no
+ * invitation, but the code for joining expects one.
  */
 const windowFrom = (now: number): InviteWindow =>
   InviteWindow.fromPartial({

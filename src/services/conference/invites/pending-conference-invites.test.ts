@@ -1,10 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { createIncomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { createMeetingAnswers } from '@/services/call/signals/meeting-answers';
 import { createConferenceStore } from '@/services/conference/conference-store';
 import type { OnGroupInvite } from '@/services/conference/create-conference-runtime';
-import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
+import type {
+  ConferenceSession,
+  ConferenceSessionRequest,
+} from '@/services/conference/sessions/create-conference-session';
 import type { UnfinishedMeeting } from '@/services/conference/unfinished-meeting';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import type { memberIn } from '@/services/relay/groups/messages/group-members';
@@ -71,12 +75,10 @@ function meet(meetingId: string, changes: Partial<GroupMeetingInvite> = {}) {
     inviteWindow: window,
     ...changes,
   };
+  const conference = { session } as unknown as ConferenceSession;
   return {
-    invite,
-    snapshot,
-    joined,
-    watchers,
-    conference: { session } as unknown as ConferenceSession,
+    ...{ invite, snapshot, joined, watchers, conference },
+    open: vi.fn(async () => conference),
     tell: () => {
       for (const watcher of [...watchers]) watcher();
     },
@@ -85,20 +87,29 @@ function meet(meetingId: string, changes: Partial<GroupMeetingInvite> = {}) {
 
 type Meeting = ReturnType<typeof meet>;
 
+const gone = new MeetingChannelError(ResultCode.RESULT_CODE_NOT_FOUND, 'gone');
+
+type Place = Pick<ConferenceSessionRequest, 'meetingId' | 'apiUrl'>;
+const PLACE = expect.objectContaining({ meetingId: 'first', apiUrl: 'https://sfu/sfu/v1' });
+
 async function setUp({ wasReloaded = true } = {}) {
   const stored = new Map<string, unknown>();
   const admissions = createConferenceAdmissions({
     kvGet: vi.fn(async (key: string) => stored.get(key)),
     kvSet: async (key, value) => void stored.set(key, value),
   });
-  const meetings = new Map<string, Meeting>();
+  const meetings = new Set<Meeting>();
   const sessions = {
-    openConferenceSession: vi.fn(async ({ meetingId }: { meetingId: string }) => {
-      const meeting = meetings.get(meetingId);
-      if (!meeting) throw new MeetingChannelError(ResultCode.RESULT_CODE_ENDED, 'over');
-      return meeting.conference;
-    }),
-    closeConferenceSession: vi.fn(async (_meetingId: string, _expected?: ConferenceSession) => {}),
+    openConferenceSession: vi.fn(
+      async ({ meetingId, apiUrl }: Place): Promise<ConferenceSession> => {
+        const meeting = [...meetings].find(
+          ({ invite }) => invite.meetingId === meetingId && invite.sfuApiUrl === apiUrl,
+        );
+        if (!meeting) throw new MeetingChannelError(ResultCode.RESULT_CODE_ENDED, 'over');
+        return meeting.open();
+      },
+    ),
+    closeConferenceSession: vi.fn(async (_meeting: Place, _expected?: ConferenceSession) => {}),
     closeAllConferenceSessions: vi.fn(async () => {}),
   };
   const conference = createConferenceStore({ pushLog() {}, serverTimeNow: Date.now });
@@ -152,7 +163,7 @@ async function setUp({ wasReloaded = true } = {}) {
 
   /** Delivers the meeting's invite over the relay. */
   async function receive(meeting: Meeting, sender = ANN): Promise<void> {
-    meetings.set(meeting.invite.meetingId, meeting);
+    meetings.add(meeting);
     listener?.(meeting.invite, 'group', sender);
     await vi.advanceTimersByTimeAsync(0);
   }
@@ -177,14 +188,16 @@ test('an invite rings once its meeting has confirmed it, up to its deadline', as
     invite: { meetingId: 'first', hostDid: HOST, ts: START },
   });
   await phone.receive(meeting);
+  await phone.receive(meet('first', { sfuApiUrl: 'https://false/sfu/v1' }));
   expect(phone.pendingInvite()).toBe(record);
+  expect(phone.sessions.openConferenceSession).toHaveBeenCalledOnce();
 
   vi.advanceTimersByTime(60_000);
   expect(record && phone.conferenceInviteRinging(record, Date.now())).toBe(true);
   vi.advanceTimersByTime(1);
   expect(phone.pendingInvite()).toBeNull();
   expect(meeting.watchers.size).toBe(0);
-  expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith('first');
+  expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith(PLACE);
 });
 
 test('an invite rings for a minute, whatever its server says', async () => {
@@ -261,9 +274,7 @@ test('of many invites to a dead server, a few of each inviter are checked', asyn
 
 test('a meeting that is over by now takes its banner down', async () => {
   const phone = await setUp();
-  phone.sessions.openConferenceSession.mockRejectedValueOnce(
-    new MeetingChannelError(ResultCode.RESULT_CODE_NOT_FOUND, 'gone'),
-  );
+  phone.sessions.openConferenceSession.mockRejectedValueOnce(gone);
   await phone.receive(meet('first'));
   expect(phone.withdrawn()).toEqual([[SELF, 'first']]);
 });
@@ -326,6 +337,38 @@ test('nobody silences an invite by one to a meeting that does not exist', async 
   phone.sessions.openConferenceSession.mockRejectedValueOnce(new Error('no such server'));
   await phone.receive(meet('invented'));
   expect(phone.pendingInvite()?.invite.meetingId).toBe('first');
+});
+
+test.each<[string, (lie: Meeting, phone: Phone) => unknown]>([
+  ['its server never answers', (lie) => lie.open.mockReturnValue(new Promise(() => {}))],
+  ['its server does not know it', (lie) => lie.open.mockRejectedValue(gone)],
+  ['its server says that another device has joined', ({ joined }) => (joined.elsewhere = true)],
+  [
+    'its sender is blocked',
+    (_, phone) => phone.isBlocked.mockImplementation((did) => did === HOST),
+  ],
+])('a false invite to the same meeting does not hinder the true one: %s', async (_name, lieSo) => {
+  const phone = await setUp();
+  const [meeting, lie] = [meet('first'), meet('first', { sfuApiUrl: 'https://false/sfu/v1' })];
+  for (const window of [lie.invite.inviteWindow, ...lie.snapshot.invitations]) {
+    const inviter = { did: HOST, deviceId: meeting.snapshot.instanceId };
+    Object.assign(window ?? {}, { inviter, inviteId: meeting.invite.inviteWindow?.inviteId });
+  }
+  lieSo(lie, phone);
+  const trueServer = createDeferred<ConferenceSession>();
+  meeting.open.mockReturnValue(trueServer.promise);
+
+  await phone.receive(lie, HOST);
+  const withdrawnBefore = [...phone.withdrawn()];
+  await phone.receive(meeting);
+  await phone.receive(lie, HOST);
+  trueServer.resolve(meeting.conference);
+  await vi.advanceTimersByTimeAsync(0);
+  await phone.receive(lie, HOST);
+  expect(phone.pendingInvite()?.inviterDid).toBe(ANN);
+  expect(phone.withdrawn()).toEqual(withdrawnBefore);
+  const { closeConferenceSession } = phone.sessions;
+  expect(closeConferenceSession).not.toHaveBeenCalledWith(PLACE, meeting.conference);
 });
 
 test.each([
@@ -395,7 +438,8 @@ test('joins with the time of the first answer, and the meeting is on', async () 
   expect(phone.control.bindConference).toHaveBeenCalledWith(RUNTIME);
   await expect(meeting.conference.keys?.()).rejects.toThrow('conference keys unavailable');
   expect(phone.sessions.closeConferenceSession).not.toHaveBeenCalled();
-  const key = `first:${Buffer.from(meeting.invite.inviteWindow?.inviteId ?? []).toString('hex')}`;
+  const inviteId = Buffer.from(meeting.invite.inviteWindow?.inviteId ?? []).toString('hex');
+  const key = `first ${inviteId} https://sfu/sfu/v1`;
   expect([...phone.stored]).toEqual([[`conference-consumed:v1:${SELF}`, [key]]]);
 });
 
@@ -441,11 +485,11 @@ test('an invite that goes while it is being joined is not joined', async () => {
 test('whoever reloads the page in a meeting comes back, while they still are a member', async () => {
   const phone = await setUp();
   const meeting = meet('first', { inviteWindow: undefined } as never);
-  phone.meetings.set('first', meeting);
+  phone.meetings.add(meeting);
   const [owner, returnTo] = phone.resumeMeeting.mock.lastCall ?? [];
   expect(owner).toBe(SELF);
   expect(await returnTo?.(meeting.invite, 'group')).toBe(false);
-  expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith('first', meeting.conference);
+  expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith(PLACE, meeting.conference);
 
   Object.assign(meeting.joined, { here: {} });
   vi.advanceTimersByTime(600_000);
@@ -459,12 +503,27 @@ test('whoever reloads the page in a meeting comes back, while they still are a m
 test('whoever closes the app in a meeting has left it', async () => {
   const phone = await setUp({ wasReloaded: false });
   const meeting = meet('first');
-  phone.meetings.set('first', meeting);
+  phone.meetings.add(meeting);
   Object.assign(meeting.joined, { here: {} });
   const [, returnTo] = phone.resumeMeeting.mock.lastCall ?? [];
   expect(await returnTo?.(meeting.invite, 'group')).toBe(false);
   expect(meeting.conference.session.leave).toHaveBeenCalledOnce();
   expect(phone.pendingInvite()).toBeNull();
+});
+
+test('whoever was in a meeting when the app ended can be invited to it again', async () => {
+  const phone = await setUp({ wasReloaded: false });
+  const meeting = meet('first');
+  const [, returnTo] = phone.resumeMeeting.mock.lastCall ?? [];
+  const server = createDeferred<ConferenceSession>();
+  meeting.open.mockReturnValue(server.promise);
+  await phone.receive(meeting);
+  const returning = returnTo?.(meeting.invite, 'group');
+  server.resolve(meeting.conference);
+  expect(await returning).toBe(false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(phone.pendingInvite()?.invite.meetingId).toBe('first');
+  expect(phone.sessions.closeConferenceSession).not.toHaveBeenCalled();
 });
 
 test('a change of the identity leaves its meeting, of which the next one hears nothing', async () => {
@@ -473,6 +532,15 @@ test('a change of the identity leaves its meeting, of which the next one hears n
   await phone.bindConferenceAccount(ANN);
   expect(phone.control.sendConferenceLeave).toHaveBeenCalledOnce();
   expect(phone.conference.conferenceState()).toMatchObject({ meetingId: '', endedReason: null });
+});
+
+test('a server that never answers holds up no change of the identity', async () => {
+  const phone = await setUp();
+  phone.sessions.closeAllConferenceSessions.mockReturnValue(new Promise(() => {}));
+  const signedOut = phone.bindConferenceAccount(null);
+  await vi.advanceTimersByTimeAsync(5000);
+  await signedOut;
+  expect(phone.isListening()).toBe(false);
 });
 
 test('invites are for whoever is signed in last', async () => {

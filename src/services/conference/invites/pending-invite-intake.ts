@@ -17,7 +17,7 @@ import {
   type Snapshot,
 } from '@/services/wire/gen/signal-v1-meeting';
 import type * as Admissions from './conference-admissions';
-import type { GroupMeetingInvite } from './group-invites';
+import { type GroupMeetingInvite, meetingOf } from './group-invites';
 import {
   INVITE_FRESH_MS,
   type PendingConferenceInvite,
@@ -26,7 +26,7 @@ import {
 
 const ID_LENGTH = 16;
 
-/** Errors of the meeting's server that mean that the invite is no longer valid. */
+/** Errors of the media server that mean that the invite is no longer valid. */
 const GONE: readonly unknown[] = [
   ResultCode.RESULT_CODE_ENDED,
   ResultCode.RESULT_CODE_NOT_FOUND,
@@ -42,7 +42,7 @@ export interface InviteIntakePorts {
   mayCall(account: Did, did: Did): Promise<boolean>;
   isMyGroup(groupId: string): boolean;
   isPrivateGroup(groupId: string, account: Did): Promise<boolean>;
-  /** Whether somebody has added the user to this group without being asked. */
+  /** Whether the user was added to this group without being asked. */
   isUnaskedGroup(account: Did, groupId: string): Promise<boolean>;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
   /** Fetches the group's current members from its store. */
@@ -65,30 +65,49 @@ interface Arrival {
 }
 
 /**
- * Checks invites, and lets them ring only after the meeting's server has confirmed them:
+ * Checks invites, and lets them ring only after the media server has confirmed them:
  *
  *   invite → may it ring here? → channel of the meeting → is the invite open there? → pending
  *                   └── if the data on this device forbid it: read group and contacts again, once
  *
- * A newer invite replaces an older one that is still being checked.
+ * Invites are checked side by side, so that none can hold up another. A confirmed one replaces the
+ * invite to another meeting that nobody has answered yet.
  */
 export function createPendingInviteIntake(state: PendingInviteState, ports: InviteIntakePorts) {
   const { admissions, conference, sessions, serverTimeNow } = ports;
   const checks = createTaskLimit(CHECKED_AT_ONCE);
+  /** The invites about which a media server is being asked. */
+  const arriving = new Set<Arrival>();
   let isReceiving = false;
-  let sequence = 0;
-  let latestMeeting = '';
 
   function skip(invite: GroupMeetingInvite, reason: string, details: object = {}): void {
     const about = { reason, mid: invite.meetingId.slice(0, 8), ...details };
     console.log('[conference-invite] invite not surfaced', about);
   }
 
-  const consume = ({ meetingId, inviteWindow }: GroupMeetingInvite): Promise<void> =>
-    admissions.consumeConferenceAdmission(meetingId, inviteWindow?.inviteId);
+  /** The invites that ring or may ring soon. */
+  const liveInvites = (): GroupMeetingInvite[] =>
+    [state.pendingInvite(), ...arriving].flatMap((live) => live?.invite ?? []);
 
-  const isPending = ({ meetingId }: GroupMeetingInvite): boolean =>
-    state.pendingInvite()?.invite.meetingId === meetingId;
+  /**
+   * Removes the meeting's notification if this was its last invite that could ring. Otherwise a
+   * stranger could remove it with a false invite to the same meeting.
+   */
+  function withdraw(arrival: Arrival): void {
+    arriving.delete(arrival);
+    const { meetingId } = arrival.invite;
+    const isNeeded = liveInvites().some((live) => live.meetingId === meetingId);
+    if (!isNeeded && state.account() === arrival.account) state.withdrawPlaceholder(meetingId);
+  }
+
+  /** Closes the session of an invite that doesn't ring, unless other invites use it too. */
+  async function release(invite: GroupMeetingInvite, conference: ConferenceSession): Promise<void> {
+    const { meetingId, sfuApiUrl } = invite;
+    const isShared = liveInvites().some(
+      (live) => live.meetingId === meetingId && live.sfuApiUrl === sfuApiUrl,
+    );
+    if (!isShared) await sessions.closeConferenceSession(meetingOf(invite), conference);
+  }
 
   /**
    * Whether the invite may ring because the user is a member of its group. If somebody has added
@@ -101,22 +120,22 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return owner !== undefined && (await ports.mayCall(account, owner.memberRef));
   }
 
-  /** Whether the invite may ring, as far as this device can tell without the meeting's server. */
+  /** Whether the invite may ring, as far as this device can tell without the media server. */
   async function passes(arrival: Arrival): Promise<boolean> {
     const { invite, inviterDid, account } = arrival;
     const { meetingId, inviteWindow } = invite;
     if (ports.isBlocked(inviterDid)) {
-      state.withdrawPlaceholder(meetingId);
+      withdraw(arrival);
       skip(invite, 'inviter-blocked');
       return false;
     }
     if (!(await mayCallHere(arrival)) && !(await ports.mayCall(account, inviterDid))) {
-      state.withdrawPlaceholder(meetingId);
+      withdraw(arrival);
       skip(invite, 'inviter-may-not-call');
       return false;
     }
-    if (admissions.conferenceAdmissionConsumed(meetingId, inviteWindow?.inviteId)) {
-      if (!isPending(invite)) state.withdrawPlaceholder(meetingId);
+    if (admissions.conferenceAdmissionConsumed(invite)) {
+      withdraw(arrival);
       skip(invite, 'admission-consumed');
       return false;
     }
@@ -127,27 +146,31 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }
     const press = state.peekPress(meetingId);
     if (press?.kind === 'reject' && press.at >= Number(inviteWindow?.startedAtMs)) {
-      await consume(invite);
-      if (state.account() === account) state.withdrawPlaceholder(meetingId);
+      await admissions.consumeConferenceAdmission(invite);
+      withdraw(arrival);
       skip(invite, 'rejected-before-arrival');
       return false;
     }
+    return hasRoomFor(arrival);
+  }
+
+  /** Whether the user is in no meeting, has answered no invite, and this meeting doesn't ring yet. */
+  function hasRoomFor(arrival: Arrival): boolean {
+    const { invite } = arrival;
     const current = conference.conferenceState();
     if (current.meetingId && !current.seededFromInvite) {
-      const same = current.meetingId === meetingId;
-      if (!same) state.withdrawPlaceholder(meetingId);
+      const same = current.meetingId === invite.meetingId;
+      if (!same) withdraw(arrival);
       skip(invite, 'already-in-meeting', { same });
       return false;
     }
-    return isReplaceable(invite);
-  }
-
-  /** Whether this invite may replace the one that is ringing. True if none is. */
-  function isReplaceable(invite: GroupMeetingInvite): boolean {
     const pending = state.pendingInvite();
     if (!pending) return true;
-    const isSettled = isPending(invite) || state.answeredAt(pending) !== undefined;
-    if (isSettled) skip(invite, 'duplicate-or-answering', { same: isPending(invite) });
+    // Skips another invite to the meeting that already rings, even if it names another server. That
+    // server may be false, and checking the invite would send it a signed request to join.
+    const same = pending.invite.meetingId === invite.meetingId;
+    const isSettled = same || state.answeredAt(pending) !== undefined;
+    if (isSettled) skip(invite, 'duplicate-or-answering', { same });
     return !isSettled;
   }
 
@@ -161,8 +184,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
    * name.
    */
   async function originOf(groupId: string, inviterDid: Did, account: Did): Promise<string> {
-    // Private groups have no meetings. If their invites counted as the group's, they would ring
-    // even where only contacts may call, and so tell the inviter who belongs to the group.
+    // Private groups have no meetings, so an invite that names a private group counts as the
+    // inviter's own. If it counted as the group's, it would ring even if only contacts may call,
+    // and so tell the inviter that this user belongs to the group.
     if (groupId && (await ports.isPrivateGroup(groupId, account))) return '';
     // The inviter may have joined the group while this phone was asleep, so the list of members is
     // fetched again.
@@ -174,7 +198,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     return speaksFor(groupId, inviterDid) ? groupId : '';
   }
 
-  async function isFreeOfCalls({ invite, account }: Arrival): Promise<boolean> {
+  async function isFreeOfCalls(arrival: Arrival): Promise<boolean> {
+    const { invite, account } = arrival;
     const { currentCallState } = await ports.loadCall();
     if (state.account() !== account || !isReceiving) {
       skip(invite, 'account-changed');
@@ -182,99 +207,86 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }
     const { phase } = currentCallState();
     if (phase === 'idle' || phase === 'ended') return true;
-    state.withdrawPlaceholder(invite.meetingId);
+    withdraw(arrival);
     skip(invite, 'busy-in-call', { phase });
     return false;
   }
 
-  async function attend({ invite, account }: Arrival): Promise<ConferenceSession> {
-    const { meetingId, sfuApiUrl: apiUrl = '', sfuPeerId: peerId } = invite;
+  async function attend(arrival: Arrival): Promise<ConferenceSession> {
     try {
-      return await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
+      return await sessions.openConferenceSession(meetingOf(arrival.invite));
     } catch (error) {
-      const isGone = error instanceof MeetingChannelError && GONE.includes(error.code);
-      if (isGone && state.account() === account) state.withdrawPlaceholder(meetingId);
+      if (error instanceof MeetingChannelError && GONE.includes(error.code)) withdraw(arrival);
       throw error;
     }
   }
 
-  /** Whether the meeting's server still expects an answer from this user. */
-  async function isWanted(
-    { invite, account }: Arrival,
-    { session }: ConferenceSession,
-  ): Promise<boolean> {
-    const { meetingId } = invite;
+  /** Whether the check of this invite was canceled, because another identity has signed in. */
+  function isCanceled(arrival: Arrival): boolean {
+    if (arriving.has(arrival)) return false;
+    skip(arrival.invite, 'account-changed');
+    return true;
+  }
+
+  /** Whether the media server still expects an answer from this user. */
+  async function isWanted(arrival: Arrival, { session }: ConferenceSession): Promise<boolean> {
+    const { invite } = arrival;
     const snapshot = session.channel.getSnapshot();
     const expired = session.channel.serverNow() > Number(invite.inviteWindow?.deadlineMs);
     if (expired || !holdsWindow(snapshot, invite)) {
       const windows = snapshot?.invitations.length ?? -1;
       skip(invite, 'window-not-in-snapshot', { snapshot: !!snapshot, expired, windows });
-    } else if (session.otherDeviceJoined() || session.ownMember()) {
-      await consume(invite);
-      if (state.account() === account) state.withdrawPlaceholder(meetingId);
-      skip(invite, 'joined-elsewhere', { otherDevice: session.otherDeviceJoined() });
-    } else return true;
-    await sessions.closeConferenceSession(meetingId);
+      return false;
+    }
+    if (!session.otherDeviceJoined() && !session.ownMember()) return true;
+    await admissions.consumeConferenceAdmission(invite);
+    withdraw(arrival);
+    skip(invite, 'joined-elsewhere', { otherDevice: session.otherDeviceJoined() });
     return false;
   }
 
-  async function take(arrival: Arrival): Promise<void> {
+  /** Lets the invite ring if the media server confirms it. Returns whether it rings. */
+  async function ring(arrival: Arrival, conference: ConferenceSession): Promise<boolean> {
     const { invite, originGroupId, inviterDid, account } = arrival;
-    const { meetingId, inviteWindow } = invite;
+    const { session } = conference;
+    if (isCanceled(arrival) || !(await isWanted(arrival, conference))) return false;
+    const { callEventIngress } = await ports.loadIngress();
+    await callEventIngress.noteVerifiedGroupInvite(account, invite.meetingId);
+    if (isCanceled(arrival) || !hasRoomFor(arrival)) return false;
+
+    // The old invite is removed only after the media server has confirmed the new meeting.
+    // Otherwise an invite to an invented meeting could stop a real one from ringing.
+    state.clearPendingInvite();
+    state.observe(session);
+    const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
+    const noted = { ...invite, hostDid, ts: Number(invite.inviteWindow?.startedAtMs) };
+    state.noteInvite({ invite: noted, originGroupId, inviterDid }, session.channel.serverNow());
+    const record = state.pendingInvite();
+    if (record?.invite !== noted) {
+      skip(invite, 'noteInvite-declined');
+      return false;
+    }
+    watch(record, conference);
+    return true;
+  }
+
+  async function take(arrival: Arrival): Promise<void> {
+    const { invite, inviterDid } = arrival;
     if (!(await passes(arrival)) || !(await isFreeOfCalls(arrival))) return;
 
     // Counts the invite as one of the inviter's running checks, whose number is limited. Invites to
     // a server that never answers would otherwise use up all connections.
     const endCheck = checks.take(inviterDid);
     if (!endCheck) return skip(invite, 'too-many-at-once');
-    sequence += 1;
-    const own = sequence;
-    latestMeeting = meetingId;
-    const conference = await attend(arrival).finally(endCheck);
-    const { session } = conference;
-
-    /**
-     * Drops this invite. If a newer invite is for the same meeting, the session that both share
-     * stays open.
-     */
-    async function giveWay(reason: string, details?: object): Promise<void> {
-      skip(invite, reason, details);
-      const isShared = latestMeeting === meetingId && state.account() === account;
-      if (!isShared) await sessions.closeConferenceSession(meetingId, conference);
+    arriving.add(arrival);
+    try {
+      const conference = await attend(arrival).finally(endCheck);
+      if (await ring(arrival, conference)) return;
+      arriving.delete(arrival);
+      await release(invite, conference);
+    } finally {
+      arriving.delete(arrival);
     }
-    const isLatest = (): boolean => sequence === own && state.account() === account;
-
-    if (!isLatest()) {
-      await giveWay('superseded-after-attend', { sameMeeting: latestMeeting === meetingId });
-      return;
-    }
-    if (!(await isWanted(arrival, conference))) return;
-    if (!isReplaceable(invite)) {
-      if (!isPending(invite)) await sessions.closeConferenceSession(meetingId, conference);
-      return;
-    }
-
-    // The old invite is removed only after the new meeting was confirmed. Otherwise an invite to an
-    // invented meeting could stop a real one from ringing.
-    state.clearPendingInvite();
-    state.observe(session);
-    const { callEventIngress } = await ports.loadIngress();
-    await callEventIngress.noteVerifiedGroupInvite(account, meetingId);
-    if (!isLatest() || !isReceiving) {
-      await giveWay('superseded-after-verify');
-      return;
-    }
-
-    const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
-    const noted = { ...invite, hostDid, ts: Number(inviteWindow?.startedAtMs) };
-    state.noteInvite({ invite: noted, originGroupId, inviterDid }, session.channel.serverNow());
-    const record = state.pendingInvite();
-    if (record?.invite !== noted) {
-      skip(invite, 'noteInvite-declined');
-      await sessions.closeConferenceSession(meetingId);
-      return;
-    }
-    watch(record, conference);
   }
 
   /** Removes the invite if it is answered on another device or too late, or if the meeting ends. */
@@ -293,7 +305,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       if (session.otherDeviceJoined()) {
         state.noteAnsweredElsewhere(record);
         state.takePress(meetingId);
-        consume(invite).catch(logFailure('[conference] admission persistence failed'));
+        admissions
+          .consumeConferenceAdmission(invite)
+          .catch(logFailure('[conference] admission persistence failed'));
       } else if (!(snapshot && isTerminalSnapshot(snapshot)) && channel.getStatus() !== 'closed') {
         return;
       }
@@ -329,6 +343,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
         .catch(logFailure('[conference-invite] observer preparation failed'));
     },
 
+    release,
     watch,
 
     isReceiving: (): boolean => isReceiving,
@@ -340,7 +355,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
      */
     stopReceiving(): void {
       isReceiving = false;
-      sequence += 1;
+      arriving.clear();
     },
   };
 }

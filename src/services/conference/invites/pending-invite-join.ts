@@ -9,6 +9,7 @@ import { mediaKeyReinjector } from '@/services/conference/sessions/media-key-rei
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { ResultCode } from '@/services/wire/gen/signal-v1-meeting';
 import type * as Admissions from './conference-admissions';
+import { meetingOf } from './group-invites';
 import type { PendingConferenceInvite, PendingInviteState } from './pending-invite-state';
 
 export interface InviteJoinPorts {
@@ -33,16 +34,16 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
    */
   async function join(record: PendingConferenceInvite, noteAdmitted: () => void): Promise<boolean> {
     const { invite, originGroupId } = record;
-    const { meetingId, inviteWindow, sfuApiUrl: apiUrl, sfuPeerId: peerId, sfuWsUrl } = invite;
+    const { inviteWindow, sfuApiUrl, sfuPeerId: peerId, sfuWsUrl } = invite;
     const isCurrent = () => state.pendingInvite() === record;
     const answeredAtMs = state.answeredAt(record);
-    if (!apiUrl || !inviteWindow || answeredAtMs === undefined) {
+    if (!sfuApiUrl || !inviteWindow || answeredAtMs === undefined) {
       throw new Error('group invite is unavailable or expired');
     }
 
     const { callActions } = await ports.loadCall();
     await callActions.makeWayForMeeting();
-    const meeting = await sessions.openConferenceSession({ meetingId, apiUrl, peerId });
+    const meeting = await sessions.openConferenceSession(meetingOf(invite));
     const { joinGroupMeeting } = await ports.loadJoin();
     if (!isCurrent()) return false;
     const { hostDid, runtime } = await joinGroupMeeting({
@@ -52,9 +53,9 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
     noteAdmitted();
     if (!isCurrent()) return false;
     meeting.keys = mediaKeyReinjector(runtime.distributor);
-    await admissions.consumeConferenceAdmission(meetingId, inviteWindow.inviteId);
+    await admissions.consumeConferenceAdmission(invite);
     if (!isCurrent()) {
-      await sessions.closeConferenceSession(meetingId);
+      await sessions.closeConferenceSession(meetingOf(invite));
       return false;
     }
 
@@ -100,8 +101,8 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
         console.warn('[conference-invite] 无待处理邀请,忽略加入');
         return false;
       }
-      const { meetingId, ts } = record.invite;
-      return joins.run(`${state.account()} ${meetingId} ${ts}`, () => answer(record));
+      const { meetingId, sfuApiUrl, ts } = record.invite;
+      return joins.run([state.account(), meetingId, sfuApiUrl, ts].join(' '), () => answer(record));
     },
   };
 }

@@ -10,14 +10,17 @@ import type { ConferenceState } from '@/services/conference/conference-store';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import type { GroupMeetingSession } from '@/services/conference/sessions/group-meeting-session';
 import type * as Admissions from './conference-admissions';
-import type { GroupMeetingInvite } from './group-invites';
+import { type GroupMeetingInvite, meetingOf } from './group-invites';
 
-/** The longest time that an invite rings. A press on a notification counts for the same time. */
+/**
+ * The longest time that an invite rings. If it arrives within this time after the user accepted the
+ * meeting in a notification, the app joins without asking again.
+ */
 export const INVITE_FRESH_MS = 60_000;
 
 /**
- * The invite that waits for an answer. If another field changes, a new object is made with the same
- * `invite`.
+ * An invite that waits for the user's answer. This record is never changed, but replaced by a new
+ * one with the same `invite`.
  */
 export interface PendingConferenceInvite {
   invite: GroupMeetingInvite;
@@ -65,8 +68,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
   let elsewhere: AnsweredElsewhere | null = null;
   let account: Did | null = null;
   /**
-   * The meeting whose invite was the last to be confirmed by its server. That server's clock is
-   * used for all times.
+   * The last meeting whose server has confirmed its invite. Deadlines are checked by that server's
+   * clock.
    */
   let observed: GroupMeetingSession | null = null;
   let stopObserving = (): void => {};
@@ -104,7 +107,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       const invited = dropped.invite.meetingId;
       const isJoined = meetingId === invited && !seededFromInvite;
       if (!isJoined) {
-        void sessions.closeConferenceSession(invited);
+        void sessions.closeConferenceSession(meetingOf(dropped.invite));
         withdrawPlaceholder(invited);
       }
     }
@@ -131,12 +134,13 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
   }
 
   /** Whether the invite has been answered already, here or on another device, or is too old. */
-  function isSettled({ meetingId, inviteWindow, ts }: GroupMeetingInvite, now: number): boolean {
+  function isSettled(invite: GroupMeetingInvite, now: number): boolean {
+    const { meetingId, inviteWindow, ts } = invite;
     const press = peekPress(meetingId);
     if (inviteWindow && press?.kind === 'reject' && press.at >= Number(inviteWindow.startedAtMs)) {
       withdrawPlaceholder(meetingId);
       admissions
-        .consumeConferenceAdmission(meetingId, inviteWindow.inviteId)
+        .consumeConferenceAdmission(invite)
         .catch(logFailure('[conference-invite] declined admission persistence failed'));
       return true;
     }
@@ -162,8 +166,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     /** Switches to another identity. The pending invite of the old one is removed. */
     bindAccount(did: Did | null): void {
       elsewhere = null;
-      // The old identity's invite is removed before the new identity is noted. Otherwise the end of
-      // the old identity's meeting would be saved for the new one.
+      // Removes the invite before `account` changes, because this also notes for the identity in
+      // `account` that the meeting is over.
       clearPendingInvite();
       account = did;
     },
@@ -173,7 +177,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     takePress,
     withdrawPlaceholder,
 
-    /** When the user answered, by the meeting server's clock. Undefined before that. */
+    /** When the user answered, by the media server's clock. Undefined before that. */
     answeredAt: (record: PendingConferenceInvite): number | undefined => answeredAt.get(record),
 
     observe(session: GroupMeetingSession): void {
@@ -221,8 +225,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     },
 
     /**
-     * Adds an invite to the meeting that this device was in when the app closed. The screen then
-     * joins without asking the user.
+     * Creates an invite for the meeting that this device was in when the app closed. The screen
+     * then joins without asking the user.
      */
     noteReturn: (record: Omit<PendingConferenceInvite, 'autoJoin'>): void =>
       pending.set({ ...record, autoJoin: true }),
@@ -242,7 +246,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
 
     /**
      * Removes the invite because a message in the group says that the meeting has ended. Invites
-     * with an `inviteWindow` stay: for them the meeting's server decides.
+     * with an `inviteWindow` stay, because the media server tells when their meeting has ended.
      */
     clearInviteForEndedMeeting(groupId: string): void {
       const record = pending.get();

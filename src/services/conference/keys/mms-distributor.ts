@@ -50,7 +50,10 @@ export interface MmsDistributorPorts {
    */
   rotationEnabled?: boolean;
   crypto: Pick<MediaCrypto, 'activeGenerations' | 'mmsOf' | 'newMms' | 'rekey' | 'remember'>;
-  /** The key provider of the media room. Missing until this device has entered the room. */
+  /**
+   * Holds the keys for the members' sound and pictures. Missing until this device has entered the
+   * room.
+   */
   keyProvider(): Parameters<MediaCrypto['rekey']>[0] | null | undefined;
   direct: { sendRekey(did: Did, rekey: Rekey, signature: Uint8Array): Promise<unknown> };
   broadcast: {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createConferenceSessions } from './conference-sessions';
 import type { ConferenceSession } from './create-conference-session';
 
-const REQUEST = { meetingId: 'first', apiUrl: '', peerId: '' };
+const REQUEST = { meetingId: 'first', apiUrl: 'https://sfu/sfu/v1', peerId: '' };
 
 function setUp() {
   const closed: (() => void)[] = [];
@@ -24,7 +24,7 @@ test('a meeting is open once, until it closes here or there', async () => {
   sessions.closeLast();
   const second = await open();
   expect(second).not.toBe(first);
-  await sessions.closeConferenceSession('first', first);
+  await sessions.closeConferenceSession(REQUEST, first);
   expect(second.dispose).not.toHaveBeenCalled();
   await sessions.closeAllConferenceSessions();
   expect(second.dispose).toHaveBeenCalledOnce();
@@ -34,11 +34,23 @@ test('a meeting is open once, until it closes here or there', async () => {
 test('closing a meeting while it opens leaves the next one alone', async () => {
   const sessions = setUp();
   const first = sessions.openConferenceSession(REQUEST);
-  const closing = sessions.closeConferenceSession('first');
+  const closing = sessions.closeConferenceSession(REQUEST);
   const second = sessions.openConferenceSession(REQUEST);
   await closing;
   expect((await first).dispose).toHaveBeenCalledOnce();
   expect(await sessions.openConferenceSession(REQUEST)).toBe(await second);
+});
+
+test('a server that never answers holds up no other with the same meeting', async () => {
+  const sessions = setUp();
+  sessions.createConferenceSession.mockReturnValueOnce(new Promise(() => {}));
+  const other = { ...REQUEST, apiUrl: 'https://false/sfu/v1' };
+  const stuck = sessions.openConferenceSession(other);
+  const open = sessions.openConferenceSession(REQUEST);
+  expect(open).not.toBe(stuck);
+  await open;
+  void sessions.closeConferenceSession(other);
+  expect(sessions.openConferenceSession(REQUEST)).toBe(open);
 });
 
 test('a meeting that failed to open is tried again', async () => {
@@ -47,7 +59,7 @@ test('a meeting that failed to open is tried again', async () => {
   const failing = sessions.openConferenceSession(REQUEST);
   await Promise.all([
     expect(failing).rejects.toThrow('offline'),
-    sessions.closeConferenceSession('other'),
+    sessions.closeConferenceSession({ ...REQUEST, meetingId: 'other' }),
   ]);
   expect(await sessions.openConferenceSession(REQUEST)).toBeDefined();
 });

@@ -11,8 +11,11 @@ interface ConferenceSessionsPorts {
   loadSession(): Promise<{ createConferenceSession: CreateConferenceSession }>;
 }
 
+/** Names a meeting. The id isn't enough, because anybody can copy it for a server of their own. */
+type Meeting = Pick<ConferenceSessionRequest, 'meetingId' | 'apiUrl'>;
+
 /**
- * Holds one session for each meeting to whose server this device is connected:
+ * Holds one session for each meeting that this device is connected to:
  *
  *   open → being made ─ fails → gone
  *                     └ open ─ closed here or by the server → gone; `open` makes a new one
@@ -20,26 +23,23 @@ interface ConferenceSessionsPorts {
 export function createConferenceSessions({ loadSession }: ConferenceSessionsPorts) {
   const sessions = new Map<string, Promise<ConferenceSession>>();
 
-  function forget(meetingId: string, session: Promise<ConferenceSession> | undefined): void {
-    if (sessions.get(meetingId) === session) sessions.delete(meetingId);
+  function forget(key: string, session: Promise<ConferenceSession> | undefined): void {
+    if (sessions.get(key) === session) sessions.delete(key);
   }
 
-  async function closeConferenceSession(
-    meetingId: string,
-    expected?: ConferenceSession,
-  ): Promise<void> {
-    const entry = sessions.get(meetingId);
+  async function close(key: string, expected?: ConferenceSession): Promise<void> {
+    const entry = sessions.get(key);
     if (!entry) return;
-    // The session is forgotten before the first wait, so that a call of `openConferenceSession` in
-    // the meantime creates a new one.
-    if (!expected) forget(meetingId, entry);
+    // If any session may be closed, not only `expected`, it is forgotten at once, so that
+    // `openConferenceSession` creates a new one in the meantime.
+    if (!expected) forget(key, entry);
     try {
       const session = await entry;
       if (expected && session !== expected) return;
-      forget(meetingId, entry);
+      forget(key, entry);
       await session.dispose();
     } catch (error) {
-      logFailure('[conference-session] cleanup failed', { meetingId })(error);
+      logFailure('[conference-session] cleanup failed', { key })(error);
     }
   }
 
@@ -49,26 +49,29 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
      * fields.
      */
     openConferenceSession(request: ConferenceSessionRequest): Promise<ConferenceSession> {
-      const { meetingId } = request;
-      const known = sessions.get(meetingId);
+      const key = keyOf(request);
+      const known = sessions.get(key);
       if (known) return known;
 
       const opening = loadSession().then(({ createConferenceSession }) =>
-        createConferenceSession(request, () => forget(meetingId, opening)),
+        createConferenceSession(request, () => forget(key, opening)),
       );
-      sessions.set(meetingId, opening);
-      opening.catch(() => forget(meetingId, opening));
+      sessions.set(key, opening);
+      opening.catch(() => forget(key, opening));
       return opening;
     },
 
     /** If `expected` is given, the meeting is closed only if that is its session. Never fails. */
-    closeConferenceSession,
+    closeConferenceSession: (meeting: Meeting, expected?: ConferenceSession): Promise<void> =>
+      close(keyOf(meeting), expected),
 
     async closeAllConferenceSessions(): Promise<void> {
-      await Promise.all([...sessions.keys()].map((meetingId) => closeConferenceSession(meetingId)));
+      await Promise.all([...sessions.keys()].map((key) => close(key)));
     },
   };
 }
+
+const keyOf = ({ meetingId, apiUrl }: Meeting): string => `${meetingId} ${apiUrl}`;
 
 export const { openConferenceSession, closeConferenceSession, closeAllConferenceSessions } =
   createConferenceSessions({ loadSession: () => import('./conference-session') });

@@ -36,8 +36,9 @@ interface ConferenceJoinPorts {
 }
 
 /**
- * Joins a group meeting. If that fails early, `session`, the connection to the meeting, stays open
- * for another attempt. It is closed if the meeting's runtime was already built.
+ * Joins a group meeting. If that fails, `session`, the connection to the meeting, stays open for
+ * another attempt. It is closed only if setting up the encryption of sound and pictures fails or is
+ * cancelled.
  */
 export const createConferenceJoin =
   ({ runtimes }: ConferenceJoinPorts) =>

@@ -191,8 +191,8 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     async leave(): Promise<void> {
       if (channel.getSnapshot()?.state !== MeetingState.MEETING_STATE_ACTIVE) return;
       leaveFrame ??= { leave: { operation: channel.operation() } };
-      // People often leave because their connection is bad, so the request waits until the server
-      // can be reached again.
+      // People often leave because their connection is bad, so the server is told once it can be
+      // reached again.
       await channel.open();
       await channel.request(leaveFrame);
     },

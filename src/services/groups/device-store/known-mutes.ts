@@ -16,8 +16,8 @@ import { isPermanent } from './group-mute-rules';
  */
 const MARGIN_MS = 10_000;
 /**
- * A mute without an end only counts for messages that are newer than this. When an older one was
- * sent, the mute may have been lifted for a while without this device noticing.
+ * A message that is older than this never counts as sent during a mute without an end: the mute may
+ * have been lifted for a while then, without this device noticing.
  */
 const NEW_MS = 60_000;
 /** The key for a mute of the whole group, which the store reports apart from those of members. */

@@ -109,7 +109,10 @@ export function createGroupKeyring(store: SecretStore) {
     putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
       putGroupKeys(did, groupId, [{ epoch, key }]),
 
-    /** Replaces a false key. Keys that were derived from it are removed. */
+    /**
+     * Replaces a group key that turned out to be wrong, and removes the later keys that were
+     * derived from it.
+     */
     replaceGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
       change(did, groupId, (ring) => {
         const held = selectGroupKey(ring, epoch);

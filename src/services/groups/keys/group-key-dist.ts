@@ -11,8 +11,8 @@ interface Distribution {
 }
 
 /**
- * Stores the group key that a member's message contains. If the message also contains the
- * announcement's key, the caller has to store that one.
+ * Stores the group key that a member's message contains. The message may also contain the key of
+ * the group's announcement, which the caller has to store.
  */
 export async function ingestKeyDist(
   putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) => Promise<unknown>,

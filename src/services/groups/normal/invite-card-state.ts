@@ -160,9 +160,9 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
       ),
 
     /**
-     * Removes a pending application once the user is in the group. Until then `check` returns null.
-     * Afterwards it returns a function that tells the user of it if needed. That function returns
-     * false if another identity has signed in, and then the application stays.
+     * Removes a pending application to join a group if `check` returns a function, because the user
+     * is now a member. That function tells the user so if needed. It returns false if another
+     * identity has signed in, and then the application stays.
      */
     async settlePendingInviteApplication(
       did: Did,

@@ -116,7 +116,7 @@ export function createNormalGroupInvites({
       // present ones.
       if (!groups.getMyGroup(groupId)) await forgetStay(did, groupId);
       // Members who join again keep their role: owners scan their own codes, too. The object is
-      // always a new one, which stops a task that is just removing the group.
+      // always a new one: a task that is removing the group sees by this that it must stop.
       const mine = { groupId, role, joinedAt: serverTimeNow(), ...groups.getMyGroup(groupId) };
       // The store counts this user as a member now, so the group has to be kept even if a later
       // step fails.

@@ -82,8 +82,9 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // It takes a while to send several new members their keys. Until then the owner's messages
-      // use the key of the newest member in this list, so it has to be up to date.
+      // It takes a while to send several new members their keys. Until then the owner's device
+      // derives the key for its messages from the list of members. With an old list, the new
+      // members couldn't read them.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }

@@ -4,12 +4,12 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { MessageOrder } from '@/services/chat/chat-records';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-// Stores the system messages that an owner still has to send to a group. The app may have been
-// closed, the device may be offline, or the group's key may be missing.
+// Stores the system messages that an owner still has to send to a group, because the app was
+// closed, the device was offline or the group's key was missing.
 
 export interface OwedLine {
   text: string;
-  /** The message's place in the chat. Missing until this device shows the message. */
+  /** The place of this line in the chat. Missing until this device shows the line. */
   order?: MessageOrder;
 }
 

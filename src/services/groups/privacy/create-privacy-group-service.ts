@@ -59,7 +59,6 @@ interface MetaPatch {
   name?: string;
   /** An empty text removes the picture. */
   avatarRef?: string;
-  /** The announcement, encrypted. */
   announcementEnc?: string;
 }
 
@@ -116,8 +115,8 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
 
   /**
    * Finds the keys that the identity already has for this group. New ones must not replace them,
-   * because an owner would lose the group. The owner's public key is also taken from there if
-   * possible, because no store has checked the one in the invite.
+   * because an owner would lose the group. If the owner's public key was saved with them, it is
+   * used instead of the one in the invite, which no store has checked.
    */
   async function findStay(did: Did, { gid: groupId, ownerAnon }: PrivacyInvite) {
     const gk = await getGk(did, groupId);

@@ -98,9 +98,7 @@ export function createPrivacyInviteLinks(store: SecretStore) {
   };
 }
 
-/**
- * Removes the invite's version, which earlier versions of the app stored in an entry of its own.
- */
+/** Removes the entry in which earlier versions of the app stored the number of a group's invite. */
 export const createPrivacyInviteVersionCleanup =
   (remove: SecretStore['remove']) =>
   (did: Did, groupId: string): Promise<void> =>

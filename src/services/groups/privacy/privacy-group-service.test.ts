@@ -64,7 +64,7 @@ async function signIn(address: string) {
     notifyPrivacyLeave,
   });
   const session = await phone.devices.loadDeviceSession();
-  // Without this, messages would use the device session of the phone that was set up before.
+  // Otherwise each phone would use the device session of the phone that was set up last.
   const { configureMessageDeps } = await import('@/core/message-deps');
   configureMessageDeps({ deviceSession: phone.devices });
   return {

@@ -33,6 +33,16 @@ test('while nothing changes it is the same list, until somebody may speak again'
   vi.useRealTimers();
 });
 
+test('a lie about a member ends with the store’s next answer, even under the same revision', async () => {
+  const page = (muteUntil: string) => ({
+    membersRevision: '7',
+    members: [member('aa', { muteUntil })],
+  });
+  const { read } = setUp(page(`${2 ** 50}`), page('0'));
+  expect(await read()).toMatchObject([{ muteUntil: 2 ** 50 }]);
+  expect(await read()).toMatchObject([{ muteUntil: 0 }]);
+});
+
 test('a store can speak of no other group than the one that it was asked for', async () => {
   const other = { groupId: hexToB64(newGroupId()) };
   const { groupId, read } = setUp(

@@ -19,7 +19,10 @@ const MOST_ROSTERS = 128;
 interface Roster {
   members: readonly GroupMembership[];
   revision: string | undefined;
-  /** The key that signed the request. With another key, the store may send another list. */
+  /**
+   * The device's signing key when it asked for the list. After a change of this key, `revision` no
+   * longer counts.
+   */
   signerPub: string;
   /** When the first mute in the list ends. After that the list has to be read again. */
   reuseUntil: number;
@@ -71,15 +74,13 @@ export async function listMembers(groupId: string): Promise<readonly GroupMember
     if (page === 0) revision = pageRevision;
     else if (pageRevision !== revision) throw failure('inconsistent paginated revision');
 
-    // The revision alone doesn't prove that the list is unchanged: an earlier answer with the same
-    // revision may have lacked members. So the lengths are compared too.
-    const isWhole = page === 0 && !reply.nextCursor;
-    const isAsLong = !!reply.members?.length && reply.members.length === known?.members.length;
-    const isUnchanged = isWhole && isAsLong && !!revision && revision === known?.revision;
-    if (isUnchanged && known && serverTimeNow() < known.reuseUntil) return known.members;
-
     members.push(...(reply.members ?? []).map((member) => toMembership(groupId, member)));
     if (!reply.nextCursor) {
+      // The revision alone doesn't prove that the list is unchanged: the store may have lied about
+      // members before, under the same revision. So the lists are compared too.
+      const isSame =
+        revision === known?.revision && JSON.stringify(members) === JSON.stringify(known?.members);
+      if (revision && known && isSame && serverTimeNow() < known.reuseUntil) return known.members;
       remember(key, members, revision, signerPub);
       return members;
     }

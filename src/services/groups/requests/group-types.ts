@@ -46,7 +46,7 @@ export interface GroupInfo {
   /** The description, encrypted. */
   descriptionEnc?: string;
   announcementEnc?: string;
-  /** Until this time only the owner may speak. */
+  /** Until this time only the owner may write in the chat. */
   muteAllUntil: number;
   /** Rises with every change of the name, picture, description or announcement. */
   metaVersion: number;

@@ -90,8 +90,8 @@ export const removePrivacyMember = (
   });
 
 /**
- * Begins a new epoch after `keyEpoch`. If the epoch in the answer isn't higher, the store hasn't
- * begun one.
+ * Asks the store to begin a new epoch after `keyEpoch`. If `updatedEpoch` isn't higher than that,
+ * it hasn't done so.
  */
 export const rekeyPrivacyGroup = (
   groupId: string,

@@ -23,13 +23,16 @@ interface WireMember {
   status?: string;
 }
 
-/** The last member lists, oldest first, by group and by the user's signing key in it. */
+/**
+ * The members that the store last listed, by group and by the user's signing key in it. The oldest
+ * list comes first.
+ */
 const rosters = new Map<string, Roster>();
 
 const keyOf = (groupId: string, { sign }: GroupIdentity): string =>
   `${groupId}:${bytesToHex(sign.publicKey)}`;
 
-/** The members at the last request, without asking the store. */
+/** The members that the store listed last, without asking it again. */
 export const cachedPrivacyRoster = (
   groupId: string,
   identity: GroupIdentity,
@@ -63,13 +66,11 @@ export async function getPrivacyRoster(
   if (revision && known?.revision && BigInt(revision) < BigInt(known.revision)) {
     throw new Error('privacyGroup.roster: stale member revision');
   }
-  // The revision alone doesn't prove that the list is unchanged: an earlier answer with the same
-  // revision may have lacked members. So the lengths are compared too.
-  const isAsLong = members.length > 0 && members.length === known?.members.length;
-  if (isAsLong && revision && known?.revision === revision) {
-    return { count, members: known.members };
-  }
   const roster = { members: members.map(memberFrom), revision };
+  // The revision alone doesn't prove that the list is unchanged: the store may have lied about
+  // members before, under the same revision. So the lists are compared too.
+  const isSame = known && revision && JSON.stringify(roster) === JSON.stringify(known);
+  if (isSame) return { count, members: known.members };
   remember(key, roster);
   return { count, members: roster.members };
 }

@@ -9,7 +9,7 @@ import { GROUPS_AT_ONCE, type GroupIndexPorts, type RestoreTask } from './group-
 
 type Verdict = MembershipVerdict['verdict'];
 
-/** The ids of the groups in the identity's own list. */
+/** The ids of the groups in the list that the identity keeps at its store. */
 interface IndexedGroups {
   known: ReadonlySet<string>;
   /** Null if the list of private groups couldn't be read. */

@@ -62,7 +62,9 @@ export const buildGroupReceiptBundle = (
     ciphertext: new Uint8Array(),
   });
 
-/** Whether one of the sender's devices, authorised by the account key, has signed the bundle. */
+/**
+ * Whether one of the sender's devices, authorised by the account key, has signed the group message.
+ */
 export function verifyGroupBundleSig(
   bundle: GroupBundle,
   sender: GroupSender,

@@ -22,8 +22,8 @@ export const groupNonceOf = (head: GroupHead): Uint8Array =>
   concatBytes(MARK, digestOf(head), primitives.randomBytes(RANDOM_LENGTH));
 
 /**
- * Whether the head was changed after the message was encrypted. Always false for messages from
- * earlier versions of the app, whose nonces contain no digest.
+ * Whether a message's head, its unencrypted fields, was changed after the encryption. Always false
+ * for messages from earlier versions of the app, whose nonces contain no digest.
  */
 export const isGroupHeadAltered = (head: GroupHead, nonce: Uint8Array): boolean =>
   equals(nonce.subarray(0, MARK.length), MARK) &&

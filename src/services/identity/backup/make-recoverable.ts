@@ -74,7 +74,8 @@ export async function makeRecoverable(
 
   phase('threshold-backup');
   // The old backup is deleted first, because the new shares replace those that decrypt it. If it
-  // stayed, the app would ask for a password that was never set.
+  // stayed, the app would ask for a password that was never set. `rival` fails if an identity still
+  // uses the backup.
   await (rival ? rival.removeRemains() : writer.deleteBackup());
   for (const node of nodes) {
     await writer.postShare(node, shares);
@@ -91,8 +92,8 @@ export async function makeRecoverable(
 }
 
 /**
- * Ignores network errors after the registration, because the identity exists and is paid for by
- * then, and its keys must not be discarded.
+ * Throws if the sign-in now belongs to another identity. Only logs other errors: the new identity
+ * exists and is paid for, so its keys must not be discarded.
  */
 function failOnlyIfTaken(error: unknown): void {
   if (hasCode(error, 'ERR_OTHER_ACCOUNT')) throw error;

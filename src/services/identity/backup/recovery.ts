@@ -184,8 +184,8 @@ export function createRecovery(ports: RecoveryPorts) {
       proofWithoutIdentity?.index === index ? proofWithoutIdentity.gate : undefined,
 
     /**
-     * Forgets the proof from the last sign-in. Call this as soon as the credential has an identity,
-     * because the proof gives access to that identity's account key.
+     * Forgets the proof from the last sign-in. Call this as soon as the account or wallet that was
+     * used has an identity, because the proof gives access to that identity's account key.
      */
     forgetReadGate,
 

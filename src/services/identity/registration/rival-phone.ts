@@ -99,8 +99,8 @@ export function watchForRival(
       const share = await shareOf(other);
       if (share) others.push(share);
     }
-    // If another node has a share from this phone, the phone that registers at the same time is
-    // still storing its own shares. It will overwrite those of this phone itself.
+    // If other nodes have shares of this phone, too, the other phone is still storing its own. It
+    // will then also replace the one on `node`.
     if (others.length < ports.THRESHOLD_META.k || others.some(isOwnShare)) return;
     const rivals = shares.map(({ x }) => shareAt(x, others));
     await writer.postShare(node, rivals);
@@ -177,8 +177,8 @@ const shareAt = (x: number, others: ShamirShare[]): ShamirShare => ({
 });
 
 /**
- * Returns the identity of a backup. Undefined if the backup has a password, which its user must
- * have set after this registration began.
+ * Returns the identity of a backup. Undefined if the backup has a password: then another phone has
+ * set it since this registration began.
  */
 function didOf(
   wrapKey: Uint8Array,

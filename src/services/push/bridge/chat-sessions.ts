@@ -11,7 +11,10 @@ export type ChatSource = Pick<
 
 export type ChatSessions = ReturnType<typeof createChatSessions>;
 
-/** Finds conversations by the data in a notification: the peer or the session id. */
+/**
+ * Finds conversations by the data in a notification: the peer, or the session id, which is the
+ * conversation's address on the servers.
+ */
 export function createChatSessions(chats: ChatSource) {
   const { getConversations, conversationSessionId } = chats;
 
@@ -64,6 +67,10 @@ export function createChatSessions(chats: ChatSource) {
     /** Whether the conversation has no unread messages. Also false if it isn't known. */
     isRead: (sessionId: string): boolean =>
       entries().some(([id, { unread }]) => id === sessionId && unread === 0),
+
+    /** The time up to which the conversation's messages were read. */
+    readUntil: (sessionId: string): number =>
+      entries().find(([id]) => id === sessionId)?.[1].lastReadTs ?? 0,
 
     totalUnread: (): number => chats.totalUnread(),
 

@@ -44,7 +44,7 @@ function setUp({
   const ledger = createNotifLedger({
     kvGet: async (key) => stored.get(key),
     kvSet: async (key, value) => void stored.set(key, value),
-    now: () => 0,
+    now: () => 40,
     presenter,
   });
   const notifications = createMessageNotifications({
@@ -116,6 +116,10 @@ test('a message is notified once, until the user comes back or opens the chat', 
   chat.unread = 0;
   await rest.syncBadge();
   expect([labels().length, phone.badge]).toEqual([1, 0]);
+  // The user has read later messages, perhaps on another device.
+  chat.lastReadTs = 50;
+  await rest.syncBadge();
+  expect(labels()).toEqual([]);
 
   chat.unread = 1;
   await notify({ peerDid: BEN, ref: 'three' });
@@ -158,10 +162,15 @@ test.each<[CallRecord['result'], ts: number, expected: string[]]>([
   ['missed', 10, []],
   ['rejected', 11, []],
 ])('a call that was %s at %d, when all until 10 was read', async (result, ts, expected) => {
-  const { notifyCallRecord, chat, labels } = setUp({});
+  const { notifyCallRecord, syncBadge, chat, labels } = setUp({});
   const call = { result } as CallRecord;
   const message: ChatMessage = { id: 'call', fromMe: false, text: '未接来电', ts, call };
   chat.messages = [message];
   await notifyCallRecord({ peerDid: BEN, ref: 'call', message, notificationRef: 'push' });
   expect(labels().map(({ body }) => body)).toEqual(expected);
+  // The server has corrected when the call ended, and then another device has read its record.
+  chat.messages = [{ ...message, ts: ts - 1 }];
+  chat.lastReadTs = ts - 1;
+  await syncBadge();
+  expect(labels()).toEqual([]);
 });

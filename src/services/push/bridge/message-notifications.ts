@@ -57,31 +57,42 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
    * returns.
    */
   const own = new Set<string>();
-  const groupRuns = createSharedRuns<void>();
-  let readMarks: { askedAt: number; come: Promise<unknown> } | undefined;
+  const runs = createSharedRuns<void>();
+  let readMarks: { askedAt: number; come: Promise<void> } | undefined;
 
   const isInFront = (): boolean => ports.attention.isHere();
   const isLive = (ts = serverTimeNow()): boolean => serverTimeNow() - ts < LIVE_MS;
 
   /**
-   * Updates the number on the icon and removes the notifications of read messages. A chat can also
-   * be read in the list or on another device.
+   * Updates the number on the app's icon and removes the notifications of read messages, including
+   * those that were read on another device.
    */
   async function syncBadge(): Promise<void> {
     await ledger.syncBadge(sessions.totalUnread());
-    await ledger.clearSessionNotifications((id, ref) => {
-      // A notification stays if its message hasn't arrived yet, because nothing else would tell the
-      // user about it. If the message only reports a change, such as a group's new name, nobody has
-      // to read it, so its notification goes.
-      const isUnread = sessions.isUnread(messageIdFromRef(ref) ?? '');
-      return isUnread === false || (isUnread === true && sessions.isRead(id));
+    await ledger.clearSessionNotifications((id, { ref, messageId, at }) => {
+      const isUnread = sessions.isUnread(messageId ?? messageIdFromRef(ref) ?? '');
+      // A message that isn't in memory is either too old for that, or hasn't arrived yet. In the
+      // second case its notification stays, because nothing else would tell the user about it.
+      if (isUnread === undefined) return at <= sessions.readUntil(id);
+      // A message that only reports a change, such as a group's new name, never counts as unread,
+      // so its notification goes.
+      return !isUnread || sessions.isRead(id);
     });
-    // Each notification in `own` stands for a whole conversation, and has the id of that
-    // conversation at the store.
+    // Each id in `own` names both a notification and the conversation that it is about.
     for (const id of own) {
       if (sessions.isRead(id) && own.delete(id)) await presenter.dismiss(id).catch(() => {});
     }
   }
+
+  /** Fetches what other devices have read. Never fails, and soon gives up. */
+  const fetchReadMarks = (): Promise<void> =>
+    runs.run('read marks', async () => {
+      const late = () => new Error(`no answer within ${READ_MARKS_WAIT_MS} ms`);
+      const asked = ports.chats.refreshAccountConvPrefs(choices.me());
+      await limitTime(asked, READ_MARKS_WAIT_MS, late).catch(
+        logFailure('[push] read marks not fetched:'),
+      );
+    });
 
   /**
    * Fetches what other devices have read, before the user is notified of old messages. Many
@@ -89,13 +100,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
    */
   async function learnWhatWasRead(): Promise<void> {
     if (!isLive(readMarks?.askedAt ?? 0)) {
-      const late = () => new Error(`${READ_MARKS_WAIT_MS}ms 内未完成`);
-      const asked = ports.chats.refreshAccountConvPrefs(choices.me());
-      const come = limitTime(asked, READ_MARKS_WAIT_MS, late);
-      readMarks = {
-        askedAt: serverTimeNow(),
-        come: come.catch(logFailure('[push] 已读水位没能同步:')),
-      };
+      readMarks = { askedAt: serverTimeNow(), come: fetchReadMarks() };
     }
     await readMarks?.come;
   }
@@ -115,7 +120,10 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     await presenter.present(id, label).catch(logFailure('[push] 补通知失败:'));
     await syncBadge();
     // The user may have opened the app while the notification was being shown.
-    if (isInFront()) await dismissOwnBanners();
+    if (isInFront()) return dismissOwnBanners();
+    // The user may be chatting on another device. Then the chats change, and `syncBadge` is called,
+    // which removes the notifications of the messages that were read there.
+    void fetchReadMarks();
   }
 
   async function notify(
@@ -137,7 +145,8 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     if (!(await choices.wants(category))) return skip(`category off: ${category}`);
     const isOld = !isLive(sessions.timeOf(messageId));
     if (isOld) await learnWhatWasRead();
-    if (!(await ledger.recordNotified(ref, sessionId))) return skip('already notified by push');
+    const details = { sessionId, messageId, at: sessions.timeOf(messageId) };
+    if (!(await ledger.recordNotified(ref, details))) return skip('already notified by push');
 
     const label = await choices.labelFor(subject, await ports.callers.lookUpIdentity(peer));
     const isRead = sessions.isUnread(messageId) === false;
@@ -161,6 +170,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
 
   return {
     syncBadge,
+    fetchReadMarks,
 
     /**
      * Notifies the user of a message in a 1:1 chat, unless they are looking at the app or a push
@@ -182,7 +192,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     async notifyGroupWhenBackground(conversationId: string): Promise<void> {
       const sessionId = sessions.idOf(conversationId);
       if (ports.hasPushService || isInFront() || !sessionId) return;
-      await groupRuns.run(sessionId, () => notifyGroup(sessionId));
+      await runs.run(sessionId, () => notifyGroup(sessionId));
     },
 
     /** Notifies the user of a call that has ended, if its record in the chat is unread. */

@@ -17,8 +17,8 @@ import type { NotifyChoices } from './notify-choices';
 
 /**
  * When a push wakes the app, a full sync also starts, which may take longer than the system lets
- * the app run. With this option, `pullForPush` doesn't leave its conversation to that sync, and
- * `syncOffline` runs once more after it.
+ * the app run. With this option, `pullForPush` fetches the push's conversation even during that
+ * sync, and `syncOffline` runs a second full sync afterwards.
  */
 const AFTERWARDS = { afterCurrent: true };
 
@@ -36,6 +36,7 @@ export interface PushIntakePorts {
   ledger: PushReceivePorts['ledger'];
   presenter: PushPresenter;
   syncBadge(): Promise<void>;
+  fetchReadMarks(): Promise<void>;
   onCall: PushReceivePorts['onCall'];
 }
 
@@ -68,8 +69,13 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
     localPerson: ports.contacts.findContactByDid,
 
     async syncForPush(envelope) {
+      // The user may be chatting on another device. Then the notifications of the messages that were
+      // read there have to go. While the app is in front, it shows none.
+      const isInFront = ports.appState.current === 'active';
+      const readMarks = isInFront ? undefined : ports.fetchReadMarks();
       const pulled = await pull(envelope).catch(logFailure('[push] 定向拉取失败,退回全量同步:'));
       const merged = pulled ?? (await messages.syncOffline(AFTERWARDS));
+      await readMarks;
       await ports.syncBadge();
       return merged;
     },

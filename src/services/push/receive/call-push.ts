@@ -146,8 +146,8 @@ export async function handleCallPush(
 }
 
 /**
- * Logs that the handling of a call push begins or ends, with the time of the first call
- * notification since the app's start.
+ * Logs that the handling of a call push begins or ends. `seenAt`, the time of the first call
+ * notification since the app's start, helps to tell whether a call has started the app.
  */
 function noteWindow(state: 'open' | 'closed'): void {
   const seenAt = `${incomingCallHints.firstPresentedAt()}`;

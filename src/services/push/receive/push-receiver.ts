@@ -80,7 +80,7 @@ export async function handlePushMessage(
 ): Promise<PushReceiveResult> {
   const envelope = parsePushEnvelope(data);
   if (!envelope) return skip('下发体解析失败');
-  const { ref, kind, acct } = envelope;
+  const { ref, kind, acct, ts } = envelope;
   const mark = receiptTrace('push', {
     ref: receiptRef(ref),
     foreground: ports.isForeground(),
@@ -100,7 +100,10 @@ export async function handlePushMessage(
   const stance = pushDeliveryStance(await ports.accountFacts(), target);
   mark('account_ready', { stance });
   if (!mayPresentPush(stance)) return skip(`消息推送不归当前身份（${stance}）`);
-  if (!(await ports.ledger.recordNotified(ref))) {
+  // Usually the conversation is already known here. Opening it then removes the notification even
+  // if the system ends the app before the messages are fetched.
+  const sessionId = await ports.sessionOf(envelope).catch(() => null);
+  if (!(await ports.ledger.recordNotified(ref, { sessionId, at: ts || undefined }))) {
     return skip(`msg_ref 已处理过，跳过（ref=${ref.slice(0, 12)}…）`);
   }
   return notify(envelope, target, ports);

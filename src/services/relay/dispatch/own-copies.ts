@@ -44,8 +44,8 @@ export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
         const end = () => looks.get(peer) === look && looks.delete(peer);
         look.then(end, () => {
           end();
-          // The messages weren't fetched, so the next receipt that names them has to start another
-          // fetch.
+          // This fetch has failed, so the peer's next receipt for these messages has to start
+          // another one.
           for (const { device } of news) asked.delete(keyOf(device));
         });
       }

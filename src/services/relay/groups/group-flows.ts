@@ -22,12 +22,13 @@ export type GroupFlows = ReturnType<typeof createGroupFlows>;
 
 /**
  * What the relay service does in groups. Each group has a topic on the relay, and a store that
- * keeps what its members publish there:
+ * keeps what its members publish there. The parts between these and the chats are files in
+ * `messages` and `keys`:
  *
  *     chats ── senders, broadcasts ──> topic ──> store
  *                                        │         │
- *                                      topics   history ── now and then, or when a live message
- *                                        │         │       alone doesn't tell whether it counts
+ *                                      topics   history ── now and then, or when it's unclear if a
+ *                                        │         │       live message's sender may write here
  *     chats <──────────── merge <────── intake <───┘
  *                                        │
  *                                       keys ── which members give each other
@@ -132,7 +133,6 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     clearGroupState(): void {
       forgetPulls();
       epochs.forgetLooks();
-      normal.forgetEpochs();
       keys.clearKeyState();
     },
   };

@@ -17,7 +17,7 @@ const UNANSWERED_MS = 10_000;
 
 /**
  * The search for a missing message stops after this many requests to the store, or after this many
- * complete answers without it. The next sync of all peers then looks for it again.
+ * complete answers without it. The next sync of all chats then looks for it again.
  */
 const MAX_PULLS = 60;
 const MAX_ANSWERS = 6;

@@ -133,8 +133,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       const due = await duePending(rows);
       const read = (await journal?.read(due).catch(() => [])) ?? [];
       if (read.length === 0) continue;
-      // The sender's cached account key may be false, and these messages may have failed only
-      // because of it.
+      // The store may have named a wrong account key for the sender, and these messages may have
+      // failed only because of it.
       if (due.some(({ reason }) => reason === 'unproven')) deps.doubtAccountIk(rows[0].senderHex);
       await warmPeerAccountIks(
         deps,

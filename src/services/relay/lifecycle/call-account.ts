@@ -33,8 +33,8 @@ export function createCallAccount(ports: CallAccountPorts) {
 
   return {
     /**
-     * Tells the modules for calls whose stored data they should use. During a sign-in, this may be
-     * another identity than the one for which messaging runs.
+     * Tells the modules for calls which identity's stored data they should use. During a sign-in,
+     * this may not be the identity for which messaging runs.
      */
     follow(own: DeviceSession | null): void {
       callRefs.bindCallRefLinkAccount(own?.did ?? null);

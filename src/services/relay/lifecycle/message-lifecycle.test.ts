@@ -171,7 +171,7 @@ test('what waits for an earlier message waits for its identity alone', async () 
   await start();
   configureMessageDeps({ kv: { get: async () => null } as never });
   const ben = hexToBytes('b'.repeat(32));
-  // This header says that many earlier messages were sent, so the message has to wait for them.
+  // These bytes say that many earlier messages were sent, so the message has to wait for them.
   const wrap = new Uint8Array(48).fill(1);
   const bundle = { senderId: ben, body: ben, wraps: [{ wrap }], sigSigner: ben };
   const early = { ...{ sender: ben, deviceId: ben, bundle }, ...{ seq: 9, messageType: 0 } };
@@ -260,8 +260,8 @@ test('who could not be asked is asked again, less and less often', async () => {
   expect(pulls.run).toHaveBeenCalledTimes(3);
   expect(pulls.run).toHaveBeenLastCalledWith(expect.any(Function), ASK_MISSED);
 
-  // A full sync is requested during a retry, which asks only for the peers that the last sync
-  // didn't reach. The full sync must follow the retry.
+  // A retry fetches only the messages of people whom the last sync has missed. A full sync that is
+  // requested meanwhile must follow it.
   let end = () => {};
   pulls.run.mockImplementationOnce(() => new Promise((resolve) => (end = () => resolve(0))));
   await vi.advanceTimersByTimeAsync(120_000);

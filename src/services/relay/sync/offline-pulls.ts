@@ -16,9 +16,11 @@ import { createOfflineSync, type OfflineSync } from './offline-sync';
 import { type PeerPullPorts, pullPeerPages } from './peer-pull';
 import { runPool, SYNC_CONCURRENCY } from './run-pool';
 
-/** The value of `askedBefore` to ask all peers, no matter when they were last asked. */
+/** The value of `askedBefore` to fetch all peers' messages, no matter when that was last done. */
 export const ASK_ALL = Number.POSITIVE_INFINITY;
-/** Pass this time as `askedBefore` to ask only the peers that couldn't be asked the last time. */
+/**
+ * The value of `askedBefore` to fetch messages only of those peers for whom the last sync failed.
+ */
 export const ASK_MISSED = 0;
 
 /**

@@ -35,7 +35,8 @@ export type GroupKeyFlows = ReturnType<typeof createGroupKeyFlows>;
  *     somebody is removed ..... the owner makes a new key, and gives it to all remaining members
  *     a device lacks a key .... it asks; the owner's device makes a new one if nobody answers
  *
- * Without `GROUP_KEY_STEP` no key follows from another, and only the owner gives keys.
+ * If the build setting `GROUP_KEY_STEP` is off, no key follows from another, and only the owner
+ * gives keys.
  */
 export function createGroupKeyFlows(ports: GroupFlowPorts, messages: GroupMessageDoors) {
   const recoveries = createKeyRecoveries(ports);

@@ -15,7 +15,7 @@ const RETRY_MS = 20_000;
  * presses.
  */
 const SHOWN_AFTER_MS = 10_000;
-/** How often other members are asked for the key before the owner draws a new one. */
+/** How often other members are asked for the key before the owner creates a new one. */
 const FEWEST_ATTEMPTS = 2;
 /**
  * The group's owner may replace a missing key only after `GROUP_REKEY_FALLBACK_MS`. The first
@@ -82,8 +82,8 @@ export function createKeyRecoveries({
       // Doesn't ask for the key while the app is in the background. It asks when the user comes
       // back.
       if (appState.current === 'background') return;
-      // Cancels the pause after the last search, so that `look` can search now: this may be the
-      // last search for a long time.
+      // Lets `look` search without the usual pause after a search, because its next call may be
+      // minutes away.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();

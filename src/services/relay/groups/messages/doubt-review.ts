@@ -8,19 +8,19 @@ import { createGroupDoubts } from './group-doubts';
 import type { Doubt, GroupReader } from './intake';
 
 /**
- * The pauses before the store is asked again about a sender. After the last one, the group's next
- * pull starts another review.
+ * The pauses before the store is asked again about senders whose messages were left out of the chat
+ * because of its answers. After the last pause, the group's next pull starts another review.
  */
 const PAUSES_MS = [0, 10_000, 30_000, 60_000, 60_000, 60_000, 60_000];
 const QUESTIONS_AT_ONCE = 16;
 
 interface DoubtReviewPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount'>;
-  /** Creates the reader that opens a group's messages. Null if they can't be opened now. */
+  /** Creates the reader that decrypts a group's messages. Null if they can't be decrypted now. */
   openReader(
     session: DeviceSession,
     groupId: string,
-  ): Promise<{ reader: Pick<GroupReader, 'newPage' | 'wordOn'>; signPubHex?: string } | null>;
+  ): Promise<{ reader: Pick<GroupReader, 'newPage' | 'isStillSaid'>; signPubHex?: string } | null>;
   /**
    * Reads the group's messages again, beginning before the first one that wasn't added to the chat.
    */
@@ -28,12 +28,12 @@ interface DoubtReviewPorts {
 }
 
 /**
- * Finds out whether a group's store has lied about a sender. The store says who is a member, and
- * which account key checks a sender's signature. If the app leaves a message out of the chat
- * because of such an answer, it notes a doubt, and asks the store again later:
+ * Finds out whether a group's store has lied. The store says who is a member, which account key
+ * checks a sender's signature, who is muted, and which epoch has begun. If the app leaves a message
+ * out of the chat because of such an answer, it notes a doubt, and asks the store again later:
  *
- *     the same answer ...... nothing happens, so a member who writes badly signed messages costs
- *                            the others only a few requests
+ *     the same answer ...... nothing happens, so a member who writes badly signed messages, or
+ *                            writes while muted, costs the others only a few requests
  *     another answer ....... the group's messages since the first doubt are read again
  */
 export function createDoubtReview({ account, openReader, readAgain }: DoubtReviewPorts) {
@@ -47,7 +47,7 @@ export function createDoubtReview({ account, openReader, readAgain }: DoubtRevie
       if (!open) return;
       const doubts = await createGroupDoubts(session.did, groupId, open.signPubHex).list();
       if (doubts.length === 0) return;
-      if (await hasNewWord(open.reader, doubts)) {
+      if (await hasLied(open.reader, doubts)) {
         await readAgain(groupId).catch(logFailure('[group] messages not read again:', { group }));
       }
     }
@@ -63,20 +63,18 @@ export function createDoubtReview({ account, openReader, readAgain }: DoubtRevie
 }
 
 /**
- * Whether the store's answer about one of the senders has changed since their messages were left
- * out.
+ * Asks the store again about the senders whose messages were left out of the chat. Returns whether
+ * an answer has changed.
  */
-async function hasNewWord(
-  reader: Pick<GroupReader, 'newPage' | 'wordOn'>,
+async function hasLied(
+  reader: Pick<GroupReader, 'newPage' | 'isStillSaid'>,
   doubts: readonly Doubt[],
 ): Promise<boolean> {
-  let isNew = false;
+  let isFalse = false;
   reader.newPage();
-  await inParallel(QUESTIONS_AT_ONCE, doubts, async ({ sender, word }) => {
-    const now = await reader
-      .wordOn(sender)
-      .catch(logFailure('[group] store not asked about a sender:'));
-    if (now !== undefined && now !== word) isNew = true;
+  await inParallel(QUESTIONS_AT_ONCE, doubts, async (doubt) => {
+    const log = logFailure('[group] store not asked about a sender:');
+    if ((await reader.isStillSaid(doubt).catch(log)) === false) isFalse = true;
   });
-  return isNew;
+  return isFalse;
 }

@@ -53,8 +53,8 @@ interface EpochCatchUpPorts {
 
 interface Group {
   /**
-   * The request for the group's newest epoch, which all texts share. Undefined if the next text has
-   * to ask the store again.
+   * The request for the group's newest epoch, which all texts wait for before they are sent.
+   * Undefined if the next text has to ask the store again.
    */
   look: Promise<void> | undefined;
   /**
@@ -161,7 +161,7 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       const unlessFutile = (error: unknown) => {
         const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);
         if (!isFinal && !isOffline) return log(error);
-        // This check is repeated before the next text is sent. By then, the user may be a member
+        // The next text looks for the group's current key again. By then, the user may be a member
         // again, or the key or the network may be there.
         group.look = undefined;
         throw error;
@@ -183,8 +183,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     forgetLooks(): void {
       for (const group of groups.values()) {
         group.look = undefined;
-        // If earlier texts failed because the group's new key was missing, the next text waits for
-        // it again: the sync after a reconnection may bring it.
+        // The group couldn't be written to because its new key was missing. The next text waits for
+        // the key again: the sync after a reconnection may bring it.
         if (group.isSilent) group.awaitedEpoch = undefined;
         group.isSilent = false;
       }

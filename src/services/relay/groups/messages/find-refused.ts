@@ -82,9 +82,9 @@ export async function findMissing<Text extends MessageOrder>(
 }
 
 /**
- * Finds out which texts the store doesn't have, and returns their names. The search doesn't end at
- * newer messages, because the store puts a text that arrives late behind them. `isEnd` is false if
- * the search stopped at `maxPages`.
+ * Returns the texts that the store doesn't have, each as its device and number. The search doesn't
+ * end at newer messages, because the store puts a text that arrives late behind them. `isEnd` is
+ * false if the search stopped at `maxPages`.
  */
 async function missingFrom(
   session: DeviceSession,

@@ -10,13 +10,16 @@ import type { Doubt } from './intake';
 
 /** Group stores keep messages for two weeks, so older ones can't be read again. */
 const KEPT_MS = 14 * 24 * 3_600_000;
-/** How many senders whose messages were left out are remembered for each group. */
+/**
+ * For each group, the largest number of remembered senders whose messages were left out of the
+ * chat.
+ */
 const MOST_DOUBTS = 100;
 
 interface Doubts {
   /**
-   * How far the group had been read when the first message was left out because of its sender.
-   * Undefined if no page had been read yet.
+   * The place in the group's store from which messages are read again if the store has lied about a
+   * sender. Undefined: from the beginning.
    */
   before?: PullCursor | undefined;
   /** The senders whose messages weren't shown. `at` is when that last happened. */
@@ -58,14 +61,14 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
       await chatKv().set(key, { before, list: [...byName.values()] });
     },
 
-    /** Makes the next pull begin before the first message that was left out. */
+    /** Makes the next pull begin before the first message that was left out of the chat. */
     async goBack(): Promise<void> {
       const doubts = await load();
       if (!doubts) return;
       const { before } = doubts;
       await (before ? chatKv().set(cursorKey, before) : chatKv().remove(cursorKey));
-      // The notes on senders whose messages were left out are removed last. If the app ends before,
-      // they are still there after its next start.
+      // The remembered senders are only removed after the cursor was set back, because the app may
+      // end between the two.
       await chatKv().remove(key);
     },
 
@@ -73,4 +76,5 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
   };
 }
 
-const nameOf = ({ sender, word }: Doubt): string => `${sender} ${word}`;
+const nameOf = ({ sender, word }: Doubt): string =>
+  `${sender} ${typeof word === 'string' ? word : Object.keys(word)}`;

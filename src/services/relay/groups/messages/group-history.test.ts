@@ -48,7 +48,7 @@ function setUp(groupIds = [newGroupId()]) {
     read.push(`${groupIds.indexOf(groupId)}:${seq}`);
     return 'done';
   });
-  const wordOn = vi.fn(async () => 'a key');
+  const isStillSaid = vi.fn(async () => true);
   const left = new Set<string>();
   const refreshGroupState = vi.fn(async () => ({ verdict: 'member' }));
   const refreshGroupLook = vi.fn(async () => {});
@@ -75,13 +75,13 @@ function setUp(groupIds = [newGroupId()]) {
         process: ({ messageId }: { messageId?: { senderSeq: number } }) =>
           process(groupId, messageId?.senderSeq),
         revisit: async () => false,
-        wordOn,
+        isStillSaid,
       }),
     },
   } as never);
   const groupId = groupIds[0] ?? '';
   return {
-    ...{ groupId, read, left, account, process, wordOn, isAllWritten, snapshot },
+    ...{ groupId, read, left, account, process, isStillSaid, isAllWritten, snapshot },
     ...{ refreshGroupLook, refreshGroupState },
     ...history,
   };
@@ -130,19 +130,18 @@ test.each([
   expect(read).toEqual(['0:2', '0:3', '0:4']);
 });
 
-test('a message that was left out comes again if the store has lied about its sender, else never', async () => {
+test('a message that was left out comes again if the store has lied, else never', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const { groupId, read, process, wordOn, pullGroup } = setUp();
+  const { groupId, read, process, isStillSaid, pullGroup } = setUp();
   const doubt = { sender: 'b2', word: 'another key' };
   process.mockResolvedValueOnce('done').mockResolvedValue({ doubt });
-  wordOn.mockResolvedValue('another key');
   await pullGroup(groupId);
   await vi.advanceTimersByTimeAsync(3_600_000);
   await pullGroup(groupId);
   expect(process.mock.calls.map(([, seq]) => seq)).toEqual([1, 2, 3]);
-  expect(wordOn.mock.calls.length).toBeLessThan(10);
+  expect(isStillSaid.mock.calls.length).toBeLessThan(10);
 
-  wordOn.mockRejectedValueOnce(new Error('offline')).mockResolvedValue('a key');
+  isStillSaid.mockRejectedValueOnce(new Error('offline')).mockResolvedValue(false);
   process.mockReset().mockImplementation(async (_, seq) => {
     read.push(`${seq}`);
     return 'done';

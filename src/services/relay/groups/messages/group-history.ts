@@ -85,8 +85,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   /** When the name and members of each group were last fetched, by identity and group. */
   const refreshedAt = new Map<string, number>();
   /**
-   * Groups whose store has lied. Their next pull begins before the first message that was left out
-   * because of that.
+   * Groups whose store has lied about a sender or a key, so that messages were left out. Their next
+   * pull begins before the first of these.
    */
   const lied = new Set<string>();
   const reviewDoubts = createDoubtReview({
@@ -297,8 +297,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
       if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
-      // A sync also brings old system lines. If none is newer than the last fetch of the group, its
-      // name and avatar are up to date.
+      // A sync also brings old lines about a new name or avatar. If all are older than the last
+      // fetch of the group, both are up to date.
       if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
       await normalGroups.refreshGroupLook(groupId).catch(log);

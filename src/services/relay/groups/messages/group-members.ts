@@ -1,9 +1,11 @@
 import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { oncePer } from '@/lib/once-per';
+import { sentTime } from '@/services/chat/display-time';
 import { canSpeak } from '@/services/groups/device-store/group-mute-rules';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import type { GroupMember } from '@/services/groups/requests/group-types';
+import type { Message } from '@/services/wire/relay-codec';
 
 type Member = Pick<GroupMember, 'memberRef' | 'role' | 'status' | 'muteUntil'>;
 
@@ -15,6 +17,13 @@ const byBody = oncePer(
 
 export const memberIn = (members: readonly Member[], did: Did | DidHex): Member | undefined =>
   byBody(members).get(bodyOf(did));
+
+/** Whether a message was written after this user joined the group, as far as this phone knows. */
+export const isSinceJoining = (
+  groupStore: Pick<GroupsStore, 'getMyGroup'>,
+  groupId: string,
+  message: Message,
+): boolean => sentTime(message) > (groupStore.getMyGroup(groupId)?.joinedAt ?? 0);
 
 /** Whether the member is muted, alone or with the whole group, as far as this phone knows. */
 export const isMutedIn = (

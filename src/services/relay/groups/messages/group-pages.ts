@@ -60,8 +60,8 @@ export async function readGroupPages(
   const scans = scanStore(did, addressHex, signPubHex);
   const doubts = createGroupDoubts(did, groupId, signPubHex);
   /**
-   * Senders whose messages were left out during this pull, with what the store said about them. Not
-   * saved yet.
+   * Senders whose messages were left out during this pull because of what the store said about
+   * them, which may be a lie. Not saved yet.
    */
   const newDoubts: Doubt[] = [];
   let committed: PullCursor | undefined;
@@ -163,7 +163,10 @@ export async function leaveHeldPages(did: Did, groupId: string, signPubHex?: str
 export const hasHeldPages = async (did: Did, groupId: string, signPubHex?: string) =>
   !!(await scanStore(did, bytesToHex(groupAddr(hexToBytes(groupId))), signPubHex).load());
 
-/** Stores how far a group's messages were read while an earlier one still waits for its key. */
+/**
+ * Stores up to where a group's messages were read, while a message before that still waits for its
+ * key.
+ */
 function scanStore(did: Did, addressHex: string, signPubHex?: string) {
   const place = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];
   const key = place.join('.');

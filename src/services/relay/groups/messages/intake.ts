@@ -1,41 +1,48 @@
 import type { Message } from '@/services/wire/relay-codec';
 
-/** The reason why a message was left out: what the store said about its sender. */
+/**
+ * Why a group's message isn't shown: the store said something about its sender or key that may be a
+ * lie.
+ */
 export interface Doubt {
   /** The hex digits of the sender's DID or, in a private group, their signing key. */
   sender: string;
-  /** What the store said about the sender: their account key, or that they are no member. */
-  word: string;
+  /**
+   * What the store said about the sender. A string is their account key, or `NO_MEMBER`. `mutedAt`:
+   * they were muted when they wrote the message, at this time. `epoch`: the message's key is
+   * missing, and the group has no such epoch yet, or this user joined after it.
+   */
+  word: string | { mutedAt: number } | { epoch: number };
 }
 
-/** What `word` says about senders who aren't in the store's list of members. */
+/** The value of `Doubt.word` if the sender isn't in the store's list of members. */
 export const NO_MEMBER = 'no member';
 
 /**
  * What became of a message. "key": it brought a key. "held": it waits for the key of that epoch.
- * "doubt": it was left out, but the store may have lied about its sender.
+ * "doubt": it was left out because of what the store said, and is read again if that was a lie.
  */
 export type Intake = 'done' | 'key' | { held: number } | { doubt: Doubt };
 
-/** Opens the stored messages of one group. */
+/** Decrypts the stored messages of one group and adds them to its chat. */
 export interface GroupReader {
   /**
    * Forgets the list of members before each page is fetched, because somebody may have joined since
    * the last one.
    */
   newPage(): void;
-  /** Looks up the senders' keys that are needed to open the messages of a page. Never fails. */
+  /** Looks up the senders' keys that are needed to decrypt the messages of a page. Never fails. */
   prepare(messages: readonly Message[]): Promise<void>;
   /**
-   * Opens a stored message and adds it to the group's chat. Fails if this device can't decide now
-   * whether the message counts. The message then has to be fetched again.
+   * Decrypts a stored message and adds it to the group's chat. Fails if its sender can't be checked
+   * now. The message then has to be fetched again.
    */
   process(message: Message): Promise<Intake>;
   /**
-   * Asks the store again what it says about a sender, to compare it with `Doubt.word`. Fails if the
-   * store doesn't answer.
+   * A message was left out because of what the store said about its sender or key. Returns whether
+   * the store still says so. Fails if the store can't be asked.
    */
-  wordOn(sender: string): Promise<string>;
+  isStillSaid(doubt: Doubt): Promise<boolean>;
   /**
    * Whether messages that waited for the key of one of these epochs can now be read, or needn't
    * wait any longer.
@@ -43,5 +50,8 @@ export interface GroupReader {
   revisit(epochs: readonly number[]): Promise<boolean>;
 }
 
-/** What became of a live message. "ask": only the store can tell whether it counts. */
+/**
+ * What became of a live message. "ask": it was left out, and has to be fetched from the store,
+ * which checks who may write to the group.
+ */
 export type LiveIntake = 'taken' | 'ask';

@@ -63,8 +63,8 @@ export function createLiveTextReview({
   /** Texts that the store is known to have, so that it isn't asked again. */
   const kept = new Set<MessageRowId>();
   /**
-   * When the store was last asked whether it has the texts that were hidden as refused, by
-   * conversation id.
+   * When the store was last asked about a conversation's hidden texts, by conversation id. They are
+   * hidden because it seems to have refused them.
    */
   const lookedAt = new Map<string, number>();
   const reviews = createSharedRuns<void>();

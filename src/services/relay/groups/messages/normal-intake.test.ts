@@ -2,10 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { utf8Decode } from '@/services/crypto/utf8';
+import { noteMuteAll } from '@/services/groups/device-store/known-mutes';
 import { getGroup } from '@/services/groups/requests/group-requests';
-import { listMembers } from '@/services/groups/requests/group-roster';
+import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { knownEpoch } from '@/services/groups/requests/known-epochs';
+import { knownEpoch, noteStoreEpoch } from '@/services/groups/requests/known-epochs';
 import { buildGroupBundle, openGroupBundleRaw } from '@/services/groups/wire/group-bundle';
 import { frameGroupSystem, frameMeetingRecord } from '@/services/groups/wire/group-system-frames';
 import { aSigner, aTopic, GROUP, stampOf } from '@/services/groups/wire/group-wire-fixture';
@@ -14,13 +15,14 @@ import {
   publishGroupReadReceipt,
 } from '@/services/groups/wire/normal-group-transport';
 import { decodeGroupBundle, encodeGroupBundle, type Message } from '@/services/wire/relay-codec';
+import { NO_MEMBER } from './intake';
 import { createNormalIntake } from './normal-intake';
 
 vi.mock('@/services/groups/requests/group-requests', () => ({
-  getGroup: vi.fn(async () => ({ keyEpoch: 3 })),
+  getGroup: vi.fn(async (groupId: string) => noteStoreEpoch(groupId, 3)),
 }));
 vi.mock('@/services/groups/requests/group-roster', () => ({
-  cachedGroupMembers: () => [],
+  cachedGroupMembers: vi.fn(() => []),
   listMembers: vi.fn(async () => []),
 }));
 
@@ -82,6 +84,7 @@ function setUp() {
     },
     groupTransport,
     keys: { recoverMissingGroupKey },
+    normalGroups: { refreshGroupState: async () => ({ verdict: 'member' }) },
     lookUpNameForOthers: async () => 'Dan',
     followNews: async () => {},
   } as never);
@@ -136,8 +139,9 @@ test('only members are heard live, and former ones only through the store', asyn
   expect(texts).toEqual(['from Ben']);
 
   expect(await reader.process(await write(cat, 'before I left'))).toBe('done');
-  const doubt = { sender: 'ee'.repeat(16), word: await reader.wordOn('ee'.repeat(16)) };
+  const doubt = { sender: 'ee'.repeat(16), word: NO_MEMBER };
   expect(await reader.process(await write(eve, 'psst'))).toEqual({ doubt });
+  expect(await reader.isStillSaid(doubt)).toBe(true);
   expect(texts).toEqual(['from Ben', 'before I left']);
 });
 
@@ -173,8 +177,8 @@ test('a message on its way does not bring back a group that was left', async () 
 test("today's mute says nothing about older texts", async () => {
   const { texts, own, mutes, write, hear, reader } = setUp();
   mutes.all = Date.now() + 60_000;
-  // The group is muted, so the store is asked whether the texts of members count. Dan is the user
-  // who reads here, writing on another device.
+  // The owner has muted all members, so the store is asked whether it has accepted these texts. Dan
+  // is the user who reads here, writing on another device.
   for (const person of [ben, dan]) expect(await hear(await write(person, 'now'))).toBe('ask');
   await hear(await write(ann, 'I own it'));
   mutes.all = 0;
@@ -211,7 +215,7 @@ test('an account key that does not fit is doubted until one of its messages has 
   }
   getPeerAccountIk.mockResolvedValueOnce(word);
   expect(await hear(text)).toBe('ask');
-  expect(await reader.wordOn(doubt.sender)).toBe(ben?.accountKey);
+  expect(await reader.isStillSaid(doubt)).toBe(false);
 
   await reader.process(text);
   expect(texts).toEqual(['from Ben']);
@@ -276,7 +280,9 @@ test('a receipt counts when its sender has signed it, and it is about an own mes
 test('a text waits for its key if there can be one', async () => {
   const { recoverMissingGroupKey, write, reader } = setUp();
   expect(await reader.process(await write(ben, 'epoch 3'))).toEqual({ held: 3 });
-  expect(await reader.process(await write(ben, 'epoch 4'))).toBe('done');
+  const doubt = { sender: 'b2'.repeat(16), word: { epoch: 4 } };
+  expect(await reader.process(await write(ben, 'epoch 4'))).toEqual({ doubt });
+  expect(await reader.isStillSaid(doubt)).toBe(true);
   expect(recoverMissingGroupKey.mock.calls).toEqual([[GROUP, 3]]);
   vi.mocked(getGroup).mockRejectedValueOnce(new Error('offline'));
   await expect(reader.process(await write(ben, 'epoch 5'))).rejects.toThrow('offline');
@@ -286,4 +292,45 @@ test('a text waits for its key if there can be one', async () => {
     { held: 6 },
     6,
   ]);
+  expect(await reader.isStillSaid(doubt)).toBe(false);
+});
+
+test('a text from before this user joined never gets a key, unless the store lied about when', async () => {
+  const { getMyGroup, write, reader } = setUp();
+  const own = { memberRef: READER, status: 'active', source: 'invite-v2', joinedEpoch: 3 };
+  vi.mocked(cachedGroupMembers).mockReturnValue([own] as never);
+  const text = await write(ben, 'epoch 2');
+  const doubt = { sender: 'b2'.repeat(16), word: { epoch: 2 } };
+  expect(await reader.process(text)).toEqual({ doubt });
+  expect(await reader.isStillSaid(doubt)).toBe(true);
+  getMyGroup.mockReturnValue({ role: 'member', joinedAt: Date.now() + 60_000 });
+  expect(await reader.process(text)).toBe('done');
+
+  vi.mocked(cachedGroupMembers).mockReturnValue([{ ...own, joinedEpoch: 2 }] as never);
+  expect(await reader.isStillSaid(doubt)).toBe(false);
+  expect(await reader.process(text)).toEqual({ held: 2 });
+  vi.mocked(cachedGroupMembers).mockReturnValue([]);
+});
+
+test('a text by somebody muted is left out, and comes if the store lied about the mute', async () => {
+  const { hlc } = stampOf(1);
+  vi.useFakeTimers({ toFake: ['Date'], now: hlc.l - 60_000 });
+  const { texts, mutes, write, reader } = setUp();
+  mutes.all = hlc.l + 3_600_000;
+  await noteMuteAll(READER, GROUP, mutes.all);
+  vi.setSystemTime(hlc.l);
+  const text = await write(ben, 'psst');
+  const doubt = { sender: 'b2'.repeat(16), word: { mutedAt: hlc.l } };
+  expect(await reader.process(text)).toEqual({ doubt });
+  // The mute has run out. That doesn't show that the store lied about it, so the text stays left
+  // out.
+  vi.setSystemTime(mutes.all + 1);
+  expect(await reader.isStillSaid(doubt)).toBe(true);
+  expect(texts).toEqual([]);
+
+  mutes.all = 0;
+  expect(await reader.isStillSaid(doubt)).toBe(false);
+  expect(await reader.process(text)).toBe('done');
+  expect(texts).toEqual(['psst']);
+  vi.useRealTimers();
 });

@@ -10,7 +10,7 @@ import { getGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { noteOwnersEpoch } from '@/services/groups/requests/known-epochs';
+import { highestEpoch, noteOwnersEpoch } from '@/services/groups/requests/known-epochs';
 import { isGroupReceiptType } from '@/services/groups/wire/group-wire-message';
 import { parseGroupReceipt } from '@/services/groups/wire/normal-group-transport';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
@@ -18,7 +18,7 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { Message } from '@/services/wire/relay-codec';
-import { memberIn } from './group-members';
+import { isMutedIn, isSinceJoining, memberIn } from './group-members';
 import { type GroupReader, type Intake, type LiveIntake, NO_MEMBER } from './intake';
 import { createNormalMerge, type GroupSource, type NormalMergePorts } from './normal-merge';
 
@@ -26,7 +26,7 @@ interface NormalIntakePorts extends NormalMergePorts, Pick<GroupFlowPorts, 'grou
   keys: Pick<GroupKeyFlows, 'recoverMissingGroupKey'>;
 }
 
-/** The receiving identity, and what it needs to open messages. */
+/** The receiving identity, and what it needs to decrypt messages. */
 interface Recipient {
   session: DeviceSession;
   deps: DecryptorDeps;
@@ -39,20 +39,21 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
 /**
  * Takes in what comes for a normal group:
  *
- *     live, by an active member ......... opened and shown
+ *     live, by an active member ......... decrypted and shown
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
- *     stored, by a member or former one . opened and shown, or held until its key is here
+ *     stored, by a member or former one . decrypted and shown, or held until its key is here
  *     stored, by a stranger ............. left out, with a doubt
  *     stored, with a wrong signature .... left out, with a doubt unless the key is proven
+ *     stored, by somebody muted ......... left out, with a doubt
+ *     stored, its key can't exist ....... left out, with a doubt
  *
- * Only the store says who is a member, and which account key checks a signature. It may lie, so a
- * doubt is noted when its answer has excluded a message, and `doubt-review` asks it again later.
+ * Only the store says who is a member or muted, which account key checks a signature, and which
+ * epochs there are. It may lie, so a doubt is noted when its answer has excluded a message, and
+ * `doubt-review` asks it again later.
  */
 export function createNormalIntake(ports: NormalIntakePorts) {
-  const { account, chats, groupStore, groupTransport, keys } = ports;
+  const { account, chats, groupStore, groupTransport, keys, normalGroups } = ports;
   const merge = createNormalMerge(ports);
-  /** The newest epoch that the store has named for each group. */
-  const storeEpochs = new Map<string, number>();
 
   /** The sender, if this phone knows them as an active member. */
   function speakerIn(groupId: string, body: DidHex, self: Did): Sender | undefined {
@@ -75,10 +76,8 @@ export function createNormalIntake(ports: NormalIntakePorts) {
    * and it must not wait for a key that never existed.
    */
   async function isEpochReached(groupId: string, keyEpoch: number): Promise<boolean> {
-    if (keyEpoch > (storeEpochs.get(groupId) ?? 0)) {
-      storeEpochs.set(groupId, (await getGroup(groupId))?.keyEpoch ?? 0);
-    }
-    return keyEpoch <= (storeEpochs.get(groupId) ?? 0);
+    if (keyEpoch > highestEpoch(groupId)) await getGroup(groupId);
+    return keyEpoch <= highestEpoch(groupId);
   }
 
   function isReadable(groupId: string, keyEpoch: number, self: Did): boolean {
@@ -97,12 +96,16 @@ export function createNormalIntake(ports: NormalIntakePorts) {
   async function hold(
     groupId: string,
     keyEpoch: number,
+    message: Message,
     { role }: Sender,
     self: Did,
   ): Promise<Intake> {
-    if (!isReadable(groupId, keyEpoch, self)) return 'done';
+    const doubt = { sender: bytesToHex(message.sender), word: { epoch: keyEpoch } };
+    if (!isReadable(groupId, keyEpoch, self)) {
+      return isSinceJoining(groupStore, groupId, message) ? { doubt } : 'done';
+    }
     if (role === 'owner') noteOwnersEpoch(groupId, keyEpoch);
-    else if (!(await isEpochReached(groupId, keyEpoch))) return 'done';
+    else if (!(await isEpochReached(groupId, keyEpoch))) return { doubt };
     askForKey(groupId, keyEpoch);
     return { held: keyEpoch };
   }
@@ -137,7 +140,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     sender: Sender,
     source: GroupSource,
     to: Recipient,
-  ): Promise<Intake | 'muted'> {
+  ): Promise<Intake> {
     const { did } = to.session;
     if (isGroupReceiptType(message.messageType)) {
       return isReceiptOfUse(groupId, message) ? applyReceipt(groupId, message, to) : 'done';
@@ -146,14 +149,17 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     const received = await groupTransport.parseGroupMessage(message, bodyOf(did), accountKeyOf);
     checkAccount(to);
     if (received.status === 'dropped') return leaveOut();
-    if (received.status === 'held') return hold(groupId, received.keyEpoch, sender, did);
+    if (received.status === 'held') return hold(groupId, received.keyEpoch, message, sender, did);
     const { item } = received;
     to.deps.proveAccountIk(item.senderDidHex);
     // Whether a member's message uses the id of this phone. A message is named by its device and
     // number, so a member could use up the names of this phone's next texts, which could then be
     // neither edited nor reacted to.
     const isForged = !item.fromMe && item.order.dev === to.session.deviceId;
-    return item.rawGroupId === groupId && !isForged ? merge(item, sender, source) : 'done';
+    if (item.rawGroupId !== groupId || isForged) return 'done';
+    const outcome = await merge(item, sender, source);
+    if (outcome === 'done') return outcome;
+    return { doubt: { sender: item.senderDidHex, word: { mutedAt: item.ts } } };
   }
 
   return {
@@ -161,12 +167,12 @@ export function createNormalIntake(ports: NormalIntakePorts) {
       const sender = speakerIn(groupId, bytesToHex(message.sender), to.session.did);
       if (!sender) return 'ask';
       const outcome = await open(groupId, message, sender, 'waku', to);
-      const isInDoubt = typeof outcome === 'object' && 'doubt' in outcome;
-      return isInDoubt || outcome === 'muted' ? 'ask' : 'taken';
+      return typeof outcome === 'object' && 'doubt' in outcome ? 'ask' : 'taken';
     },
 
     readerOf(groupId: string, to: Recipient): GroupReader {
       let roster: ReturnType<typeof listMembers> | undefined;
+      let refresh: ReturnType<typeof normalGroups.refreshGroupState> | undefined;
 
       /**
        * Looks up a message's sender among the members and former members. The store isn't asked
@@ -185,9 +191,17 @@ export function createNormalIntake(ports: NormalIntakePorts) {
         return members ? memberIn(members, body) : { role: 'member' };
       }
 
+      /** What the store says about a sender: their account key, or that they are no member. */
+      async function wordOn(sender: DidHex): Promise<string> {
+        if (!(await findSender(sender))) return NO_MEMBER;
+        to.deps.doubtAccountIk(sender);
+        return to.deps.getPeerAccountIk(sender);
+      }
+
       return {
         newPage(): void {
           roster = undefined;
+          refresh = undefined;
         },
 
         async prepare(messages) {
@@ -208,14 +222,19 @@ export function createNormalIntake(ports: NormalIntakePorts) {
           const sender = await findSender(body);
           checkAccount(to);
           if (!sender) return { doubt: { sender: body, word: NO_MEMBER } };
-          const outcome = await open(groupId, message, sender, 'store', to);
-          return outcome === 'muted' ? 'done' : outcome;
+          return open(groupId, message, sender, 'store', to);
         },
 
-        async wordOn(sender) {
-          if (!(await findSender(sender))) return NO_MEMBER;
-          to.deps.doubtAccountIk(sender);
-          return to.deps.getPeerAccountIk(sender);
+        async isStillSaid({ sender, word }) {
+          if (typeof word === 'string') return word === (await wordOn(sender));
+          const { did } = to.session;
+          refresh ??= normalGroups.refreshGroupState(groupId, did);
+          if ((await refresh).verdict === 'unknown') throw new Error('the store has not answered');
+          if ('epoch' in word) {
+            return !isReadable(groupId, word.epoch, did) || word.epoch > highestEpoch(groupId);
+          }
+          const member = memberIn(groupStore.getGroupMembers(groupId), sender);
+          return isMutedIn(groupStore, groupId, member ?? { role: 'member' }, word.mutedAt);
         },
 
         async revisit(epochs) {
@@ -229,8 +248,6 @@ export function createNormalIntake(ports: NormalIntakePorts) {
         },
       };
     },
-
-    forgetEpochs: (): void => storeEpochs.clear(),
   };
 }
 
@@ -249,7 +266,8 @@ function createKeyLookUp(message: Message, { deps }: Recipient) {
 
     /**
      * Called if a message's signature doesn't fit the sender's account key. The message is left
-     * out, but the store may have named a false key.
+     * out. If the store later names another key, the message is read again, unless earlier messages
+     * have proven the present key.
      */
     leaveOut(): Intake {
       if (word === undefined || deps.isAccountIkProven(sender)) return 'done';

@@ -87,8 +87,8 @@ async function setUp() {
       ),
     epochs: async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch),
     /**
-     * Writes a message that is sealed with the epoch's key, which everybody who has the first key
-     * can derive.
+     * Writes a message that is encrypted with the epoch's key, which everybody who has the first
+     * key can derive.
      */
     async write(identity: typeof own, text: string, keyEpoch = 1) {
       const key = stepChain(KEY, 1, keyEpoch, groupId).at(-1)?.key ?? KEY;
@@ -140,7 +140,11 @@ test('a key follows from a held one only over epochs that somebody began by join
   expect([texts, await epochs()]).toEqual([['stepped'], [1, 2]]);
 
   keys.noteMissingPrivacyKey.mockResolvedValue(false);
-  expect(await reader.process(await write(ben, 'from nowhere', 1000))).toBe('done');
+  const doubt = { sender: hexOf(ben), word: { epoch: 1000 } };
+  expect(await reader.process(await write(ben, 'from nowhere', 1000))).toEqual({ doubt });
+  expect(await reader.isStillSaid(doubt)).toBe(true);
+  keys.noteMissingPrivacyKey.mockResolvedValue(true);
+  expect(await reader.isStillSaid(doubt)).toBe(false);
 });
 
 test('what a newcomer wrote opens also after the next key, drawn anew, came first', async () => {

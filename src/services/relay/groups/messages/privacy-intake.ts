@@ -38,6 +38,7 @@ import {
   decodePrivacyGroupMessage,
   type Message,
 } from '@/services/wire/relay-codec';
+import { isSinceJoining } from './group-members';
 import { type GroupReader, type Intake, type LiveIntake, NO_MEMBER } from './intake';
 import { createPrivacyMerge } from './privacy-merge';
 
@@ -67,11 +68,14 @@ export type PrivacyIntake = ReturnType<typeof createPrivacyIntake>;
  * Takes in what comes for a private group, where senders are only known by their signing keys:
  *
  *     a key, or a request for one ....... for the code that handles keys
- *     live, by an active member ......... opened and merged
+ *     live, by an active member ......... decrypted and merged
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
- *     stored, by a member or former one . opened and merged, or held until its key is here
- *     stored, by a stranger ............. left out, with a doubt: the store may have lied about
- *                                         who is a member, which `doubt-review` finds out
+ *     stored, by a member or former one . decrypted and merged, or held until its key is here
+ *     stored, by a stranger ............. left out, and noted as a doubt
+ *     stored, its key can't exist ....... left out, and noted as a doubt
+ *
+ * Only the store says who is a member and which epochs there are. For each doubt, `doubt-review`
+ * finds out whether the store has lied.
  */
 export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   const { account, chats, groupStore, keys } = ports;
@@ -95,7 +99,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     return key && !(former && equals(former, key)) ? 'key' : 'done';
   }
 
-  /** Applies a receipt. One that can't be opened is dropped. */
+  /** Applies a receipt. One that can't be decrypted is dropped. */
   async function applyReceipt(
     receipt: PrivacyReadReceipt,
     to: Recipient,
@@ -108,8 +112,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     if (own.length === 0) return;
     const open = (key: Uint8Array) => attempt(() => openPrivacyReadReferences(receipt, key));
     const opens = (key: Uint8Array) => open(key) !== null;
-    // If somebody has joined since the text was written, its receipt may be sealed with a newer
-    // key, which this device hasn't derived yet.
+    // The key that decrypts the receipt. If somebody has joined since the text was sent, this
+    // device may have to derive it from an older one.
     const key =
       exact &&
       ((await getGroupKey(session.did, groupId, exact.epoch)) ??
@@ -155,14 +159,27 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     return key;
   }
 
-  async function hold(keyEpoch: number, { groupId, identity }: Recipient): Promise<Intake> {
-    const isWaiting =
-      isReadable(keyEpoch, cachedPrivacyRoster(groupId, identity), identity) &&
-      (await keys.noteMissingPrivacyKey(groupId, keyEpoch));
-    return isWaiting ? { held: keyEpoch } : 'done';
+  async function hold(keyEpoch: number, message: Message, to: Recipient): Promise<Intake> {
+    const { groupId, identity } = to;
+    if (await mayGetKey(keyEpoch, cachedPrivacyRoster(groupId, identity), to)) {
+      return { held: keyEpoch };
+    }
+    if (!isSinceJoining(groupStore, groupId, message)) return 'done';
+    return { doubt: { sender: readHead(message, groupId).sender, word: { epoch: keyEpoch } } };
   }
 
-  /** Opens a message. `readRoster` asks the store for the members. */
+  /**
+   * Whether this user may have the epoch's key: the epoch has begun, and not before they joined. If
+   * so, this also asks other members for the key.
+   */
+  const mayGetKey = async (
+    keyEpoch: number,
+    members: Roster,
+    { groupId, identity }: Recipient,
+  ): Promise<boolean> =>
+    isReadable(keyEpoch, members, identity) && keys.noteMissingPrivacyKey(groupId, keyEpoch);
+
+  /** Decrypts a message. `readRoster` asks the store for the members. */
   async function open(
     message: Message,
     to: Recipient,
@@ -175,8 +192,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       bytesToHex(identity.sign.publicKey),
       async (_, keyEpoch, opens) => {
         const key = await getGroupKey(session.did, groupId, keyEpoch);
-        // Whether the message doesn't open because a member has given this device a false key. The
-        // message itself may be fine.
+        // Whether the message can't be decrypted because a member has given this device a false
+        // key. The message itself may be fine.
         const isFalse = key && (await isKeyInDoubt(session.did, groupId, keyEpoch)) && !opens(key);
         return isFalse ? null : key;
       },
@@ -187,13 +204,16 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       const owner = await getGroupOwnerAnon(session.did, groupId);
       const isByOwner = readHead(message, groupId).sender === owner;
       if (isByOwner) noteOwnersEpoch(groupId, received.keyEpoch);
-      return hold(received.keyEpoch, to);
+      return hold(received.keyEpoch, message, to);
     }
     if (received.status === 'ok') await merge(session.did, received.item, isLive);
     return 'done';
   }
 
-  /** Opens a member's message and adds it to the group's chat. */
+  /**
+   * Adds a member's message to the group's chat. If it is a read receipt, marks own messages as
+   * read instead.
+   */
   async function take(
     message: Message,
     to: Recipient,
@@ -265,7 +285,11 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
           return take(message, to, readRoster);
         },
 
-        wordOn: async (sender) => ((await isMember(sender)) ? 'member' : NO_MEMBER),
+        async isStillSaid({ sender, word }) {
+          if (typeof word === 'string') return !(await isMember(sender));
+          // Only the type allows `mutedAt` here, because nobody can be muted in a private group.
+          return 'mutedAt' in word || !(await mayGetKey(word.epoch, await readRoster(), to));
+        },
 
         async revisit(epochs) {
           const members = cachedPrivacyRoster(groupId, identity);

@@ -83,7 +83,7 @@ export function handshakeFor(
   deviceHex: string,
 ): X3dhInitMessage | undefined {
   // Whether `helloParams`, the handshake for the whole message, counts. If there are also
-  // handshakes for single devices, it may be meant for another one.
+  // handshakes for single devices, it may be meant for another device.
   const isShared = !bundle.wraps.some(({ hello }) => hello);
   const hello = findWrapHello(bundle, deviceHex) ?? (isShared ? helloParams : undefined);
   return hello && initFromHello(hello);

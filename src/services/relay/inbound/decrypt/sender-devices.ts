@@ -41,11 +41,11 @@ export interface SessionStorage {
 export interface Sender {
   peer: DidHex;
   deviceHex: string;
-  /** What is stored for the sending device. Null while the phone is locked. */
+  /** The stored sessions with the sending device. Null while the phone is locked. */
   device: SenderDevice | null;
 }
 
-/** Reads what is stored for a sending device. Null while the phone is locked. */
+/** Loads the sessions with a sending device. Null while the phone is locked. */
 export async function loadSenderDevice(
   storage: SessionStorage,
   peer: DidHex,

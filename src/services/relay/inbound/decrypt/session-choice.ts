@@ -133,10 +133,10 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     changes.add('session').add('answer');
     return { plaintext, how: '首包建会话' };
   }
-  // If both devices have begun a session at once, the one that sorts first keeps its own. It takes
-  // the other's session in two cases: another device of the user may never answer, and would go on
-  // using its own session; a peer who has already begun a second session may not be able to decrypt
-  // this device's messages.
+  // If both devices have begun a session at once, the one that sorts first keeps its own, with two
+  // exceptions. Another device of the same user may never answer, and would go on using its own
+  // session. A peer who has already begun a second session may not be able to decrypt this device's
+  // messages.
   const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {

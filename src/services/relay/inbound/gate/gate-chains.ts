@@ -15,7 +15,10 @@ import {
 import { drHeaderForDevice } from '@/services/relay/wire-bundle';
 import { createOrderGate, type OrderGate } from './order-gate';
 
-/** The name of a chain of messages: the sending device, "|" and the chain's tag. */
+/**
+ * The name of a chain of messages: the sending device, "|" and the beginning of the chain's ratchet
+ * key, or `NO_CHAIN`.
+ */
 export type GateKey = string;
 
 export interface ChainName {
@@ -38,8 +41,8 @@ export interface Chain extends ChainName {
    */
   cutoff: number | undefined;
   /**
-   * Messages encrypted up to this time may have been received before, even if `order` doesn't know
-   * them. A sequence number can't replace the time, because a text that is sent again keeps its
+   * A message encrypted up to this time may be a repeat, even if `order` hasn't noted it as
+   * received. A sequence number can't replace the time, because a text that is sent again keeps its
    * number.
    */
   takenUpTo: number;

@@ -17,7 +17,10 @@ export function createOrderGate<Entry>() {
   const buffer = new Map<number, Entry>();
   const released = new Set<number>();
   let head: number | null = null;
-  /** Messages before this position were already passed on. Only valid if `isTrusted` is set. */
+  /**
+   * All messages before this position in the chain were already handled. Only valid if `isTrusted`
+   * is set.
+   */
   let origin = 0;
   let isTrusted = false;
 

@@ -108,8 +108,8 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 }
 
 /**
- * Decrypts at once the messages that look like repeats, and returns the rest. The next pull brings
- * each live message once more, when the chain's position may be forgotten. Decrypting a real repeat
+ * Decrypts at once the messages that look like repeats, and returns the rest. The next pull repeats
+ * each live message, and the chain's position may be forgotten by then. Decrypting a real repeat
  * fails, because its key is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {

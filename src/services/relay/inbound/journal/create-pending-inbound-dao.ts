@@ -74,8 +74,8 @@ const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
 
 /**
  * If a sender has more than `MOST_CLOSED` messages that can't be decrypted, deletes the surplus:
- * first hopeless and doubtful ones, then the oldest. Messages whose keys couldn't be read or
- * fetched don't count.
+ * first hopeless ones and those that somebody else may have sent, then the oldest. Messages whose
+ * keys couldn't be read or fetched don't count.
  */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound

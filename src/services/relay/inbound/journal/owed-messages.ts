@@ -44,8 +44,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
     if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;
-    // The chat doesn't mention unreadable messages from people who may not write to the user.
-    // Otherwise they could bring back a deleted conversation with them.
+    // Mentions unreadable messages from the user's other devices, but not from a peer who may not
+    // write to the user: those could bring back a deleted conversation.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
     chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });

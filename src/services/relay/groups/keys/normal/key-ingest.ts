@@ -156,9 +156,10 @@ export function createKeyIngest(
             console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);
             return;
           }
-          // Drops the key if this user is in the group under a pseudonym. Keys of such private
-          // groups never come in a direct message, so the store's answer was false. The store was
-          // asked all the same: a missing request would tell it that this user is a member.
+          // Drops the key if this is a private group, which knows this user by a pseudonym. Its
+          // keys never come in direct messages, so the store was wrong to call it a normal group.
+          // The store was asked all the same: a missing request would tell it that this user is a
+          // member.
           if (await step(getGk(self, groupId))) return;
           if (!(await step(belongsTo(group, self)))) return;
           // Whether this user already knows the group. One that they were removed from stays in the
@@ -195,8 +196,8 @@ export function createKeyIngest(
             }),
           );
           if (!taken) return;
-          // If the new key replaces a wrong one, the follow-up runs again, because it reads the
-          // messages that the wrong key couldn't decrypt.
+          // If the new key replaces a wrong one, the group's messages are read again, because the
+          // wrong key couldn't decrypt them.
           if (former && !equals(former, frame.key)) followUps.delete(entry);
 
           if (announcement) {

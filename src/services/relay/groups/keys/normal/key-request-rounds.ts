@@ -64,7 +64,10 @@ export function createKeyRequestRounds(
     );
 
   return {
-    /** Asks all people whose turn it is for the key. Returns whether there was anybody to ask. */
+    /**
+     * Asks people for the key, except those who were asked recently. Returns whether there was
+     * anybody to ask.
+     */
     round: (
       requester: string,
       {

@@ -9,7 +9,7 @@ const PAUSE_MS = 20_000;
 
 export type PrivacyKeyRequests = ReturnType<typeof createPrivacyKeyRequests>;
 
-/** Asks all members of a private group for its keys, on the group's topic. */
+/** Asks all members of a private group for its keys, with one message to the group. */
 export function createPrivacyKeyRequests(ports: MemberPorts) {
   const askedAt = new Map<string, number>();
   /**

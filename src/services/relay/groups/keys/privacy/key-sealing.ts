@@ -19,8 +19,8 @@ import { steppedEpochs } from './join-epochs';
 
 export interface LateAskers {
   /**
-   * The members who have asked for keys, by signing key. The number says how many entries the list
-   * `given` had at their last request, because only later entries answer it.
+   * The members who have asked for keys, by signing key. The number is the length of `given` at
+   * their last request: only keys that were sent later answer it.
    */
   askers: { readonly [signPub: string]: number };
   /**
@@ -37,8 +37,8 @@ export interface LateAskers {
 export type Recipients = 'everybody' | 'newcomers' | { signPub: string } | LateAskers;
 
 /**
- * Whether keys were sent. "stuck": a newcomer's key can't be derived, because a new random key was
- * made before they joined.
+ * Whether keys were sent. "stuck": the owner lacks a newcomer's key and can't derive it, so a new
+ * one must be made.
  */
 export type Sealed = 'sent' | 'nothing' | 'stuck';
 
@@ -101,8 +101,8 @@ export function createKeySealing(
     const { did, groupId, identity, signPub, isOwner } = member;
     if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
     const { members } = await step(getPrivacyRoster(groupId, identity));
-    // Reads since which epoch members derive the keys themselves, and only then the keys. The key
-    // of that epoch is stored before the epoch is noted, so it is always found.
+    // Reads first from which epoch on keys are derived when somebody joins, and then the keys. That
+    // epoch's key was stored before the epoch was noted, so it is always found.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(heldGroupKeys(did, groupId));
     const newest = held.at(-1);
@@ -169,9 +169,9 @@ function isMeant(
 }
 
 /**
- * Chooses which of the keys are sent. A member named by `signPub` gets all. `LateAskers` get the
- * newest, and the first, from which they can derive the others. Everybody else gets only the
- * newest.
+ * Chooses which of the keys are sent. A member named by `signPub` gets all. Members whose requests
+ * nobody has answered yet (`LateAskers`) get the newest, and the first, from which they can derive
+ * the others. Everybody else gets only the newest.
  */
 function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKey[] {
   if (typeof to === 'object' && 'signPub' in to) return give;

@@ -112,8 +112,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
   }
 
   /**
-   * Runs a task for each private group, and then updates the subscriptions to the groups that are
-   * left.
+   * Runs a task for each private group. Updates the subscriptions at the end, because the task may
+   * have removed groups.
    */
   async function forEachGroup(
     check: (session: DeviceSession, groupId: string) => Promise<unknown>,

@@ -75,7 +75,7 @@ test('who has asked while nobody was there gets the key once the owner is back',
   ben.isOnline = false;
   await cat.privacyGroups.joinPrivacyByInvite(cat.did, await ann.inviteTo(groupId));
   // The owner derives the new key while Cat is offline. So Cat doesn't receive it, and her earlier
-  // request still needs an answer.
+  // request for it still needs an answer.
   cat.isOnline = false;
   ann.isOnline = true;
   await ann.flows.keepPrivacyKeys(groupId);
