@@ -15,8 +15,8 @@ interface ChosenFile {
 /** Presses the button that opens the file dialog, and chooses files there. */
 async function choose(phone: Phone, button: string, files: ChosenFile[]): Promise<void> {
   const { page } = phone;
-  // The page is offline, because the dialog must open without loading a script first: on a slow
-  // connection, the browser would block it.
+  // The page is offline, because the app must open the file dialog without loading a script first:
+  // browsers block a dialog that opens too long after the press.
   await page.context().setOffline(true);
   const [dialog] = await Promise.all([page.waitForEvent('filechooser'), phone.press(button)]);
   await page.context().setOffline(false);

@@ -134,7 +134,7 @@ export function startKeyPhones() {
       },
       clearKeys: (groupId: string) => keyring.clearGroupKeyRing(did, groupId),
 
-      /** Handles a message that arrived on the group's topic. */
+      /** Handles another phone's message if it contains a private group's key or asks for one. */
       async hear(message: Message): Promise<void> {
         if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
           await flows.claimPrivacyKeyUpdate(message, true);

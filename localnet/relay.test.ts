@@ -232,8 +232,8 @@ it('answers instead of rejecting when it cannot do what is asked', async () => {
   expect(JSON.parse(await ann.node.connect(address, 100))).toEqual({
     error: 'relay did not answer within 100 ms',
   });
-  // The node must close the connection that failed. Until then, a browser opens no other one to the
-  // same address.
+  // The client must close the connection on which nobody answered. Until then, a browser opens no
+  // other one to the same address.
   await givenUp;
   silent.close();
 });

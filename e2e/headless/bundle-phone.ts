@@ -17,7 +17,7 @@ export async function bundlePhone(): Promise<string> {
     outExtension: { '.js': '.mjs' },
     bundle: true,
     format: 'esm',
-    // With separate files, a phone loads only the code that it uses.
+    // With separate files, a headless phone loads only the code that it uses.
     splitting: true,
     platform: 'node',
     alias: { '@': join(ROOT, 'src') },

@@ -29,7 +29,7 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   const shown = () => expect.poll(() => ben.phone.notifications(), SLOW);
   await ben.phone.stop();
 
-  // The first push starts the process. The later ones find it running.
+  // The first push starts Ben's closed app. The later ones find it running.
   await ann.phone.write(masks, 'Guess who');
   await ben.phone.startHidden();
   await shown().toEqual({ titles: ['Kelbo'], badge: 1 });

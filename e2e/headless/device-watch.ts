@@ -9,7 +9,10 @@ import { storeGetAccountIK } from '@/services/store/account-calls';
 import { signOutRemovedDevice } from '@/state/chats';
 import { identityContext } from '@/state/identity';
 
-/** Signs out when this phone was removed from the identity, and reports the app's notice. */
+/**
+ * Signs out when this phone was removed from the identity or the identity was deleted. `notify`
+ * gets the text that tells the user why.
+ */
 export function watchDevice(notify: (notice: string) => void): void {
   installDeviceRemovalWatch(
     createDeviceRemovalBindings({

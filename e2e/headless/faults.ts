@@ -26,8 +26,8 @@ export function setClockAhead(ms: number): void {
 }
 
 /**
- * Ends the process without warning, as the system does, just before the write with this number.
- * With `owner`, only writes count whose keys contain that name.
+ * Kills the app, as the phone's system may, just before it writes to its storage for the `writes`th
+ * time. With `owner`, only writes count whose keys contain that name.
  */
 export function stopAtWrite(writes: number, owner = ''): void {
   let left = writes;

@@ -76,8 +76,8 @@ test('whoever joins a meeting while somebody calls is heard there', async ({ sta
   await kim.phone.inviteToMeeting(lee.did);
   await expect.poll(lee.phone.invitedTo, SLOW).toBe(meetingId);
   await max.phone.call(lee.did);
-  // While Max's call rings, Lee's phone already uses the microphone for it. The meeting must get
-  // the microphone all the same.
+  // While Max's call to Lee still rings, Lee's phone is already in that call's media room and uses
+  // the microphone. If Lee joins Kim's meeting instead, the meeting must get the microphone.
   await expect.poll(lee.phone.isInRoom, SLOW).toBe(true);
 
   expect(await lee.phone.joinMeeting()).toBe(true);

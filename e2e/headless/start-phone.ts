@@ -26,7 +26,10 @@ const readLog = (folder: string): string => readFileSync(join(folder, LOG), 'utf
 
 export type HeadlessPhone = Awaited<ReturnType<typeof startPhone>>;
 
-/** Starts an empty phone: a process with a folder, which carries out the commands in `commands`. */
+/**
+ * Starts an empty phone: a process with a folder, which carries out the commands from
+ * `commands.ts`.
+ */
 export async function startPhone(options: PhoneOptions) {
   const folder = mkdtempSync(join(tmpdir(), 'phone-'));
   const events: PhoneEvent[] = [];
@@ -48,7 +51,7 @@ export async function startPhone(options: PhoneOptions) {
     stop: () => running.stop(),
     /** Kills the process just before this write to the phone's storage, counted from 1. */
     stopAtWrite: (writes: number, owner?: string) => running.stopAt('stopAtWrite', writes, owner),
-    /** Kills the process as soon as a server has carried out a request to this path. */
+    /** Kills the phone's process as soon as a server has carried out its request to this path. */
     stopAtAnswer: (path: string) => running.stopAt('stopAtAnswer', path),
     /** Pauses the process, like an app in the background. Call the result to continue it. */
     freeze: () => running.freeze(),

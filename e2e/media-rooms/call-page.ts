@@ -37,7 +37,7 @@ const page = {
     liveKitClient.openCallAudio(meetingId);
   },
 
-  /** Removes the videos, like a screen that shows something else instead. */
+  /** Takes the received videos off the page, so that the media server stops sending them. */
   hidePictures() {
     for (const track of shown) track.detach();
   },

@@ -19,7 +19,7 @@ export function createTickets(now: () => number) {
   const secret = randomBytes(32);
   const sign = (text: string) => createHmac('sha256', secret).update(text).digest('base64url');
 
-  /** Returns nothing if the ticket has expired or was written by somebody else. */
+  /** Returns nothing if the ticket has expired or wasn't signed with `secret`. */
   function read(jwt: string): Ticket | undefined {
     const [head, claims = ''] = jwt.split('.');
     const given = Buffer.from(jwt);

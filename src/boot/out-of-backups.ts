@@ -16,8 +16,8 @@ async function keepOutOfBackups(): Promise<void> {
   }
 }
 
-// Backups are made while the phone isn't in use, so it is enough to exclude the files when the app
-// leaves the screen.
+// Backups are made while the phone isn't in use, so it is enough to exclude the app's files from
+// them when the app leaves the screen.
 if (Platform.OS === 'ios') {
   appState.subscribe((state) => {
     if (state !== 'active') keepOutOfBackups().catch(logFailure('[boot] not kept out of backups:'));

@@ -7,8 +7,8 @@ import { conferenceState } from '@/services/conference/conference-store';
 
 const LOOK_MS = 30 * 60_000;
 /**
- * How long the app waits before it asks the user again to reload the page. If a file is missing, it
- * asks at once.
+ * How long the app waits before it asks the user again to reload the page. If it needs a file that
+ * the server no longer has, it asks at once.
  */
 const PUT_OFF_MS = 24 * 60 * 60_000;
 

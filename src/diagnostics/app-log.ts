@@ -15,7 +15,7 @@ const SLOW_WRITE_MS = 5;
 /** Frequent events. They have their own channel, so that they don't push out the others. */
 const DETAIL_EVENTS = new Set(['log', 'net.http', 'rx.arrive']);
 
-/** Events that concern only the identity itself, so they may be logged in full. */
+/** Events that say nothing about the user's contacts, so they may be logged in full. */
 const OWN_EVENTS = new Set(['proc.start', 'log.io', 'errlog.upload', 'wallet.payment']);
 
 /** "prod" logs only the important events, without anything that shows who writes to whom. */

@@ -5,7 +5,10 @@ const TIMELINE_MAX = 12;
 type TimelineKind = 'peerStart' | 'lockIn' | 'lockOut' | 'peerEnd';
 type Timeline = Record<TimelineKind, number[]>;
 
-/** The totals of an offline sync. Times are in milliseconds. */
+/**
+ * The totals of an offline sync, which fetches the messages that arrived while the app was offline
+ * or closed. Times are in milliseconds.
+ */
 export interface SyncTimingSummary {
   total: number;
   msgs: number;

@@ -23,7 +23,7 @@ export function useLockProofState<T>(kept: Map<string, T>) {
 /** A key that identifies the page, also after the app lock has removed and restored it. */
 export function useLockProofKey(): string {
   const route = useRoute();
-  // The parameters are part of the key because they can change while the page is open. A text for
-  // one group must not appear in the next.
+  // The parameters are part of the key because they can change while the page is open. What the
+  // user typed for one group must not appear in the next.
   return JSON.stringify([route.key, route.params]);
 }

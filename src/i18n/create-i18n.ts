@@ -10,7 +10,7 @@ export type Translator = (text: string, params?: TextParams) => string;
 interface I18nPorts {
   /** Texts that are always loaded, in every language. */
   catalogs: readonly (readonly [code: string, catalog: Catalog])[];
-  /** Functions that load the remaining texts of a language at its first use. */
+  /** Functions that load a language's other texts, which aren't in `catalogs`, at its first use. */
   loaders: Readonly<Partial<Record<string, () => Promise<Catalog>>>>;
   readPreference(): Promise<string | null>;
   writePreference(preference: string): Promise<void>;

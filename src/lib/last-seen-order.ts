@@ -17,7 +17,7 @@ export interface LastSeenSortKey {
   key: string;
   name: string;
   presence?: PeerPresence;
-  /** The time of the last message in milliseconds. */
+  /** The time of the last message in the chat with this person, in milliseconds. */
   lastTs?: number;
 }
 

@@ -34,8 +34,8 @@ export const localAuth: LocalAuth | null = {
   isEnrolled: isEnrolledAsync,
 
   async authenticate(promptMessage, cancelLabel) {
-    // If a prompt was requested too late to be shown, Android considers it open and refuses all
-    // others.
+    // A prompt that was requested while the app was in the background never appears, but blocks all
+    // later ones until it is cancelled.
     if (Platform.OS === 'android') await cancelAuthenticate();
     const answer = await authenticateAsync({
       promptMessage,

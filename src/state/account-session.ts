@@ -170,7 +170,7 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
    */
   async function endAbandonedLock(newcomer: Did): Promise<void> {
     if (await deps.hasAccountDb(newcomer)) return;
-    // If the list of identities can't be saved, this fails and the app lock stays, because the
+    // If the list of identities can't be saved, `flush` throws and the app lock stays, because the
     // stored list may still contain an identity whose chats the lock protects.
     await accounts.flush();
     const others = accounts.list().filter(({ did }) => !isSameIdentity(did, newcomer));

@@ -48,7 +48,7 @@ export const GROUP_BUBBLE_GAP = 4;
 export const GROUP_BUBBLE_MAX_W = 296;
 export const GROUP_AVATAR = 30;
 export const GROUP_AVATAR_GAP = 4;
-/** Replaces `GROUP_BUBBLE_GAP` if the time and ticks are on a line of their own. */
+/** The space between a text and its time and ticks, if these are on a line of their own. */
 export const GROUP_META_WRAP_GAP = 8;
 export const GROUP_NAME_SIZE = 11;
 export const GROUP_NAME_LH = 13.2;

@@ -31,8 +31,8 @@ interface Props {
 }
 
 /**
- * The list of files to attach. The key resets it for another identity, which must not see these
- * files.
+ * The list of files to attach. It is mounted anew when another identity signs in, which must not
+ * see these files.
  */
 export function FilePickerView(props: Props) {
   const { subscribeCurrentIdentity, currentIdentityGeneration } = identityContext;

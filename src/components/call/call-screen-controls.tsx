@@ -27,8 +27,8 @@ import { callFont } from './call-font';
 export type CallControlsMode = 'outcome' | 'choice' | 'call' | 'none';
 
 /**
- * How long new buttons ignore presses. New buttons appear in the place of the old ones: "挂断" where
- * "接听" was, so a second, impatient press would end the call.
+ * How long new buttons ignore presses. The button that hangs up appears where the one that answers
+ * was, so a second, impatient press would end the call.
  */
 const SETTLE_MS = 500;
 

@@ -16,7 +16,7 @@ test('what was found stays for the next letters, but not for a new search', asyn
     .poll(() => result.current)
     .toMatchObject({ hits: [{ did: ANN }], isSearching: false });
 
-  // The next searches never get an answer, so the test sees what is shown until then.
+  // The next searches never get an answer, so the test sees what is shown during a search.
   vi.mocked(searchGlobal).mockReturnValue(new Promise(() => {}));
   await rerender('annabe');
   expect(result.current).toMatchObject({ hits: [{ did: ANN }], isSearching: true });

@@ -7,8 +7,8 @@ import type { ForwardItem } from '@/state/forward-buffer';
  */
 export interface ForwardParams {
   /**
-   * Id of the group whose invitation is sent. The invitation to a private group is passed in
-   * memory, not in the address.
+   * Id of the group whose invitation is sent. The invitation to a private group contains a secret,
+   * so it is in the forward buffer.
    */
   gid?: string;
   ver?: string;

@@ -20,7 +20,6 @@ const IS_LONG = 500;
 const PERHAPS_FOLDS = 1000;
 
 interface Props {
-  /** The text of the message, without its bubble. */
   body: string;
   textStyle: StyleProp<TextStyle>;
   /** Applied on top of `textStyle` if the text is long. */

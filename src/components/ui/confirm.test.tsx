@@ -63,8 +63,8 @@ test('a notice in a window has one button, which the back button presses', async
   const onConfirm = vi.fn();
   const screen = await render(<ModalDialog {...texts} visible onConfirm={onConfirm} />);
   await expect.element(screen.getByRole('dialog').getByRole('button')).toHaveTextContent('删除');
-  // The key is pressed until it works, because the window starts to listen only a moment after it
-  // appears.
+  // Escape is pressed until it works, because the dialog starts to listen for keys only a moment
+  // after it appears.
   await vi.waitFor(async () => {
     await userEvent.keyboard('{Escape}');
     expect(onConfirm).toHaveBeenCalledOnce();

@@ -11,7 +11,9 @@ interface Props {
   onOpenSettings: () => void;
 }
 
-/** Replaces a page that can't work without the permission. */
+/**
+ * Replaces a page that needs a permission, such as the camera's, while the user hasn't granted it.
+ */
 export function PermissionFullPage({ scene, onOpenSettings }: Props) {
   const { bottom } = useSafeAreaInsets();
   const { title, sub } = PERMISSION_COPY[scene];

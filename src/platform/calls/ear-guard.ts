@@ -20,8 +20,8 @@ export function guardEar(): () => void {
   phone.startProximitySensor();
   if (Platform.OS === 'ios') return () => phone.stopProximitySensor();
 
-  // Turns the screen off only when the proximity sensor reports something. On a phone without that
-  // sensor, the screen would otherwise stay dark for good.
+  // `turnScreenOff` darkens the screen while something is near, but for good if the phone has no
+  // proximity sensor. So it is only called once the sensor has reported something.
   let hasSensor = false;
   const reports = DeviceEventEmitter.addListener('Proximity', () => {
     hasSensor = true;

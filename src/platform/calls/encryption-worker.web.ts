@@ -26,7 +26,7 @@ export function prepareEncryptionWorker(): Promise<void> {
   return starting;
 }
 
-/** Each room needs its own worker. */
+/** Hands out the prepared worker only once, because each room needs its own. */
 export function takeEncryptionWorker(): Worker {
   if (!next) throw new CodedError('ERR_MEDIA_NOT_LOADED', 'No encryption worker was prepared');
   const worker = next;

@@ -50,7 +50,7 @@ function setUp() {
   return {
     encryption,
     fire: (event: string, ...values: unknown[]) => listeners.get(event)?.(...values),
-    /** Returns the native calls since the previous `asked()`. */
+    /** The native encryption's functions that were called since the previous `asked()`. */
     asked: () => asked.splice(0),
   };
 }

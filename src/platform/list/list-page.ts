@@ -79,8 +79,8 @@ export function createListPage() {
   }
 
   /**
-   * Updates the positions and the scroll offset. `moved` is how far the rows that are being read
-   * have moved up. It is ignored while the list glides.
+   * Moves the rows to their current positions, and scrolls up by `moved`. An animated scroll has
+   * its own target and ignores `moved`.
    */
   function place(moved: number): void {
     const before = offset();

@@ -21,8 +21,8 @@ const watchers = new Set<() => void>();
 export const LISTS_PICTURES: typeof Phones.LISTS_PICTURES = false;
 
 /**
- * Always reports full access. If access were limited, the app would open a file dialog wherever
- * pictures can be chosen.
+ * Always reports full access. If it reported limited access, the app would open a file dialog by
+ * itself wherever pictures can be chosen.
  */
 export const getMediaPermission: typeof Phones.getMediaPermission = async () => ({
   granted: true,

@@ -20,8 +20,7 @@ export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
     drawing.drawImage(video, 0, 0, canvas.width, canvas.height);
     const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 
-    // Phones use this folder too, so the app's cleanup of temporary files finds the picture in both
-    // cases.
+    // Phones use this folder too, so the same cleanup of temporary files works in browsers.
     const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
     fileSystem.makeFolder(folder);
     const file = `${folder}${crypto.randomUUID()}.jpg`;

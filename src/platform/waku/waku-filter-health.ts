@@ -7,7 +7,7 @@ export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
   let isHealthy = true;
 
   return {
-    /** Returns whether the state has changed. */
+    /** Notes whether subscriptions deliver messages. Returns whether that has changed. */
     set(next: boolean, why: string): boolean {
       if (next === isHealthy) return false;
       isHealthy = next;

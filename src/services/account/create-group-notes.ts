@@ -66,8 +66,8 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
   }
 
   /**
-   * Runs the task after earlier ones for this note, unless the note has been deleted or the user
-   * has signed out by then.
+   * Runs the task after earlier ones for this note about a group, unless the note has been deleted
+   * or the user has signed out by then.
    */
   const enqueue = (note: Note, task: () => Promise<void>): Promise<void> =>
     note.inTurn(async () => {

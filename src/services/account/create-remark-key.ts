@@ -22,8 +22,8 @@ export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
 
   return {
     /**
-     * Stores the key for the identity's own data on servers. Another device has sent it in
-     * hexadecimal.
+     * Saves on this device the key that encrypts the identity's own data on servers. Another device
+     * has sent this key in hexadecimal.
      */
     storeRemarkPdk,
 

@@ -138,7 +138,7 @@ export function createMyProfile(ports: MyProfilePorts) {
     if (profile.get().version === undefined) await takeServerRecord(did);
   }
 
-  /** Sends the profile as it is when earlier writes have finished, not as it is now. */
+  /** Waits for earlier writes to the server, then sends the profile as it is at that time. */
   function pushNickname(isStillNeeded: () => boolean): void {
     const did = owner;
     const isCurrent = whileLoaded();

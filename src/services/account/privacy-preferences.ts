@@ -20,7 +20,7 @@ interface PrivacyPorts {
 
 interface Held {
   owner: Did;
-  /** The settings as the store has them. */
+  /** The settings that the server has. */
   prefs: PrivacyPrefs;
   /** While this is false, `prefs` contains the defaults. */
   isLoaded: boolean;

@@ -22,8 +22,8 @@ export function createAvatarLocalCache({
 }: AvatarLocalCachePorts) {
   const inTurn = createKeyedQueue();
   /**
-   * A counter for each owner. It grows when the last picture is forgotten, so that an earlier save
-   * can't bring it back.
+   * Counts the calls of `forgetLastOwnAvatar` for each identity, so that a `rememberOwnAvatar` that
+   * began earlier can't undo them.
    */
   const forgotten = new Map<DidHex, number>();
 

@@ -17,7 +17,7 @@ interface GroupAvatarsPorts {
 type Pictures = ReadonlyMap<string, AvatarRef | null>;
 
 interface GroupPictures {
-  /** The pictures in the groups' records at the store. */
+  /** Which picture each group's record at the store names. */
   refs: Pictures;
   /** Pictures that the user has picked on this device: a photo's file, or a built-in picture. */
   picked: Pictures;

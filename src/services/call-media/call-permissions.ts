@@ -32,8 +32,7 @@ interface CallPermissionsPorts {
 }
 
 /**
- * Checks whether the app may use microphone and camera. Only the system asks the user, at most
- * once.
+ * Checks whether calls may use microphone and camera, and asks the user for missing permissions.
  */
 export function createCallPermissions({
   systemUi,

@@ -80,7 +80,9 @@ export function createPeerPresenceWatch({ onPeerGone }: PeerPresencePorts) {
       evaluate();
     },
 
-    /** Prepares for the next call. The known state of the connection is kept. */
+    /**
+     * Prepares for the next call. Keeps the state of this device's connection to the media server.
+     */
     reset(): void {
       call = null;
       forgetPeer();

@@ -32,7 +32,7 @@ interface MeetingEnvelopeOptions {
   meetingId: string;
   instanceId: Uint8Array;
   self: MeetingIdentity['self'];
-  /** Encrypts for all devices of the recipient, or only for the given device. */
+  /** Encrypts a signal for all devices of the recipient, or only for the given device. */
   prepare: SideWires['prepareMeetingEnvelope'];
   /** The keys and sessions of this device. */
   decryptor: DecryptorDeps;

@@ -13,8 +13,9 @@ const INSTANCE_ID_BYTES = 16;
 const RANK = { local: 0, peer: 1, sidecar: 2 };
 
 /**
- * Keeps the more reliable of two reports about the same call. If they contradict each other, the
- * existing one stays.
+ * Chooses which of two reports on a call's end to believe: the server's before the peer's, and the
+ * peer's before this device's own. If `incoming` contradicts what is known of the call, `existing`
+ * stays.
  */
 export function mergeTerminal(
   existing: TerminalObservation | null | undefined,
@@ -50,8 +51,8 @@ const isSameCall = (a: CallTerminal, b: CallTerminal): boolean =>
 const encode = (terminal: CallTerminal): Uint8Array => CallTerminal.encode(terminal).finish();
 
 /**
- * Whether to tell the peer how a call has ended. If the caller gave up before it connected, only a
- * phone that may still be ringing needs to know.
+ * Whether to tell the peer how a call has ended. If the caller gave up before the two were
+ * connected, the peer only needs to know while their phone may still be ringing.
  */
 export const shouldSendTerminal = (
   { result, connectedAtMs }: CallTerminal,

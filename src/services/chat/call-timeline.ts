@@ -16,7 +16,7 @@ export interface CallRecordEntry
   extends Pick<CallRecord, 'result' | 'mediaType' | 'durationMs' | 'handled'> {
   meetingId?: string;
   observation?: TerminalObservation;
-  /** The identity that took part in the call. */
+  /** The user's own identity, to which the call belongs. */
   accountDid?: Did;
   ts?: number;
   notificationRef?: string;

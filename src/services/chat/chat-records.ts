@@ -109,7 +109,10 @@ export interface ChatMessage {
   /** What the user typed, if an own message was translated before sending. */
   originalText?: string;
   translatedFrom?: string;
-  /** Local copies of the media: of the first item, and of all items of an album. */
+  /**
+   * `mediaUri` is the local copy of the message's first file, `mediaUris` are those of a whole
+   * album.
+   */
   mediaUri?: string;
   mediaUris?: string[];
   /**

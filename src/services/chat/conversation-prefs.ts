@@ -41,8 +41,8 @@ interface Sessions {
 }
 
 /**
- * The settings that an identity's devices share about its conversations: mutes, and how far each
- * was read.
+ * The settings that an identity's devices share about its conversations: whether their
+ * notifications are muted, and how far each was read.
  */
 export function createConversationPrefs(
   state: MessageState,
@@ -92,8 +92,9 @@ export function createConversationPrefs(
   }
 
   /**
-   * Earlier versions of the app stored mutes and read positions only on this device. Shares them
-   * with the user's other devices, but never unmutes a conversation or moves a position back.
+   * Earlier versions of the app stored muted notifications and read positions only on this device.
+   * Shares them with the user's other devices, but never unmutes a conversation or moves a position
+   * back.
    */
   async function migrateLegacyPrefs(groups: readonly GroupMute[]): Promise<void> {
     try {

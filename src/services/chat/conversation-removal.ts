@@ -58,7 +58,7 @@ export function createConversationRemoval(
 
   /**
    * Returns the time before which messages are removed, or undefined if the whole conversation is.
-   * Removing takes a while without a connection, and messages that were written since must stay.
+   * Without a connection, removing takes a while, and messages from after `removedAt` must stay.
    */
   function newBeginning(conversation: Conversation, removedAt: number): number | undefined {
     const written = conversation.messages.filter(
@@ -76,7 +76,7 @@ export function createConversationRemoval(
     return isMember || isOpen ? serverTimeNow() : undefined;
   }
 
-  /** With `since`, only older messages are removed and the conversation stays. */
+  /** With `since`, only messages from before that time are removed, and the conversation stays. */
   function removeFromMemory({ id, messages }: Conversation, owner: Did | null, since?: number) {
     const isOver = ({ ts }: ChatMessage) => since === undefined || ts < since;
     ports.discardMediaSources(id, messages.filter(isOver), owner);

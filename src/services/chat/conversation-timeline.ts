@@ -11,7 +11,10 @@ export interface ConversationTimelinePorts
   /** Whether the database already holds exactly this conversation. */
   hasConversationWrite(conversation: Conversation): boolean;
   boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void;
-  /** The key of the conversation's preferences. Null if the owner or the peer is missing. */
+  /**
+   * The id that the conversation has on all devices of `owner`. Null if the group's id is missing
+   * or, in a chat between two, `owner` or the peer.
+   */
   sessionIdOf(conversation: Conversation, owner: Did | null): string | null;
 }
 

@@ -16,13 +16,12 @@ interface ClockedMessage {
 }
 
 /**
- * The time at which a message was written, according to its sender's clock. A chat counts as read
- * up to a time. An answer is always later than the message that it answers, so it doesn't count as
- * read with it. The result is at most a few seconds in the future, because reading a later message
- * would mark all that follow as read. If the limit were the present, the result would depend on
- * when a device received the message, and a message read on one device could stay unread on
- * another. Times before 1970 count as 1970, because a date can't be made from every negative
- * number.
+ * The time at which a message was written, by its sender's clock. A chat counts as read up to such
+ * a time, and an answer always has a later one than the message that it answers. A time more than a
+ * few seconds ahead is lowered, because reading that message would otherwise mark later ones as
+ * read, too. A time only a few seconds ahead stays: lowered to the present, it would differ between
+ * devices, and a message read on one could stay unread on another. Times before 1970 count as 1970,
+ * because a date can't be made from every negative number.
  */
 export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   const clock = hlc && ('l' in hlc ? hlc.l : hlc.physicalTime);

@@ -444,7 +444,7 @@ test('a number that was used before costs no text, however long ago that was', a
 
   const before = start();
   await before.loadChatForDid(did);
-  // A message in this chat already has the number 1, and one in another chat has the number 41.
+  // Older messages already have the numbers of these two: 1 in this chat, and 41 in another one.
   add(before, 'a', text(`${key}:1`, 50, { text: 'from my new phone' }));
   add(before, 'a', text(`${key}:41`, 51, { text: 'next' }));
   const newest = ({ state }: typeof before) =>

@@ -39,7 +39,10 @@ export const senderWaitMs = (ageMs: number): number =>
 export const offlineWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs, BACKOFF_MS[0]), BACKOFF_MS[4]);
 
-/** Whether the group's store has refused the text, so that no member has it. */
+/**
+ * Whether a text failed because the user is muted in the group or isn't a member. No member shows
+ * it then.
+ */
 export const isRefusedByGroup = (reason: string): boolean =>
   /ERR_GROUP_MUTED|ERR_NOT_MEMBER/i.test(reason);
 

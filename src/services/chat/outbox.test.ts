@@ -130,8 +130,8 @@ test('a text that was written in a plane waits for its end, and then has all its
   const { sent, send, pass, chat, outbox, markFailed } = await setUp({ failure: 'ERR_NETWORK' });
   chat.isOffline = true;
   send('m');
-  // The outbox tries to send the text all the same, because some phones wrongly report that they
-  // have no network.
+  // The outbox tries to send the text even while the phone reports no network, because some phones
+  // report that wrongly.
   await pass(10_000);
   expect(sent.map(([seconds]) => seconds)).toEqual([0, 1, 2, 4, 8]);
   await pass(600 * MINUTE);

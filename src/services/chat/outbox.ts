@@ -50,8 +50,9 @@ export interface OutboxChat {
 }
 
 /**
- * Messages with media are sent by other code. If an earlier version of the app has left one in the
- * outbox, its sequence number is stored with the message, and it is removed from the outbox.
+ * Messages with media are sent by other code, but earlier versions of the app put them into the
+ * outbox too. The outbox removes such a message, and stores the sequence number of its failed
+ * attempt with the message in the chat.
  */
 export interface OutboxMedia {
   message(conversationId: string, id: MessageRowId): ChatMessage | undefined;

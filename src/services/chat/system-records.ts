@@ -9,7 +9,7 @@ interface SystemRecordPorts {
   meetingRecordPreview(meeting: MeetingRecord): string;
 }
 
-/** Writes the app's own lines and records into conversations. */
+/** Adds the app's notices, and the records of group meetings, to conversations. */
 export function createSystemRecords(state: MessageState, ports: SystemRecordPorts) {
   function append(
     conversationId: string,

@@ -67,8 +67,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
       const muted = members.filter(({ isSelf, locallyMuted }) => !isSelf && locallyMuted);
       const wanted = new Set(muted.map(({ did }) => did));
       for (const did of unheard) if (!wanted.has(did)) hear(did, true);
-      // Silences the muted members again at each update, because the sound of a member who
-      // re-enters the room is on.
+      // Turns off the sound of all members whom this user has silenced. That is repeated at each
+      // update, because a member who re-enters the room can be heard again.
       for (const did of wanted) hear(did, false);
 
       const isSame = wanted.size === unheard.size && [...wanted].every((did) => unheard.has(did));

@@ -28,7 +28,8 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
 
   async function releaseMedia(meetingId: string): Promise<void> {
     const { disconnectEndedConference } = await loadMedia();
-    // If another meeting has begun in the meantime, its sound and video must stay connected.
+    // If another meeting has begun while the media module was loading, its sound and video must
+    // stay connected.
     if (!store.conferenceState().meetingId) await disconnectEndedConference(meetingId);
   }
 

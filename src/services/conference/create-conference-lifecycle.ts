@@ -112,8 +112,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     }
     if (isJoined(state)) {
       ports.unfinished.note(state);
-      // If a 1:1 call has begun to ring while the user was joining the meeting, the call has to
-      // give way.
+      // Declines a 1:1 call that has begun to ring while the user was joining the meeting.
       if (!isJoined(before)) {
         void calls.callActions.makeWayForMeeting();
         const text = '[conference-lifecycle] own devices not told of the meeting:';

@@ -44,10 +44,7 @@ interface Meeting extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostD
 }
 
 interface UnfinishedMeetingPorts {
-  /**
-   * Where the running meeting is saved. This must be a secure store, because its secret is saved
-   * too.
-   */
+  /** Where the running meeting and its secret are saved. This must be a secure store. */
   storage: {
     get(key: string): Promise<string | null>;
     set(key: string, text: string): Promise<void>;

@@ -146,8 +146,8 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
 
 /**
  * Merges a contact from the store with the local one. Fields that the store doesn't send keep their
- * local values, and the later of two remarks is kept. A remark that is missing here is restored
- * whatever its time, because the store may have left it out by mistake.
+ * local values, and the later of two remarks is kept. If only the store has a remark, it is taken
+ * whatever its time, because an earlier answer of the store may have left it out by mistake.
  */
 export function mergeRemoteContact(remote: RemoteContact, local: Contact | undefined): Contact {
   const base = local ?? newContact(normalizeDid(remote.did));

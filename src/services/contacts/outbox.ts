@@ -29,8 +29,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
   const key = `contacts.unsent.v1.${didHex(owner)}`;
   const unsent = new Map<string, UnsentChange>();
   /**
-   * What was changed since the app's start, named as by `slotOf`. Changes to the same things that
-   * an earlier run of the app has stored are outdated.
+   * The slots (see `slotOf`) of the changes since the app's start. If an earlier run of the app has
+   * stored an unsent change for one of them, that change is outdated.
    */
   const changedHere = new Set<string>();
   let isRead = false;

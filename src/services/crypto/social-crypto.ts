@@ -19,7 +19,8 @@ import { NONCE_LENGTH, sealWithNonce } from './nonce-seal';
 import { deriveRemarkKey, openRemark, sealRemark } from './remark';
 import { openSealedBox, sealToBox } from './sealed-box';
 
-// This file encrypts contact remarks and the keys of private groups.
+// This file encrypts contact remarks, group announcements and the keys of private groups. The tag
+// marks the user's own keys in a private group.
 
 const IDENTITY_TAG = utf8ToBytes('privacy-gk:v1');
 
@@ -68,8 +69,9 @@ export const openGroupText = (
 ): Uint8Array => openGroupMessage(groupKey, nonce, ciphertext, groupMessageAad(groupId, keyEpoch));
 
 /**
- * The stored form of a group identity, in hexadecimal. Names and order must never change. `s` is
- * the signing key, `b` the box key, and `oa` the owner.
+ * The user's keys for a private group as they are stored, in hexadecimal. Names and order must
+ * never change. `ss` and `sp` are the secret and the public signing key, `bs` and `bp` the pair
+ * that decrypts group keys, and `oa` is the owner's public signing key.
  */
 interface StoredIdentity {
   ss: string;

@@ -33,7 +33,8 @@ export function openThresholdShare(
     throw new CryptoError('INVALID_INPUT', `分片明文长度非法：${share.length}（期望 33）。`);
   }
   const x = share[0] as number;
-  // A share with this number would be the secret itself, so a single node could choose the secret.
+  // With `x` = 0, the secret restored from all shares would be the `y` of this one, so a single
+  // node could choose the secret.
   if (x === 0) throw new CryptoError('INVALID_INPUT', '分片求值点 x 不得为 0。');
   return { x, y: share.slice(1) };
 }

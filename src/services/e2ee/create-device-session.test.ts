@@ -185,8 +185,8 @@ describe('deleting a record', () => {
     const { device, session, removeOwned, withSessionLock } = await setUpSuspended();
     withSessionLock.mockImplementationOnce(async (task) => {
       removeOwned.mockClear();
-      // The removal waits for another task that has the session lock. That task decrypts a message,
-      // which may use up a prekey, so it saves its device's record meanwhile.
+      // The sessions of the deleted device are removed once the session lock is free. The task that
+      // has the lock may save another identity's record before that.
       await device.saveDeviceSession(aDeviceSession(`did:zq:${'e'.repeat(32)}`));
       return task();
     });

@@ -20,7 +20,7 @@ function setUp(stored = '') {
     () => 7,
     async () => {},
   );
-  /** The stored notes about keys, once all running writes are done. */
+  /** Reads the recorded public keys, once all running writes are done. */
   const list = async (): Promise<{ deviceId: string }[]> => {
     await new Promise((resolve) => setTimeout(resolve));
     return JSON.parse(text);

@@ -11,8 +11,8 @@ const MAX_REMEMBERED = 128;
  */
 const MAX_LIST_LENGTH = 500_000;
 /**
- * New entries are collected for this time and written together, because sending a group key to
- * hundreds of devices makes an entry for each.
+ * New entries of the diagnostics are collected for this time and written together. There may be
+ * hundreds, because sending a group key makes one for each device.
  */
 const GATHER_MS = 1000;
 

@@ -66,7 +66,7 @@ export function createDeviceSlots(ports: SlotPorts) {
   }
 
   return {
-    /** All changes of stored devices must run in this queue. */
+    /** Every change of this device's stored keys must run in this queue. */
     inTurn: createQueue(),
 
     /**

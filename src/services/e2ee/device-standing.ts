@@ -18,7 +18,7 @@ export type SelfDeviceState = 'registered' | 'revoked' | 'pending' | 'evicted' |
 
 interface StandingPorts {
   storeListDevices(did: Did): Promise<ListedDevice[]>;
-  /** The device record that must still be published. Null if there is none. */
+  /** The device's public keys, if they still have to be published on the server. Otherwise null. */
   pendingPublish(deviceId: string): Promise<object | null>;
 }
 

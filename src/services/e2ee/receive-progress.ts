@@ -13,7 +13,8 @@ const FORGOTTEN = '#forgotten';
 /**
  * How far the messages of a peer's device were received. The device numbers its messages in chains,
  * and begins a new chain after each answer. Each chain has the number of its next expected message,
- * oldest chain first. Keys that begin with "#" contain other values.
+ * oldest chain first. Entries that begin with "#" tell when a chain's newest decrypted message was
+ * encrypted, or, in `CUTOFF`, up to which number messages were received before the app knew chains.
  */
 export type ChainProgress = Record<string, number>;
 
@@ -25,9 +26,9 @@ const nothing = () => undefined;
 const latestOn = (chainId: string) => `#${chainId}`;
 
 /**
- * Messages of this chain that were encrypted up to this time may already have been decrypted. Its
- * progress doesn't tell, because some are decrypted before their turn, and the progress of old
- * chains is deleted.
+ * Messages of this chain that were encrypted up to the returned time may already have been
+ * decrypted. The number of the next expected message doesn't tell, because some are decrypted
+ * before their turn, and the numbers of old chains are deleted.
  */
 export const openedUpTo = (progress: ChainProgress, chainId: string): number =>
   Math.max(progress[latestOn(chainId)] ?? -1, progress[FORGOTTEN] ?? -1);
@@ -68,8 +69,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // The device's messages were counted by chains from the start, so no earlier version of the app
-  // has left a sequence number for it.
+  // The messages from this peer's device were counted by chains from the start. So its stored
+  // sequence number doesn't come from an earlier version of the app.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);

@@ -29,7 +29,10 @@ interface AnsweredHandshake {
 
 interface ArchiveEntry<Session> {
   id?: string;
-  /** How many sessions with this device had been dropped before this one: see `loadSessionGen`. */
+  /**
+   * How many sessions with the peer's device were dropped before this session: see
+   * `loadSessionGen`.
+   */
   gen: number;
   at: number;
   s: Session;

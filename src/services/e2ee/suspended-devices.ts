@@ -27,7 +27,10 @@ export function createSuspendedDevices(
   ports: SuspensionPorts,
   { slots, tracking, enter, announce }: Neighbours,
 ) {
-  /** Objects returned by `recoverSuspendedDevice`. Saving one activates its device again. */
+  /**
+   * The sessions that `recoverSuspendedDevice` has returned. When one of them is saved, the device
+   * keys that were kept at the sign-out are used again.
+   */
   const recovered = new WeakSet<DeviceSession>();
 
   /**

@@ -150,7 +150,7 @@ async function send(
   return { ...answer, ms: now() - startedAt };
 }
 
-/** Resets the quota when a new day begins. The number of failures stays. */
+/** Resets the quota of uploads when a new day begins. The number of failed uploads stays. */
 export function rollDay(state: ErrorUploadState, timeMs: number): ErrorUploadState {
   const day = new Date(timeMs).toISOString().slice(0, 10);
   return day === state.day ? state : { ...state, day, count: 0, bytes: 0 };

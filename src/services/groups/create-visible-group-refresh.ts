@@ -11,8 +11,8 @@ interface VisibleGroupPorts {
   refreshGroupState(groupId: string, did: Did): Promise<unknown>;
   refreshPrivacyGroupState(groupId: string, did: Did): Promise<unknown>;
   /**
-   * Hides messages that the group's store has refused, because their authors are muted or were
-   * removed.
+   * Hides messages that came live, but that the store refused to keep, because their authors are
+   * muted or were removed.
    */
   reviewLiveTexts(groupId: string): Promise<void>;
   hydrateAnnouncementSeen(did: Did, groupId: string): Promise<void>;

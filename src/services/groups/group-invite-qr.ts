@@ -6,7 +6,7 @@ export interface ScannedGroupInvite {
   count?: number;
 }
 
-// kelbo://group/<group id>?count=<members>#<version>
+// kelbo://group/<group id>?count=<members>#<version of the invite>
 const FORM = /^(?:kelbo|pralwen):\/\/group\/([0-9a-fA-F]{32})(?:\?count=(\d+))?(?:#(\d+))?$/;
 
 const isCount = (count: number): boolean => Number.isSafeInteger(count) && count > 0;

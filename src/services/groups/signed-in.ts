@@ -10,7 +10,10 @@ export function isSignedIn(authSnapshot: AuthSnapshot, did: Did): boolean {
   return loggedIn && bodyOf(current) === bodyOf(did);
 }
 
-/** Call this after each wait, so that no group appears in another identity of the same user. */
+/**
+ * Fails if `did` isn't signed in any more. Call this after each `await`, so that no group of this
+ * identity appears in another one.
+ */
 export function checkSignedIn(authSnapshot: AuthSnapshot, did: Did): void {
   if (!isSignedIn(authSnapshot, did)) throw new CodedError('ERR_STALE_SESSION');
 }

@@ -32,8 +32,8 @@ export interface Credential {
 }
 
 /**
- * The proof for the threshold nodes. Its `gating` is the same proof for the store. `eph` decrypts
- * the answers of the nodes.
+ * `gate` proves to the threshold nodes that the user has signed in with Google, Apple or a wallet.
+ * `gating` proves the same to the store. `eph` decrypts the nodes' answers.
  */
 export type OpenGate = { eph: KeyPair; gating: BackupGating } & (
   | { kind: 'oidc'; gate: Threshold.OidcGate }

@@ -35,7 +35,7 @@ interface EnrollmentPorts extends DeviceFacts {
 
 /** Makes this phone a device of an identity. This needs the account key. */
 export function createDeviceEnrollment(ports: EnrollmentPorts) {
-  /** Removes a device from the identity. `signerPub` tells which one. */
+  /** Removes the device whose public signing key is `signerPub` from the identity. */
   async function revokeDeviceWithIk(
     accountIk: KeyPair,
     did: Did,
@@ -99,7 +99,10 @@ interface NewDevice {
   grant: Grant;
 }
 
-/** Creates a new device's public record for the store, and the session with its secret keys. */
+/**
+ * Returns a new device's public record, which the store gets, and its secret keys, which stay on
+ * the device.
+ */
 export async function describeDevice(
   { did, keys, signer, cert, grant }: NewDevice,
   { deviceLabel, deviceFormFactor, installTagB64 }: DeviceFacts,

@@ -35,15 +35,18 @@ export interface DeviceRemovalPorts {
   currentBinding(): Promise<IdentityBinding | null>;
   /** Whether the whole identity was revoked. Only as reliable as the store's answer. */
   accountRevoked(binding: IdentityBinding): Promise<boolean>;
-  /** The states "pending", "revoked" and "evicted" require an action. All others are ignored. */
+  /**
+   * Asks the server for the device's state. With "revoked" or "evicted", the user is signed out.
+   * With "pending", the device's keys are published again. Other states are ignored.
+   */
   queryState(binding: IdentityBinding): Promise<string>;
   retryPublish(binding: IdentityBinding): void;
   inCall(): boolean;
   /** The listener is called for every change of a call or meeting. */
   subscribeCall(listener: () => void): () => void;
   /**
-   * Signs out, but keeps all local data, because the store's answers aren't signed and may be
-   * wrong.
+   * Signs out, but keeps all local data. The store's answer that the device was removed or the
+   * identity revoked isn't signed, and may be wrong.
    */
   signOut(binding: IdentityBinding): Promise<RemovalResult>;
   onAccountRevoked(result: RemovalResult, did: Did): void;
@@ -69,8 +72,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
   function requestDeviceCheck(reason: CheckReason): Promise<void> {
     if (!installed) return Promise.resolve();
     if (running) {
-      // A check by the timer covers less than the others. If one is running, a complete check
-      // follows it.
+      // A check by the timer covers less than the others. If one of those is requested while it
+      // runs, it is made afterwards.
       if (reason !== 'tick' && running.reason === 'tick') queued = reason;
       return running.done;
     }

@@ -135,14 +135,14 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         );
       }).catch(async (error) => {
         if (!hasCode(error, 'ERR_NOTHING_KEPT')) throw error;
-        // The backup is gone. If the identity is revoked too, an earlier attempt may have stopped
-        // right before releasing the username.
+        // The backup is gone. If the identity is revoked too, an earlier attempt to revoke it may
+        // have stopped right before releasing the username.
         const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
         if (valid || !accountIkPub) throw error;
         await releaseUsernameAfterRevoke(did);
       }),
 
-    /** Removes a device from the identity. `signerPub` tells which one. */
+    /** Removes the device whose public signing key is `signerPub` from the identity. */
     revokeDevice: (
       reauth: ReauthCredential,
       did: Did,

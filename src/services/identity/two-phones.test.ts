@@ -16,7 +16,7 @@ const REQUESTS = {
   'read account': '/account-ik',
   register: '/did/register',
 };
-/** How far the clock is set forward each time a phone starts or continues. */
+/** How far the clock is set forward before each turn, in which one phone goes on signing in. */
 const TURN_MS = 5000;
 
 /**
@@ -36,8 +36,8 @@ interface Order {
   /** Creates what an earlier identity has left on the servers. */
   remains?(address: string): Promise<unknown>;
   /**
-   * The loser also registers an identity, which nobody uses, because it only notices at the end
-   * that the winner has registered one.
+   * Whether the losing phone registers its identity, too, because it only notices afterwards that
+   * the other phone's identity is the one in use.
    */
   loserRegisters?: true;
 }

@@ -24,9 +24,9 @@ export interface MediaAccessPorts {
 }
 
 /**
- * Reports whether the library may be read, also after the user has changed this in the system's
- * settings. `revisions` increases with every event that makes earlier answers outdated. Returns a
- * function that stops the reports.
+ * Reports whether the app may read the photo library, also after the user has changed this in the
+ * system's settings. Increases `revisions.current` whenever earlier reports may be outdated.
+ * Returns a function that stops the reports.
  */
 export function followMediaAccess(
   purpose: MediaPurpose,

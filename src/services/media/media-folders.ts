@@ -57,7 +57,8 @@ export const cachedCopy = (cache: (typeof CACHES)[number], key: string): string 
 export async function removeMediaFiles(owner: Did): Promise<void> {
   const own = `${bodyOf(canonicalDid(owner))}/`;
   for (const cache of CACHES) fileSystem.remove(cachedCopy(cache, own));
-  // It is unknown which identity the files in these folders belong to, so all are deleted.
+  // It is unknown which identity the files in these folders belong to, so removing any identity
+  // deletes them all.
   for (const folder of [...PREVIEW_FOLDERS, ...CHOSEN_FOLDERS, LIBRARY_COVERS]) {
     fileSystem.remove(`${fileSystem.cacheFolder}${folder}/`);
   }

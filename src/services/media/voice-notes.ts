@@ -13,7 +13,7 @@ export function createVoiceNotes() {
   let isVisible = false;
 
   return {
-    /** The message's voice note, if it is playing while its row isn't drawn. */
+    /** For a row that is drawn again: its voice note, if that has gone on playing meanwhile. */
     find: (id: MessageRowId): VoiceNote | undefined => playing.get(id)?.note,
 
     /**

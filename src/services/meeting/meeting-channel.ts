@@ -151,7 +151,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       statuses.tell(next);
     }
 
-    // The following functions connect to the server.
+    // The functions from here to `knock` connect to the server.
 
     function open(): Promise<Snapshot> {
       if (isClosed) return Promise.reject(closedError());
@@ -244,7 +244,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       };
     }
 
-    // The following functions handle what the server sends.
+    // The functions from here to `applySnapshot` handle what the server sends.
 
     function take(data: unknown): void {
       try {
@@ -368,7 +368,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       return true;
     }
 
-    // The following functions send requests to the server.
+    // The functions from here to `beat` send requests to the server.
 
     async function request(command: Partial<ClientFrame>): Promise<ServerFrame> {
       if (status !== 'ready' || !snapshot) {
@@ -424,7 +424,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       }
     }
 
-    // The following functions handle a lost connection, reconnect, and close the channel.
+    // The functions from here to `resume` handle a lost connection, reconnect, and close the
+    // channel.
 
     function lose(which: number, reason: string): void {
       if (!isCurrent(which)) return;

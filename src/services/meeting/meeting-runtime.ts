@@ -6,7 +6,8 @@
  *   channel ready ─ startStandby ─► waiting in the room, unheard ─┐
  *         └──────── connectMedia ─── may speak now, or enters ────┴─► in the room
  *
- * All of it is released when the channel closes, when the device is removed, and by `dispose`.
+ * All of it is released when the channel closes, when the device is removed from the meeting, and
+ * by `dispose`.
  */
 
 import { equals } from 'uint8arrays/equals';

@@ -227,8 +227,8 @@ test('a channel that breaks loses neither an invitation nor a goodbye', async ()
   const bringBack = await network.takeAway('control channels');
   await expect.poll(channel.getStatus).toBe('reconnecting');
   const closing = ann.meetings.close(id);
-  // If the user hangs up without a connection, the next call has to check again which servers are
-  // running.
+  // If the user hangs up while the connection to the media server is lost, the next call has to
+  // check again which servers are running.
   expect(ann.selector.expire).toHaveBeenCalled();
   await bringBack();
   await closing;

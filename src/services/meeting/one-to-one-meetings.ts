@@ -116,7 +116,7 @@ export function createOneToOneMeetings({
       }
       return snapshot;
     } catch (error) {
-      // Another call may have replaced this session meanwhile.
+      // Meanwhile this session may have been closed, and a new one opened for the same meeting.
       if (sessions.get(meetingId) === opened) await close(meetingId);
       throw error;
     }
@@ -187,8 +187,8 @@ export function createOneToOneMeetings({
 
     const { creator, invitations = [] } = channel.getSnapshot() ?? {};
     const [invitation] = invitations;
-    // If the peer is the caller, only the calling device needs the signal, not the caller's other
-    // devices.
+    // If the peer is the caller, this user's response goes only to the device that is calling, not
+    // to the caller's other devices.
     const isCaller = creator?.deviceId.length === 16 && isSamePerson(creator.did, peer);
     const fields = { type: SignalType[type] };
     const sealed = await steps.measureCallStep(
@@ -220,7 +220,10 @@ export function createOneToOneMeetings({
     }
   }
 
-  /** Checks if an unanswered "accept" has arrived, and sends it again if it hasn't. */
+  /**
+   * Asks the media server whether it has received this device's "accept", and if not, sends it
+   * again.
+   */
   async function reconcileAccept(
     meetingId: string,
     { channel }: MeetingRuntime,
@@ -297,8 +300,9 @@ export function createOneToOneMeetings({
 
 /**
  * Tells the server that this device has left. People often hang up because their connection is bad,
- * so this waits until the channel is back. A refusal is sent again, because leaving doesn't decline
- * the call, which would go on ringing.
+ * so this waits until the channel is back. If this device has declined the call and the server
+ * hasn't confirmed that, it declines again instead, because the call would go on ringing if it only
+ * left.
  */
 async function sayGoodbye({ runtime: { channel }, refusal }: Session): Promise<void> {
   const last = channel.getSnapshot();

@@ -18,7 +18,7 @@ const FINAL_CODES = ['ERR_BAD_REQUEST', 'ERR_UNKNOWN_CHAIN'];
 /** After this many failed requests in a row, the payment server counts as unreachable. */
 const MAX_FAILURES = 3;
 
-/** Set `cancelled` to end the wait before the next request. */
+/** Set `cancelled` to stop looking for the payment before the next request. */
 export interface PaymentCancelFlag {
   cancelled: boolean;
 }

@@ -15,7 +15,10 @@ export interface TransfersQuery {
   windowSeconds?: number | undefined;
 }
 
-/** Asks the service that watches the blockchains for payments and ways to pay. */
+/**
+ * Asks the service that watches the blockchains how the registration fee can be paid, and which
+ * payments somebody has made.
+ */
 export function createScanClient(ports: ScanClientPorts) {
   return {
     getPayOptions: (chain?: string) =>

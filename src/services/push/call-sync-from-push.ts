@@ -10,7 +10,7 @@ interface CallSync {
    * afterwards.
    */
   ingest(payload: Uint8Array, ref: string): Promise<boolean>;
-  /** Fetches the call from the store. */
+  /** Fetches the call from the store, if the app doesn't know it from the push itself. */
   fallback(ref: string): Promise<unknown>;
   /** Fetches the new messages besides the call that the push has announced. */
   refresh(): Promise<unknown>;

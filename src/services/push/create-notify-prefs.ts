@@ -179,7 +179,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       // follows.
       await hydration;
       if (bodyOf(did) !== bodyOf(identity.currentIdentity() ?? '')) return;
-      // If other devices report several changes at once, one request is enough.
+      // If other devices report several changes at once, the settings are loaded only once.
       if (isActive() && view.get().isLoaded) await (hydration ?? hydrateNow(did));
       else await hydrateNotifyPrefs(did);
     },

@@ -19,7 +19,7 @@ import { createPushIntake, type PushIntakePorts } from './bridge/push-intake';
 import type { fcmChannel } from './fcm-channel';
 import { handlePushMessage } from './receive/push-receiver';
 
-/** How long the app waits for receipts to be sent before the system may suspend it. */
+/** How long sending receipts for received messages may take before a warning is logged. */
 const RECEIPTS_MS = 8000;
 
 type MadeHere =

@@ -76,7 +76,7 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         return true;
       }),
 
-    /** Adds the conversation to the record of a notification, if there is one. */
+    /** Adds the conversation to a notification's record, if that record exists. */
     attachSession: (ref: string, sessionId: string): Promise<void> =>
       inTurn(async () => {
         const records = await readLedger();

@@ -48,8 +48,8 @@ export function createAccountIks(ports: AccountIkPorts) {
     isAccountIkProven: (peer: DidHex): boolean => proven.has(peer),
 
     /**
-     * Removes a peer's account key that may be false, so that the next caller asks the store again.
-     * Returns whether the key was still unproven.
+     * Forgets a peer's account key, which may be false, so that the next caller asks the store
+     * again. Keeps the key and returns false if it has already verified a message.
      */
     doubtAccountIk(peer: DidHex): boolean {
       if (proven.has(peer)) return false;

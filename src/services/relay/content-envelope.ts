@@ -59,7 +59,7 @@ export interface EnvQuote {
 }
 
 export interface EnvReaction {
-  /** The row id of the message that the reaction is for, as the bytes of its text. */
+  /** The row id, in UTF-8, of the message that the reaction is for. */
   targetMsgId: Uint8Array;
   /** Who has reacted. Empty in private groups, where members don't know each other's identities. */
   reactorDid: Uint8Array;
@@ -168,8 +168,8 @@ export const { encode: encodeEnvelope, decode: decodeEnvelope } = envelope;
 export const { encode: encMedia, decode: decMedia } = media;
 
 /**
- * An edit that claims to be from this time or later gets the time of its message instead. Otherwise
- * no later edit could ever replace its text.
+ * An edit that claims to be from this time or later gets the time of the message that brought it.
+ * Otherwise no later edit could ever replace its text.
  */
 const TIME_END = 2 ** 48;
 

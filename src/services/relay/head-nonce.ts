@@ -26,7 +26,8 @@ const DIGEST_BYTES = 16;
 
 /**
  * Computes the nonce for encrypting a message's content from its readable fields. It needn't be
- * random, because each content has its own key. If it is changed, the content can't be decrypted.
+ * random, because each content has its own key. With a changed nonce, the content can't be
+ * decrypted.
  */
 export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: Head): Uint8Array {
   // A text may become a `HELLO` when it is encrypted, because only then is it known whether it

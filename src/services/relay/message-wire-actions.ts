@@ -14,7 +14,8 @@ interface MessageWireActionsPorts {
 }
 
 /**
- * Sends reactions and edits to a peer. That only works for messages that were sent successfully.
+ * Sends reactions and edits to a peer. Does nothing if the message that they belong to hasn't been
+ * sent itself.
  */
 export function createMessageWireActions({ account, sendPlaintext }: MessageWireActionsPorts) {
   return {

@@ -35,8 +35,7 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
 
     /**
      * Changes the number or clock with this key, and saves it. If the saved one is already above
-     * `past`, which another device has used, it stays: that is enough to go on from after a
-     * restart.
+     * `past`, nothing is written, because the saved one is enough to go on from after a restart.
      */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };

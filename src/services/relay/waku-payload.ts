@@ -17,8 +17,9 @@ import { isOwnEcho } from './wire-bundle';
 interface PayloadOptions {
   priority?: 'high' | undefined;
   /**
-   * Whether a chat message may be decrypted together with others that wait. `onWakuPayloadAsync`
-   * then returns all of them for the first one, and none for the others.
+   * Whether a chat message may be decrypted together with others that wait for the session lock.
+   * The call of `onWakuPayloadAsync` for the first one then returns all of them, and the other
+   * calls return none.
    */
   mayJoin?: boolean;
   /**
@@ -53,7 +54,7 @@ export async function onWakuPayloadAsync(
   if (isCallMessageType(messageType)) chatBoostPeer(normalizeDid(bytesToHex(sender)));
   await warmPeerAccountIks(deps, [envelope]);
   // Only messages for chats are decrypted several at a time. Calls must not wait for texts, and
-  // texts not for notices, which may need a server.
+  // texts must not wait for requests for group keys, which may need a server.
   const mayJoin = options.mayJoin && messageKind(messageType).handler === 'chat';
   const receive = mayJoin ? receiveTogether : receiveAlone;
   const received = await receive(envelope, options.priority, {

@@ -29,7 +29,7 @@ export interface AccountRuntimePorts {
   hydrateNotifyPrefs(did: Did): Promise<void>;
 }
 
-/** Starts everything that an identity needs on this phone. May be called repeatedly. */
+/** Creates the function that starts everything an identity needs on this phone. */
 export function createAccountRuntime(ports: AccountRuntimePorts) {
   /** Whether this device has keys for the identity and the start has not been cancelled. */
   async function isCurrent(did: Did, signal: AbortSignal): Promise<boolean> {

@@ -41,7 +41,7 @@ function createRelaySelector({
   let probed: readonly RelayProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<readonly RelayProbe[]> | undefined;
-  /** For each failed relay, by peer id: until when the others are preferred. */
+  /** Until when a relay is used last, because it has failed. The keys are the relays' peer ids. */
   const pushedBack = new Map<string, number>();
 
   const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;

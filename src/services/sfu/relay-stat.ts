@@ -3,14 +3,14 @@ import type { RelayEntry } from '@/services/store/relay-directory';
 const LOAD_WEIGHT = 100;
 const REGION_PENALTY = 80;
 
-/** What a relay reports about itself. Missing numbers are NaN. */
+/** What a message relay reports about itself. Missing numbers are NaN. */
 export interface RelayStat {
   peerId: string;
   /** When the relay measured its load, in server time. */
   sampledAt: number;
   clients: number;
   maxClients: number;
-  /** How busy the processor is, from 0 to 1. */
+  /** How busy the relay's processor is, from 0 to 1. */
   cpu: number;
   accepting: boolean;
   region?: string;

@@ -42,7 +42,7 @@ export function createSfuConnState() {
       if (!isSame(now, next)) set(next);
     },
 
-    /** Starts a new connection. Nothing of the last state is kept. */
+    /** Replaces the whole state when the app starts to connect anew. */
     begin(start: Omit<SfuConnState, 'timings'>): void {
       set({ ...start, timings: {} });
     },

@@ -35,8 +35,8 @@ export type BackupGating =
     };
 
 /**
- * Names a backup by `index`, which is in base64 and derived from the sign-in, not from the
- * identity.
+ * `index` is the backup's name in base64. It is derived from the user's Google or Apple account, or
+ * from their wallet.
  */
 export interface BackupRequest {
   index: string;

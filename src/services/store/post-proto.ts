@@ -14,7 +14,7 @@ const REPEAT_AFTER_MS = 300;
  */
 const PASSING_STATUS = [502, 503, 504];
 
-/** The ids that all log lines about one paid registration share. */
+/** The ids that connect all log lines about the paid registration of one identity. */
 export interface PaymentFlow {
   flowId: string;
   [field: string]: unknown;

@@ -8,7 +8,7 @@ import type { PullCursor, PullReply } from './stored-messages';
  */
 const AHEAD_MS = 24 * 3_600_000;
 
-/** The base64 of a clock with 10 bytes and of a device id with 16. */
+/** `CLOCK` matches the base64 of a clock's 10 bytes, `DEVICE` that of a device id's 16 bytes. */
 const CLOCK = /^[a-z\d+/]{14}(==)?$/i;
 const DEVICE = /^[a-z\d+/]{22}(==)?$/i;
 const MOST_SEQ = 2n ** 64n - 1n;

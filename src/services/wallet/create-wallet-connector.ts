@@ -41,8 +41,8 @@ interface WalletConnectorPorts {
   createProvider(): Promise<WalletProvider>;
   opening: ReturnType<typeof createWalletOpening>;
   /**
-   * The link and name of the app that was opened for the latest connection from the wallet list.
-   * Null if another phone scanned the code.
+   * The link and name of the wallet app that this phone opened for the latest connection. Null if
+   * another phone scanned the code.
    */
   openedWalletLink(): Promise<{ href?: string; name?: string } | null>;
   openUrl(url: string): Promise<void>;

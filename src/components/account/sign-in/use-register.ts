@@ -75,8 +75,8 @@ export function useRegister(autostart?: string) {
     if (isAlreadyRegistered(outcome)) {
       console.log('[register] 该账号已有身份 → 提示登录(不新建),did=', didHex(outcome.did));
       const identity = { ...outcome, email, kind };
-      // To find the identity, the app has restored it from its backup. That may have replaced keys
-      // that this phone already had, so the user is signed in at once and not asked first.
+      // If this phone already has the identity, the user is signed in without being asked: looking
+      // for the identity has restored its backup, which may have replaced keys on this phone.
       if (await hasDeviceSession(outcome.did)) await enter(identity);
       else setFound(identity);
       return;

@@ -18,7 +18,7 @@ interface Props {
   onElapsed: () => void;
 }
 
-/** Covers a meeting that the user has joined on another device. */
+/** A notice over the meeting's screen: the user has joined the meeting on another device. */
 export function ConferenceAnsweredElsewhere({ focused, onElapsed }: Props) {
   const cover = useCover();
   const [isActive, setActive] = useState(appState.current === 'active');

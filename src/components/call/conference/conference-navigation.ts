@@ -8,7 +8,7 @@ type Invite = Pick<PendingConferenceInvite, 'autoJoin'> & {
 };
 
 interface InviteStep<Pending extends Invite> {
-  /** The last invitation that was opened or skipped. */
+  /** The last invitation for which the app has decided whether its screen opens by itself. */
   prev: Pending | null;
   invite: Pending | null;
   pathname: string;

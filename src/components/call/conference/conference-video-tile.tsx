@@ -22,7 +22,7 @@ interface Props {
   onPress?: () => void;
 }
 
-/** The video of a member in the meeting's list. */
+/** A tile that shows the video and name of one person in a call. */
 export function ConferenceVideoTile(props: Props) {
   const { did, name, isSelf, micOn, speaking, muted, mirror, style, onPress } = props;
   const { reconnecting = false } = props;

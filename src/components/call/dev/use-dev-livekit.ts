@@ -77,8 +77,8 @@ export function useDevLiveKit() {
   }, []);
 
   /**
-   * The error may contain the meeting's secret. The page shows it, but it is hidden in the console,
-   * because the app's log stores the console's lines.
+   * Logs an error, which may contain the meeting's secret. Only the page shows the secret: the
+   * console's line leaves it out, because the app's log stores that line.
    */
   function logFailed(failure: string, error: unknown): void {
     const text = failure + messageOf(error);

@@ -65,7 +65,10 @@ function Header() {
   );
 }
 
-/** A separate component, so that only this line renders every second and not the whole screen. */
+/**
+ * Shows the number of participants and the call's duration. It is a separate component, so that the
+ * rest of the screen doesn't render every second.
+ */
 function Attendance() {
   const t = useT();
   const { phase, connectedAt, participants } = useCallState();
@@ -76,8 +79,8 @@ function Attendance() {
 }
 
 /**
- * Calls that began with two people don't report who is speaking, so all others are shown as
- * speaking.
+ * Calls that began with two people don't report who is speaking, so everybody except the user is
+ * shown as speaking.
  */
 function Participants() {
   const nameOf = usePersonNameResolver();

@@ -8,8 +8,8 @@ import type { Did } from '@/lib/did';
  */
 export function useRecoveredRemoteVideo(did: Did, interrupted: boolean): boolean {
   /**
-   * The person whose video is known to run. Without an interruption this is `did` from the start,
-   * so that a screen opened during a call shows the video at once.
+   * The person whose video is known to run. This is `did` from the start if the connection is fine
+   * when the screen opens, so that the video shows at once.
    */
   const [running, setRunning] = useState(interrupted ? null : did);
   if (running !== null && (interrupted || running !== did)) setRunning(null);

@@ -175,8 +175,8 @@ export function useConversationComposer(options: Options) {
    */
   function translateAgain(message: ChatMessage): void {
     sendAsPreferred(message.text, (text) => text);
-    // The old message is deleted last: if the app is closed in between, the text is there twice
-    // rather than lost.
+    // The untranslated message is deleted last: if the app is closed in between, the text is there
+    // twice rather than lost.
     deleteMessageLocal(id, message.id);
   }
 
@@ -200,8 +200,8 @@ export function useConversationComposer(options: Options) {
     appendEmoji(more: string): void {
       if (edit) setEdit((before) => before && { ...before, text: before.text + more });
       else written.append(more);
-      // On a computer the user can go on typing after picking an emoji. Focusing the field alone
-      // would close the emoji panel.
+      // On a computer the user can go on typing after picking an emoji. Focusing the field closes
+      // the emoji panel, so `setPanel` opens it again.
       awaitTyping();
       setPanel('emoji');
     },

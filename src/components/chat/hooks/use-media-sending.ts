@@ -60,7 +60,7 @@ export function useMediaSending({ conversationId, showToast, explainPermission }
     const mayRecord = await ensureMicPermission();
     // The permission may be granted although no microphone is connected.
     const isMissing = !(await hasMicrophone());
-    // A call may have begun while the system asked for the permission.
+    // A call may have begun while the system asked whether the app may use the microphone.
     if (isVoiceBlocked()) return;
     if (isMissing) showToast(t('没有可用的麦克风'), FAILURE);
     else if (mayRecord) setRecording(true);

@@ -67,8 +67,8 @@ const placeNow = () => ({
 export const tellPlace = (): void => post({ type: 'place', place: placeNow() });
 
 /**
- * Returns to a place that `tellPlace` has reported, possibly from an earlier page of the same
- * document.
+ * Returns to a place in the document that `tellPlace` has reported, possibly before this web page
+ * was loaded anew.
  */
 async function previewGoTo({ part, hit, scrolled }: ReturnType<typeof placeNow>): Promise<void> {
   if (part !== parts.shown) await parts.open(part);

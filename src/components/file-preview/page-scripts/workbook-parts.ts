@@ -11,8 +11,8 @@ const LINKS = /<(?:\w+:)?hyperlink\b[^<>]*>/g;
 
 /**
  * Removes everything from a workbook that its page doesn't show. Links are removed because one link
- * can cover all cells, and the library would create each of them. Older formats are returned
- * unchanged.
+ * can cover all cells of a sheet, and the library that reads the workbook would create every one of
+ * these cells. Older formats are returned unchanged.
  */
 export async function neededParts(workbook: Uint8Array): Promise<Uint8Array> {
   const packed = await JSZip.loadAsync(workbook).catch(() => undefined);

@@ -72,7 +72,10 @@ export function createDocumentAttempt(
   let isReady = false;
   let isAsking = false;
   let lastRequest = 0;
-  /** The last typed password. The session remembers it once the document has opened. */
+  /**
+   * The last typed password. Once the document has opened, it is remembered until the preview
+   * closes.
+   */
   let tried: string | undefined;
 
   const timer = createForegroundTimer(() => fail(`PREVIEW_${phase.toUpperCase()}_TIMEOUT`));

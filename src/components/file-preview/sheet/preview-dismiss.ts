@@ -45,7 +45,10 @@ export function createPreviewDismiss(
       isPanelGone = true;
       completeIfGone();
     },
-    /** Makes sure that `onComplete` is no longer called. */
+    /**
+     * Stops waiting for the panel and the keyboard, so that `onComplete` no longer closes the
+     * preview.
+     */
     dispose(): void {
       isOver = true;
       release();

@@ -1,8 +1,8 @@
 // Lets the user browse an archive without unpacking it. Only the opened file is unpacked.
 //
-//   listed ─▶ its own page ─ openList ─▶ (password) ─▶ folders ─ openEntry ─▶ (password) ─▶ a file
-//     ▲                                                    ▲                                  │
-//     └─ retryListing                                      └────────────── closeEntry ────────┘
+//   listed ─▶ name and size ─ openList ─▶ (password) ─▶ folders ─ openEntry ─▶ (password) ─▶ a file
+//     ▲                                                     ▲                                  │
+//     └─ retryListing                                       └────────────── closeEntry ────────┘
 //
 // Each listing has a worker of its own. When a file is closed or can't be shown, the archive is
 // listed again, and the old worker deletes the unpacked file.

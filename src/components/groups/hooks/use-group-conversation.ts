@@ -55,8 +55,8 @@ type Mutes = Required<Omit<Parameters<typeof muteBarText>[0], 'now'>>;
  * midnight, because it may contain the word "tomorrow".
  */
 function useMuteText(mutes: Mutes): string | null {
-  // The text says when the mute ends, so it depends on the time. The React Compiler would keep the
-  // first text.
+  // The text that explains the mute depends on the time. The React Compiler would keep the first
+  // one.
   'use no memo';
   useEveryMinute();
   useDeadlineClock([mutes.myMuteUntil, mutes.muteAllUntil]);

@@ -92,7 +92,8 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
     const uri = await inTime((step) => step(onDevice())).catch(
       logFailure('[media.video] availability_failed', { sha: sha() }),
     );
-    // Ignores the result if it is out of date, or if a tap has already begun to open the video.
+    // Ignores the search for a copy on this device if it is out of date, or if a tap has already
+    // begun to open the video.
     if (uri === 'stale' || !state.get().checking) return;
     show({ checking: false, uri: uri ?? undefined });
     prepare();

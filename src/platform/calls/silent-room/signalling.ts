@@ -8,7 +8,7 @@ export type Signalling = Awaited<ReturnType<typeof openSignalling>>;
 
 interface Listeners {
   message(message: RoomMessage): void;
-  /** Called only if the socket had been open. */
+  /** Called when the socket closes, unless it never opened. */
   closed(): void;
 }
 

@@ -14,7 +14,7 @@ export interface ConversationPref {
   pinned: boolean;
   pinnedAt?: number;
   muted: boolean;
-  /** When the mute ends. Missing if it has no end. */
+  /** When the conversation's notifications come back. Missing if they are muted without an end. */
   muteUntil?: number;
   /** When the newest message that the user has read was sent. */
   readWatermark: number;

@@ -114,8 +114,8 @@ export const convPrefCanon = {
 };
 
 /**
- * Sends the settings of a conversation. If they contain no note about the group, the store keeps
- * the one that it has.
+ * Sends the user's settings of a conversation to the store. If they don't contain the user's
+ * private note about the group, the store keeps the old note.
  */
 export async function putConvPref(pref: ConvPref, owner?: Did): Promise<void> {
   const session = await sessionOf(owner, ACCOUNT_CHANGED);

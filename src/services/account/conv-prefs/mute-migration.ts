@@ -4,8 +4,8 @@ interface LegacyMute {
 }
 
 /**
- * Earlier versions of the app kept mutes only on the device. Returns the conversations that the
- * user's other devices don't know to be muted.
+ * Earlier versions of the app noted only on the device which conversations have their notifications
+ * turned off. Returns those about which the user's other devices still notify.
  */
 export function planMuteMigration(
   entries: readonly LegacyMute[],

@@ -35,10 +35,7 @@ export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
       chosenOutput = output;
     },
 
-    /**
-     * Resets the user's choices when a call has ended, so that the next call starts with the
-     * defaults.
-     */
+    /** Resets microphone, camera and loudspeaker to the defaults when a call has ended. */
     reset(): void {
       chosenOutput = undefined;
       state.machines()?.devices.resetState();

@@ -145,8 +145,8 @@ export function createCallEvents(ports: CallEventsPorts) {
   }
 
   /**
-   * Ends the call because its meeting is over. `snapshot` is missing if the connection to the
-   * meeting was lost before it ended.
+   * Ends the call because its meeting is over, or because the connection to the meeting is lost for
+   * good. In the second case, `snapshot` is missing.
    */
   async function endWithMeeting(snapshot: Snapshot | undefined): Promise<void> {
     const state = call.get();

@@ -48,8 +48,9 @@ export const inviteOf = (
 });
 
 /**
- * One phone's call manager with a media server played by the test. `tell` changes a meeting, and
- * `steps` lists what the manager did, in order. Each port can be made to fail or wait.
+ * Sets up the call manager of one phone, with a simulated media server. `tell` reports a change of
+ * a meeting to the manager, and `steps` lists what the manager did, in order. Tests can make the
+ * mocked functions that it calls fail or wait.
  */
 export function setUpManager() {
   const steps: string[] = [];

@@ -47,7 +47,10 @@ export interface CallState {
   /** The people whose media keys are derived from the secret of this call. */
   readonly mmsRecipients: ReadonlySet<Did>;
   readonly participants: readonly CallParticipant[];
-  /** A second call that waits. Never set, because a second call gets a busy signal. */
+  /**
+   * A second call that waits. The call view could show it, but it is never set, because a second
+   * caller gets a busy signal.
+   */
   readonly pendingInvite?: {
     meetingId: string;
     peerDid: Did;
@@ -58,7 +61,9 @@ export interface CallState {
   };
   /** The user has hung up, so events of the meeting no longer change the call. */
   readonly localHangup?: true;
-  /** Set with `localHangup` if the call failed or nobody answered, which the user must be told. */
+  /**
+   * The app itself has ended the call, because it failed or nobody answered. The user must be told.
+   */
   readonly endedByApp?: true;
   /** Set while an answer is being sent, in the phases "ringing" and "connecting". */
   readonly accepting?: AnswerSource;

@@ -49,7 +49,7 @@ export type CallMedia = ReturnType<typeof createCallMedia>;
 /**
  * Sound and picture of the call. "Devices" are microphone, camera and loudspeaker:
  *
- *   dial or answer → room, with its frame keys → muted microphone ─┐
+ *   dial or answer → room, with its media keys → muted microphone ─┐
  *                                                 answered ────────┴→ devices → sound both ways
  */
 export function createCallMedia(ports: CallMediaPorts) {
@@ -65,8 +65,8 @@ export function createCallMedia(ports: CallMediaPorts) {
   let connecting = '';
 
   /**
-   * Enters the room and opens the microphone. The microphone waits for `beforeAudio`, because
-   * starting it blocks the thread for a while.
+   * Enters the room, and opens the microphone after `beforeAudio`. Opening it blocks the thread for
+   * a while, which would delay the caller's invite.
    */
   function prepare(beforeAudio?: Promise<unknown>): Preparation {
     const { meetingId, phase, isCaller } = call.get();

@@ -41,7 +41,7 @@ export function createCallRecords({ onRecord, shouldRing }: CallRecordsPorts) {
   };
 }
 
-/** Describes for the chat history how the call ended on this device. */
+/** Describes for the chat history how the call ended. */
 export const recordOf = (
   { meetingId, peerDid, mediaType, isCaller }: CallState,
   end: Pick<CallEndRecord, 'result' | 'durationMs' | 'handled' | 'notificationRef'> & {

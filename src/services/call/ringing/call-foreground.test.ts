@@ -64,7 +64,8 @@ test('whoever refuses the microphone still hears the others, and may allow it la
   const { foreground, uses } = setUp();
   for (const micGranted of [false, false, true, true]) {
     await foreground.begin({ ...CALL, micGranted });
-    // Android gives no camera to a service that has no microphone.
+    // This must change nothing, because Android gives no camera to a service that has no
+    // microphone.
     if (!micGranted) await foreground.updateCamera(true, CALL);
   }
   expect(uses()).toEqual(['loudspeaker', 'microphone']);

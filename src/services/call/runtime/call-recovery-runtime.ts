@@ -39,7 +39,10 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   const join = createRecoveryJoin(ports);
   let flushTimer: ReturnType<typeof setInterval> | undefined;
   let isStopped = false;
-  /** Ids of meetings about which another device of this user has sent a signal. */
+  /**
+   * Meeting ids of calls that the peer can't have made up, because another device of this user has
+   * sent a signal about them.
+   */
   const ownMeetings = createBoundedSet();
 
   const recovery = createCallTerminalRecovery({

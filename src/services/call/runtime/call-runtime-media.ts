@@ -34,7 +34,10 @@ export interface CallMediaPorts {
 export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
   const { meetings, media, sfu, prewarmer, permissions, foreground, notify } = ports;
 
-  /** Mutes the room as soon as it exists, so that nothing is heard before the call is answered. */
+  /**
+   * Silences both sides as soon as the room exists, so that neither person hears the other before
+   * the call is answered.
+   */
   const quietly =
     (meetingId: string, giveKeys: KeyProviderHandler): KeyProviderHandler =>
     async (keyProvider, ownIdentity) => {

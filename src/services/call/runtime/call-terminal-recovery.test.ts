@@ -133,7 +133,8 @@ test.each([
 test('the server knows better than this device, and both than a silent peer', async () => {
   const { track, local, snapshot, flush, record, receive, send } = await setUp();
   await track(contextOf());
-  // Only the server knows whether sound flowed, so the local result "answered" isn't enough.
+  // The server hasn't reported yet that the call was connected, so "answered" is recorded as
+  // "failed".
   await local({ meetingId: MEETING, result: 'answered', ts: START });
   await flush();
   expect(record).toHaveBeenLastCalledWith(...recorded('failed'));

@@ -10,11 +10,14 @@ import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
  */
 export interface CallRecoveryContext {
   meetingId: string;
-  /** The other person in the call. Both DIDs are in the form that `canonicalDid` returns. */
+  /** The other person in the call. Like `callerDid`, in the form that `canonicalDid` returns. */
   peerDid: Did;
   callerDid: Did;
   mediaType: CallMediaType;
-  /** The address of the media server. Empty if only the peer has reported the call. */
+  /**
+   * The address of the media server. Empty if this device knows of the call only because the peer
+   * told how it ended.
+   */
   apiUrl: string;
   peerId: string;
   /** When the invite expires. */

@@ -53,7 +53,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
     save,
     isStopped: () => isStopped,
 
-    /** Reads the entries that an earlier run of the app has saved. */
+    /** Loads the calls that an earlier run of the app has saved. */
     async load(): Promise<void> {
       for (const entry of readEntries(await ports.load())) {
         const { meetingId } = entry.context;
@@ -79,8 +79,8 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
       }),
 
     /**
-     * Whether the call was ringing here when the app was closed. If so, it rings again, and the app
-     * no longer looks for how it ended.
+     * Whether the phone was ringing for this call when the app was closed. If so, the journal no
+     * longer looks for how the call ended, because `createCallRuntimes` lets it ring again.
      */
     ringsOn(meetingId: string): boolean {
       const isRinging = entries.get(meetingId)?.context.participant === false;

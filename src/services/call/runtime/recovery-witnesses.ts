@@ -100,8 +100,8 @@ export function createRecoveryWitnesses(
   /**
    * Whether this device knows better than the server how the call ended. Once a call was answered,
    * the server reports every end as a hang-up. But if the two people couldn't hear each other yet,
-   * the connection may have failed. After a restart, this device can judge that only if both people
-   * were in the room.
+   * the connection may have failed. After a restart, this device only assumes that if the server
+   * has seen both people in the room.
    */
   const isBetterToldHere = (context: CallRecoveryContext, { answeredBy }: Snapshot): boolean =>
     context.isSilent === true &&
@@ -131,7 +131,7 @@ export function createRecoveryWitnesses(
         await observe(entry, { origin: 'sidecar', terminal }, isOwed);
       }),
 
-    /** Notes how the call ended on this device. */
+    /** Notes how the call ended according to this device. */
     local: (
       record: Pick<CallEndRecord, 'meetingId' | 'result' | 'ts' | 'handled'>,
     ): Promise<void> =>

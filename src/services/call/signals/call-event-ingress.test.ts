@@ -144,7 +144,8 @@ test('events wait for whoever takes them, in their order, but not for ever', asy
   expect(refs().at(-1)).toBe('1');
   expect(ingress.holds('1')).toBe(false);
 
-  // The messages of delivered events stay in the journal and come again, even much later.
+  // The journal keeps the message of an event that had to wait, and delivers it again, even much
+  // later.
   vi.advanceTimersByTime(10 * CALL_EVENT_RETENTION_MS);
   expect(await ingress.accept(anEvent('1', 'call.missed'))).toBe('duplicate');
 });

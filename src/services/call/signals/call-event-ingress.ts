@@ -154,8 +154,8 @@ export function createCallEventIngress({
   }
 
   /**
-   * Takes an event from any source and passes it on when it can be handled. Rejects if that fails,
-   * so that the event's message stays in the journal.
+   * Hands an event from any source to the code for calls and meetings, once that code is ready.
+   * Rejects if handling the event fails, so that its message stays in the journal.
    */
   async function accept(event: CallEvent): Promise<CallIngressResult> {
     await activation;
@@ -249,8 +249,8 @@ export function createCallEventIngress({
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
     /**
-     * Calls the listener each time an event has been processed, after which its message may no
-     * longer wait here.
+     * Calls the listener after each event that was processed, because `holds` may then give another
+     * result for its message.
      */
     subscribeHandover: handedOver.add,
     /** The listener gets the ids of meetings that must stop ringing. */

@@ -122,7 +122,10 @@ export function createMeetingAnswers() {
   }
 
   return {
-    /** Forgets the former user's answers. Both arguments are empty while nobody is signed in. */
+    /**
+     * Forgets which meeting invites the former user has answered. Both arguments are empty while
+     * nobody is signed in.
+     */
     bindMeetingAnswers(did: Did, deviceId: string): void {
       if (did === owner.did && deviceId === owner.deviceId) return;
       owner = { did, deviceId };

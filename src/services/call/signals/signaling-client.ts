@@ -262,7 +262,7 @@ export function createSignalingClient(ports: SignalingPorts) {
 
 /**
  * When the invite began, by the server's clock. The callees measure the ringing time by that clock,
- * so the signal must carry this time.
+ * so the invite must carry this time.
  */
 const openedAt = ({ inviteWindow }: MeetingDetails): number | undefined =>
   inviteWindow && Number(inviteWindow.startedAtMs);

@@ -9,7 +9,10 @@ interface SystemCallEffectsPorts {
   noticeHostDecline(): void;
 }
 
-/** Carries out the planned effects of a button press. Returns a promise if an effect takes time. */
+/**
+ * Carries out what `planAction` has planned for a button that the user pressed on the system's call
+ * screen. Returns a promise if that takes time.
+ */
 export function createSystemCallEffects(ports: SystemCallEffectsPorts) {
   const { options, memory, noticeHostDecline } = ports;
   const { native } = options;

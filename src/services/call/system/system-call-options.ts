@@ -33,7 +33,9 @@ export interface SystemCallOptions {
 
   /** Called when the system stops ringing, so that the app has to ring instead. */
   onAppRinging(key: string): void;
-  /** Reports which button the user has pressed on the notification of a call push. */
+  /**
+   * Accepts or rejects a call, as the user has chosen on the notification that a push has shown.
+   */
   bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
   accept(key: string): unknown;
   acceptSecond(): unknown;

@@ -75,7 +75,9 @@ export const shouldShowCallConnectingOverlay = (page: {
 }): boolean => page.pushPending && page.phase === 'idle' && !isCallRoute(page.pathname);
 
 interface CallScreenStep {
-  /** The meeting id of the call screen that was already closed. */
+  /**
+   * The meeting whose call screen was closed last. Going back again would close the page below it.
+   */
   leftRoute: string | null;
   routeMeetingId: string;
   stateMeetingId: string;
@@ -98,7 +100,10 @@ export function callScreenNavStep(step: CallScreenStep): 'stay' | 'back' | 'repl
   return phase !== 'idle' || step.hasOutcome ? 'stay' : 'back';
 }
 
-/** The meeting id that the buttons on the call screen act on. */
+/**
+ * The meeting that the call screen's buttons act on: the current call's or, if there is none, the
+ * one for which the screen was opened.
+ */
 export const callScreenActionTarget = (stateMeetingId: string, routeMeetingId: string): string =>
   stateMeetingId || routeMeetingId;
 

@@ -138,7 +138,10 @@ function heldCall({ pendingInvite }: CallViewSources['call'], now: number): Entr
   return { key, kind: '1v1', dir: 'in', stage: 'ringing', isVideo: mediaType === 'video' };
 }
 
-/** The meeting in the conference store. Until it is connected, its stage comes from the invite. */
+/**
+ * The group meeting that the conference store knows. Until this device connects to it, the invite
+ * tells whether it rings or was accepted.
+ */
 function joinedMeeting({ conference, invite }: CallViewSources, now: number): Entry | null {
   const { meetingId, hostDid, selfDid, conn, seededFromInvite } = conference;
   if (!meetingId) return null;

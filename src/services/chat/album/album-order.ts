@@ -9,7 +9,7 @@ export interface AlbumCover {
 }
 
 export interface AlbumListEntry {
-  /** Missing for albums that the app puts together itself. */
+  /** The album's id on the phone. Missing for lists that only the app has, such as all videos. */
   id?: string;
   kind: 'recent' | 'photos' | 'videos' | 'album';
   type?: MediaAlbum['type'];

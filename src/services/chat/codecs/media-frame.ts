@@ -109,8 +109,8 @@ const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
   filesFit(item, mediaType) && (item.videoChunks === undefined || mediaType === 'video');
 
 /**
- * Whether an album itself names the same file as its first item. Only files in chunks are checked.
- * Some screens open the album's own file, and others the item's.
+ * Whether the file in the album's own fields is also that of its first item: some screens open the
+ * one, some the other. Only checked if a file was uploaded in several parts.
  */
 function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
   if (![frame, ...items].some(hasChunks)) return true;

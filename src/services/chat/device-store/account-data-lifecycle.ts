@@ -32,7 +32,10 @@ export interface AccountDataPorts {
   database: { close(): Promise<void> };
 }
 
-/** Loads an identity's data into memory when it signs in, and clears it when it leaves. */
+/**
+ * Loads an identity's data into memory when it signs in, and clears the memory when it signs out or
+ * is revoked.
+ */
 export function createAccountDataLifecycle(ports: AccountDataPorts) {
   const { messages, groupAvatars, avatarDisplay, contacts, groups } = ports;
   const { preferences, profile, database } = ports;

@@ -28,8 +28,8 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
       totalUnreadOf(
         messages
           .snapshot()
-          // This runs at every change, so conversations without unread messages are dropped before
-          // the expensive lookup.
+          // This runs at every change. Looking up whether a conversation is hidden is slow, so that
+          // is only done for those with unread messages.
           .filter(({ unread }) => unread > 0)
           .map(({ id, unread }) => ({
             unread,

@@ -12,8 +12,8 @@ import { type EarlyChange, keptChanges } from '@/services/chat/tables/kept-chang
  */
 export const MAX_EARLY_CHANGES = 500;
 /**
- * The maximum length of all kept edits and reactions together, in UTF-16 units. It is limited
- * because they are read at each start of the app.
+ * The maximum length of all edits and reactions together that wait for their messages, in UTF-16
+ * units. It is limited because they are read at each start of the app.
  */
 const MAX_EARLY_LENGTH = 4_000_000;
 /** An edit or reaction is dropped after this time, because its message will never arrive. */

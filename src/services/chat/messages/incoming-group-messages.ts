@@ -71,7 +71,8 @@ export function createIncomingGroupMessages(
 
   /**
    * Moves a text to its new place in the conversation. Its author has sent it again, with the same
-   * id, because the group's store had refused the first attempt, which came over a relay.
+   * id: the first attempt came over a relay, but the server that stores the group's messages
+   * refused it.
    */
   function followToNewPlace(conversationId: string, shown: ChatMessage, item: GroupItem): void {
     const { ts, order, text } = item;

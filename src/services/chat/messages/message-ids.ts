@@ -96,8 +96,8 @@ export const ambiguousPrivacyAnchor = (conversation: Conversation, anchor: Messa
   conversation.messages.some(({ id }) => id.startsWith(`${anchor}~`));
 
 /**
- * The results of `privacyReadReference`. A message that changes becomes a new object, and so gets a
- * new reference.
+ * Caches the results of `privacyReadReference`, by which read receipts name a message. A message
+ * that changes becomes a new object, so its result is computed again.
  */
 const readReferences = new WeakMap<ChatMessage, { reference: string | undefined }>();
 

@@ -23,7 +23,8 @@ const group = { kind: 'group', groupId: 'g', did: '' } as const;
 let identities = 0;
 
 /**
- * A phone with one conversation. `sent` lists what it sends to others, unless there is no relay.
+ * A phone with one conversation. `sent` lists the edits and reactions that it sends to others.
+ * While `relay.isReady` is false, it can't send any.
  */
 async function setUp(messages: ChatMessage[], rest: Partial<Conversation> = {}) {
   const owner = `did:zq:${String(++identities).padStart(32, 'a')}`;

@@ -20,7 +20,7 @@ import { anchorFromLocalId } from './message-ids';
 import type { createReceivedChanges } from './received-changes';
 import { createUnsentChanges } from './unsent-changes';
 
-/** The message's clock, which helps the receiver to find the message. */
+/** The clock of the edited message, which helps the receiver to find that message. */
 interface ClockHint {
   l: number;
   c: number;
@@ -94,8 +94,8 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
     if (emoji) {
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'add' : 'remove');
     } else {
-      // False if the user has edited the message again on another device. That edit was sent, and
-      // stays.
+      // Whether the message still shows the edit that couldn't be sent. If the user has edited it
+      // again on another device, that newer edit stays.
       const isShown = ({ editedAt }: ChatMessage) => editedAt === changedAt;
       changeMessage(conversationId, id, (message) =>
         isShown(message) ? withoutEdits(message, begunAt) : null,

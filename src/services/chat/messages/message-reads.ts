@@ -145,8 +145,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     setActiveConversation(id) {
       const left = state.activeConversationId;
       state.activeConversationId = id;
-      // Closing a conversation removes its older messages from memory. If another one opens on top
-      // of it, its screen still shows them, so they stay.
+      // Closing a conversation removes its older messages from memory. They stay if another
+      // conversation opens on top, because the screen below still shows them.
       if (id === null) return left === null ? undefined : ports.leaveNewest(left);
       markRead(id);
       const conversation = conversationById(state, id);

@@ -210,8 +210,8 @@ function sendingDeviceOf(
 }
 
 /**
- * The ids that several own messages share. A receipt without references can't tell these messages
- * apart.
+ * The ids that several own messages in a private group share. A receipt that names messages only by
+ * author and number can't tell these apart.
  */
 function ambiguousIdsIn({ kind, messages }: Conversation): ReadonlySet<unknown> {
   const shared = messages.filter(({ fromMe, id }) => fromMe && id.includes('~'));

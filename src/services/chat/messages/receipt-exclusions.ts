@@ -70,9 +70,9 @@ function normalize(ranges: readonly SeqRange[]): SeqRange[] {
 }
 
 /**
- * Joins ranges of refused messages until there are few enough, those with the smallest gaps first.
- * The messages in the gaps then stay unacknowledged, which is better than acknowledging a refused
- * one.
+ * Joins ranges of messages that this device refused until there are few enough, those with the
+ * smallest gaps first. The messages in the gaps then stay unacknowledged, which is better than
+ * acknowledging a refused one.
  */
 function cap(ranges: readonly SeqRange[]): SeqRange[] {
   const kept = [...ranges];
@@ -102,8 +102,8 @@ export interface ReceiptCache {
 }
 
 /**
- * Decides which messages a receipt acknowledges. One that can't be decrypted only repeats what
- * earlier receipts acknowledged, because anybody could have changed its unencrypted numbers.
+ * Decides which messages a receipt acknowledges. One that can't be decrypted acknowledges no more
+ * than earlier receipts did, because anybody could have changed its unencrypted numbers.
  */
 export function resolveReceiptApply(received: {
   decoded: { marks: readonly ReceiptMark[]; exclusions?: ReceiptExclusions } | null;

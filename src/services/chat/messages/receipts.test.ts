@@ -169,7 +169,7 @@ test('row ids tell which message peers mean', () => {
 test('refused messages make ranges', () => {
   const first = noteRejected(EMPTY_EXCLUSION_STATE, 3);
   expect(first).toEqual({ ranges: [[3, 3]], open: true });
-  // Missing messages between two refused ones count as refused too.
+  // Messages missing between two that this device refused count as refused too.
   expect(noteRejected(first, 7)).toEqual({ ranges: [[3, 7]], open: true });
   const closed = noteRejected({ ...first, open: false }, 7);
   expect(closed.ranges).toEqual([

@@ -92,7 +92,7 @@ export function createTextDelivery(
 
   /**
    * Gives a sent message its final id, and returns that id. Returns null if the message was
-   * deleted, or if the copy that a group sends to its author has already arrived.
+   * deleted, or if its group has already sent it back to this device.
    */
   function confirm(
     { conversation, id }: Pick<Attempt, 'conversation' | 'id'>,
@@ -207,9 +207,9 @@ export function createTextDelivery(
     confirm,
 
     /**
-     * Whether a message returned by a group is an unconfirmed text of this phone. The copy from the
-     * group's store confirms it. A live copy from the relay doesn't, because the relay returns
-     * texts even if the store refuses them.
+     * Whether a group message that has arrived is an unconfirmed text of this phone. If it was
+     * fetched from the store, this confirms the text. If it came over the relay, it doesn't,
+     * because the relay also delivers texts that the store refuses.
      */
     confirmReturned(conversationId: string, { id, text, order, isLive }: Returned): boolean {
       const conversation = conversationById(state, conversationId);
@@ -227,8 +227,8 @@ export function createTextDelivery(
     },
 
     /**
-     * Sends a text again. It keeps the number and position of an earlier attempt. A text that was
-     * given up without a position moves to the end.
+     * Sends a text again, with its old `seq` if it got one. `beginAgain` decides whether it keeps
+     * its place in the chat.
      */
     resendText(conversationId: string, id: MessageRowId, seq?: number): void {
       const conversation = conversationById(state, conversationId);

@@ -23,8 +23,8 @@ const others = [message('d:1', now - 3, ANN), message('d:3', now - 1, { fromMe: 
 let identities = 0;
 
 /**
- * A group's chat without one of its texts: it was set aside, because the group's store seemed to
- * have refused it.
+ * Makes a group's chat without one of its texts: the app took it out, because the group's server
+ * seemed to have refused it.
  */
 async function setUp(text = lost) {
   const db = await openAccountDb(`did:zq:${String(++identities).padStart(32, '0')}`);

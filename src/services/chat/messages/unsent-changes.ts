@@ -24,9 +24,9 @@ import { reasonOf } from './text-delivery';
  */
 const GIVE_UP_MS = 24 * 3_600_000;
 /**
- * The time between attempts after the first few have failed. Each attempt encrypts the change anew,
- * and a device that misses too many messages can't decrypt later ones. When the connection returns,
- * the change is sent at once.
+ * The time between attempts to send a change after the first few have failed. Each attempt encrypts
+ * it as a new message, and a receiver that misses too many messages can't decrypt later ones. When
+ * the connection returns, the change is sent at once.
  */
 const LONG_WAIT_MS = 15 * 60_000;
 /**
@@ -36,7 +36,7 @@ const LONG_WAIT_MS = 15 * 60_000;
 const NOT_YET = 'ERR_CHANGE_NOT_YET';
 
 interface UnsentChangePorts {
-  /** Sends the present state of the message: its text, or whether it has the emoji. */
+  /** Sends the message's present text or, with an `emoji`, whether the user reacts with it now. */
   send(conversation: Conversation, message: ChatMessage, emoji: string): Promise<unknown>;
   /** Undoes a change that will never be sent. */
   takeBack(change: UnsentChange): void;
@@ -168,7 +168,7 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
       }
     },
 
-    /** Continues with the changes that were waiting when the app ended. */
+    /** Sends the edits and reactions that were still unsent when the app ended. */
     async resumeUnsentChanges(): Promise<void> {
       const owner = state.ownerDid;
       const changes = owner ? await keptChanges.unsent(owner) : [];

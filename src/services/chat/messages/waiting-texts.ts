@@ -52,9 +52,9 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
 
     /**
      * Prepares a text for another round of attempts. It moves to the end of the chat if it was
-     * given up before it was encrypted. A text that a group has refused moves there too, because
-     * nobody would notice it in its old position. It keeps its number, so that phones which
-     * received the first attempt recognise it.
+     * given up before it was encrypted. It also moves there if it failed because the user was muted
+     * in the group or wasn't a member: nobody would notice it in its old position. It keeps its
+     * number, so that phones which received the first attempt recognise it.
      */
     beginAgain(conversationId: string, { error = '', ...message }: ChatMessage): ChatMessage {
       const { ts, order, status } = message;

@@ -30,8 +30,8 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
 
   return {
     /**
-     * Reads which messages were deleted. Groups must not be read before this is done, or deleted
-     * messages reappear. For the same reason this fails if the table can't be read.
+     * Reads which messages were deleted. Group messages must not be fetched before this is done, or
+     * deleted ones reappear. For the same reason this fails if the table can't be read.
      */
     loadDeleted: (db: AccountDb): Promise<void> =>
       dbWrite(async () => {

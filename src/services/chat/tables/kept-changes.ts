@@ -18,7 +18,7 @@ export interface UnsentChange {
    */
   begunAt: number;
   changedAt: number;
-  /** Whether the message had the emoji before the change. */
+  /** Whether the user had already reacted with this emoji before the change. */
   wasOn: boolean;
 }
 

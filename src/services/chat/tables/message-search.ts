@@ -41,7 +41,7 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
     /**
      * Finds messages that contain the exact text. The best matches come first, or within one
      * conversation the newest. A search for one or two characters reads all messages and blocks the
-     * database, so `isWanted` is asked right before.
+     * database. So `isWanted` is asked right before the search whether anybody still needs it.
      */
     async searchMessages(
       db: AccountDb,
@@ -102,8 +102,7 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
     async peerDidBySenderDevice(db: AccountDb, deviceHex: string): Promise<Did | null> {
       if (!deviceHex) return null;
       const row = await dbWrite(async () => {
-        // A received push waits for this search, and without the index the database would read all
-        // messages.
+        // Handling a push waits for this query. Without the index it would read all messages.
         await db.execAsync('CREATE INDEX IF NOT EXISTS idx_msg_device ON message (order_dev, ts)');
         return db.getFirstAsync<{ peer_did: Did }>(
           `SELECT c.peer_did FROM message m JOIN conversation c ON c.id = m.conv_id

@@ -166,8 +166,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     /** Switches to another identity. The pending invite of the old one is removed. */
     bindAccount(did: Did | null): void {
       elsewhere = null;
-      // Removes the invite before `account` changes, because this also notes for the identity in
-      // `account` that the meeting is over.
+      // Removes the invite before `account` changes, because the removal also notes for the
+      // identity in `account` that the meeting is over.
       clearPendingInvite();
       account = did;
     },

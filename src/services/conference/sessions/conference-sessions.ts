@@ -17,8 +17,10 @@ type Meeting = Pick<ConferenceSessionRequest, 'meetingId' | 'apiUrl'>;
 /**
  * Holds one session for each meeting that this device is connected to:
  *
- *   open → being made ─ fails → gone
- *                     └ open ─ closed here or by the server → gone; `open` makes a new one
+ *   requested → being created ─ fails → forgotten
+ *                             └ open ─ closed here or by the server → forgotten
+ *
+ * If the meeting is requested again after that, it gets a new session.
  */
 export function createConferenceSessions({ loadSession }: ConferenceSessionsPorts) {
   const sessions = new Map<string, Promise<ConferenceSession>>();
@@ -30,8 +32,8 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
   async function close(key: string, expected?: ConferenceSession): Promise<void> {
     const entry = sessions.get(key);
     if (!entry) return;
-    // If any session may be closed, not only `expected`, it is forgotten at once, so that
-    // `openConferenceSession` creates a new one in the meantime.
+    // Without `expected`, the session is closed in any case. It is forgotten at once, so that
+    // `openConferenceSession` can create a new one while this one closes.
     if (!expected) forget(key, entry);
     try {
       const session = await entry;
@@ -61,7 +63,10 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
       return opening;
     },
 
-    /** If `expected` is given, the meeting is closed only if that is its session. Never fails. */
+    /**
+     * Disconnects this device from the meeting. If `expected` is given, any other session of the
+     * meeting stays open. Never fails.
+     */
     closeConferenceSession: (meeting: Meeting, expected?: ConferenceSession): Promise<void> =>
       close(keyOf(meeting), expected),
 

@@ -67,8 +67,8 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
   const reconcile = () => (channel.getStatus() === 'ready' ? channel.sync() : channel.open());
 
   /**
-   * Forgets requests about this member that may or may not have been carried out. If one were
-   * repeated after a newer action, the server would wrongly count it as done.
+   * Forgets requests about this member whose outcome is unknown. The server carries out each
+   * request only once, so an action that was undone since needs a new request.
    */
   function forgetControlsOf(target: Did): void {
     for (const [key, control] of controls) if (control.target === target) controls.delete(key);

@@ -112,8 +112,8 @@ export function createAnnouncementReader({
       const isGiven = ({ epoch, key }: EpochKey) => epoch === given.epoch && equals(key, given.key);
       await announcements.changeAnnouncementKeys(did, groupId, (keys) => {
         if (keys.some(isGiven)) return keys;
-        // At most this many keys are kept until one decrypts the announcement. The oldest are
-        // dropped, except for the first: it may have decrypted the present announcement.
+        // If there are too many keys, the oldest are dropped, but never the first: it may be the
+        // one that decrypted the present announcement.
         const isKept = (index: number) => index === 0 || index > keys.length - MOST_WAITING;
         return [...keys.filter((_, index) => isKept(index)), given];
       });

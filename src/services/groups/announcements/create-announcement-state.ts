@@ -8,7 +8,7 @@ import type { AnnouncementState } from '@/services/groups/requests/group-types';
 import type { SecretStore } from '@/services/groups/secret-store';
 import { createAnnouncementSeen } from './announcement-seen';
 
-/** The state of an announcement until the store has answered. The group may still have one. */
+/** Used until the store has told whether the group has an announcement. */
 export const UNKNOWN_ANNOUNCEMENT: AnnouncementState = {
   hasEnc: false,
   plain: null,

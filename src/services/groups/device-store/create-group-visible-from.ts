@@ -20,9 +20,7 @@ interface Markers {
   isPartial: boolean;
 }
 
-/**
- * The time of the first sign-in on this device is stored under this name, next to those of groups.
- */
+/** The key in `times` for the first sign-in on this device. All other keys are group ids. */
 const DEVICE = 'device';
 
 /**

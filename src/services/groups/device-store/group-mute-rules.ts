@@ -1,8 +1,9 @@
 import { serverTimeNow } from '@/core/server-time';
 
-// A mute is stored as its end in server time. 0 means that there is no mute.
+// A mute forbids somebody to write in a group. It is stored as the server time at which it ends. 0
+// means that there is no mute.
 
-/** The end of a mute that lasts for ever. */
+/** Stored as the end of a mute if members may not write in the group for an unlimited time. */
 export const PERMANENT_UNTIL = Date.UTC(9999, 11, 31);
 
 /** A mute that lasts longer than this counts as one for ever. */
@@ -15,7 +16,7 @@ export interface Mutes {
   now?: number;
 }
 
-/** Decides who may speak in a group. */
+/** Decides who may write in a group. */
 export function createGroupMuteRules(clock: () => number) {
   const isMuteActive = (until: number | undefined, now = clock()): boolean =>
     Boolean(until) && (until ?? 0) > now;
@@ -25,7 +26,9 @@ export function createGroupMuteRules(clock: () => number) {
 
     isPermanent: (until: number, now = clock()): boolean => until > 0 && until - now > PERMANENT_MS,
 
-    /** Returns when a mute of this duration ends. A duration of 0 means for ever. */
+    /**
+     * Returns until when a mute of this duration forbids writing. A duration of 0 means for ever.
+     */
     untilFromDuration: (ms: number, now = clock()): number =>
       ms <= 0 ? PERMANENT_UNTIL : now + ms,
 

@@ -4,8 +4,9 @@ import { daysBetween } from '@/lib/create-time-formatters';
 import { formatBubbleTime } from '@/lib/time-format';
 import { canSpeak, isMuteActive, isPermanent, type Mutes } from './group-mute-rules';
 
-// The functions in this file write the texts about mutes. Texts that contain no time are returned
-// untranslated, and translated where they are shown.
+// The functions in this file write the texts that tell who is forbidden to write in a group. Texts
+// with a time or a number are returned translated, all others in Chinese, to be translated where
+// they are shown.
 
 const DAY_MS = 86_400_000;
 
@@ -38,7 +39,7 @@ export function muteBarText({ now = serverTimeNow(), ...mutes }: Mutes): string 
   return t('你已被禁言至 {until}', { until: muteDeadline(myMuteUntil, now) });
 }
 
-/** The text below the name of a muted member. */
+/** The text below the name of a member who is forbidden to write until this time. */
 export const muteRowSub = (until: number, now = serverTimeNow()): string =>
   isPermanent(until, now) ? '永久禁言' : t('禁言至 {until}', { until: muteDeadline(until, now) });
 
@@ -48,7 +49,9 @@ interface MuteCounts {
   now?: number;
 }
 
-/** The text about mutes in the group's settings. */
+/**
+ * The text in the group's settings that tells whether all or some members are forbidden to write.
+ */
 export function muteSummary({ muteAllUntil, mutedMemberCount, now }: MuteCounts): string {
   if (isMuteActive(muteAllUntil, now)) return '全员禁言中';
   return mutedMemberCount > 0 ? t('{mutedMemberCount} 人被禁言', { mutedMemberCount }) : '未开启';

@@ -43,8 +43,8 @@ export type GroupsStore = ReturnType<typeof createGroupsStore>;
 export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, table: GroupDao) {
   const groups = createSnapshot(NONE);
   /**
-   * When the mutes of whole groups end. They stay in memory when another identity signs in, because
-   * they are the same for all identities.
+   * Until when only the owner may write in a group. The times stay in memory when another identity
+   * signs in, because they are the same for all identities.
    */
   let muteAll: ReadonlyMap<string, number> = new Map();
   const rosters = createStoredRosters(table);
@@ -106,7 +106,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     getGroupMembers: membersOf,
     isGroupRecovering: (groupId: string): boolean => groups.get().recovering.has(groupId),
     isGroupDissolved: (groupId: string): boolean => groups.get().dissolved.has(groupId),
-    /** Returns 0 if the group isn't muted as a whole. */
+    /** Until when only the owner may write in the group. 0 if there is no such limit. */
     getMuteAllUntil: (groupId: string): number => muteAll.get(groupId) ?? 0,
 
     isMyGroupsReady(): boolean {

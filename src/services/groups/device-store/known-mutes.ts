@@ -20,7 +20,10 @@ const MARGIN_MS = 10_000;
  * have been lifted for a while then, without this device noticing.
  */
 const NEW_MS = 60_000;
-/** The key for a mute of the whole group, which the store reports apart from those of members. */
+/**
+ * The key for a mute of the whole group, during which only the owner may write. The store reports
+ * it apart from the mutes of single members.
+ */
 const ALL = 'all';
 
 type Mutes = Readonly<Record<string, { since: number; until: number }>>;
@@ -73,7 +76,10 @@ export const noteMutedMembers = (
     members.map(({ memberRef, muteUntil = 0 }) => [bodyOf(memberRef), muteUntil]),
   );
 
-/** Whether this device knew of the mute at the time `ts`. The mute may have ended since. */
+/**
+ * Whether this device knew at the time `ts` that the member may not write. That may have ended
+ * since.
+ */
 export async function wasMuteKnown(
   did: Did,
   groupId: string,

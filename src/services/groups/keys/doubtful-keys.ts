@@ -72,8 +72,9 @@ export const putSteppedKeys = (
   isOwner: boolean,
 ): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
-    // Marks the keys as doubtful before they are stored. Otherwise a false one would count as
-    // certain after a crash.
+    // Only the group's owner knows whether derived keys are right. Other members mark them as
+    // doubtful before storing them, because a false key would otherwise count as certain after a
+    // crash.
     for (const { epoch } of isOwner ? [] : keys) {
       const isHeld = !!(await getGroupKey(did, groupId, epoch));
       if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);

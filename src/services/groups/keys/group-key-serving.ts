@@ -35,12 +35,17 @@ interface Request {
 
 interface Plan {
   give: EpochKey[];
-  /** Keys that this device has derived to answer the request. It stores them, too. */
+  /**
+   * Keys that this device has derived to answer a member's request for keys. It stores them, too.
+   */
   derived: EpochKey[];
 }
 
 interface ServingPorts {
-  /** The identity that gives the keys. Null or undefined if another one has signed in meanwhile. */
+  /**
+   * The identity that was asked for group keys. Null or undefined if another one has signed in
+   * meanwhile.
+   */
   selfDid(): Did | null | undefined;
   heldKeys(groupId: string): Promise<EpochKey[]>;
   putKeys(groupId: string, keys: readonly EpochKey[]): Promise<unknown>;

@@ -8,9 +8,9 @@ import { currentGroupKey, putGroupKey } from './group-keyring';
 // the others. If the owner is interrupted between the two, the removed member could still read new
 // messages. This note makes the owner's device finish the work:
 //
-//     noted ──> key drawn ──> handed out, and forgotten
+//     noted ──> new key created ──> key sent to the others, note deleted
 //
-// Until the new key is drawn, this device encrypts no messages for the group.
+// Until the new key is created, this device encrypts no messages for the group.
 
 /**
  * How far the store's epoch may be ahead of this device's keys. This is far more than the number of
@@ -74,9 +74,10 @@ export async function beginOwedEpoch(
 }
 
 /**
- * Creates the key for the epoch that the store has begun. The epoch must be newer than all held
- * keys, or nobody would use its key. It must not be far ahead either, because no later epoch could
- * replace it. If the key was already created, because another member was removed too, it is kept.
+ * Creates a group's new key, for example after a member was removed. The store has begun `epoch`
+ * for it, which must be newer than all held keys, or nobody would use the key. It must not be far
+ * ahead either, because no later epoch could replace it. If another removal has already created the
+ * key, that one is kept.
  */
 export async function drawOwedKey(did: Did, groupId: string, epoch: number): Promise<void> {
   const newest = await newestEpoch(did, groupId);

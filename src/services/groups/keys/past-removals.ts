@@ -26,8 +26,8 @@ async function read(did: Did, groupId: string): Promise<string[]> {
 
 /**
  * Stores which members were removed before this device got its newest key. Call it right after the
- * store has named the group's epoch. `members` also lists those who were removed. It must have been
- * fetched before that, so that it contains no later removal. Never fails.
+ * store has named the group's epoch. `members` is the list from before that request, with the
+ * removed ones: a newer list could contain later removals. Never fails.
  */
 export async function notePastRemovals(
   did: Did,

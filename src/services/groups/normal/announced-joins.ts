@@ -15,8 +15,9 @@ interface Joins {
 
 /**
  * Remembers which members an owner has announced to the group, so that each one who joins by the
- * group's link is announced once. Members who joined before the first refresh aren't announced.
- * Fails if the record can't be read, because all members would be announced again.
+ * group's link is announced once. Those who are already members when this device first loads the
+ * group aren't announced. Fails if the record can't be read, because all members would be announced
+ * again.
  */
 export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
   const inTurn = createQueue();

@@ -168,8 +168,9 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
       ),
 
     /**
-     * Changes the group's name, picture or texts. Fields that the patch lacks stay. This device
-     * shows the change after the next refresh.
+     * Changes the group's name, picture or announcement, or whether the owner has to accept new
+     * members. What `patch` doesn't contain stays as it is. This device shows the change after the
+     * next refresh.
      */
     updateGroupMeta: (groupId: string, patch: GroupMetaPatch): Promise<void> =>
       changes(groupId, async () => {

@@ -57,8 +57,8 @@ export function createGroupMessageSealing() {
     const key = `${groupId}:${epoch}`;
     if (serverTimeNow() < (rosterReads.get(key) ?? 0) + ROSTER_HOLDS_MS) return [];
     const members = await listMembers(groupId).catch((error) => {
-      // The store refuses the list to somebody who was removed. That is expected, so it isn't
-      // logged.
+      // The store refuses the list of members to somebody who was removed from the group. That is
+      // expected, so it isn't logged.
       if (!hasCode(error, 'ERR_NOT_MEMBER')) logFailure('[group] 成员名单读取失败:')(error);
     });
     if (members) rosterReads.set(key, serverTimeNow());

@@ -130,8 +130,8 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
 
   return {
     /**
-     * Updates only the name, the picture and the mute of the whole group, because the list of
-     * members can be long.
+     * Updates only the group's name and picture, and whether its members may write. The list of
+     * members isn't fetched, because it can be long.
      */
     async refreshGroupLook(groupId: string): Promise<void> {
       const isCurrent = watch(groupId);

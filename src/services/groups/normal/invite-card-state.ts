@@ -27,7 +27,10 @@ interface Cards {
    * `slotOf` makes from the group's id.
    */
   statuses: InviteCardStatuses;
-  /** When the identity applied to join a group. The keys are the same as in `statuses`. */
+  /**
+   * When the identity applied to join a group, by the invitation card's id and by the text that
+   * `slotOf` makes from the group's id.
+   */
   appliedAt: Partial<Record<string, number>>;
 }
 
@@ -160,9 +163,9 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
       ),
 
     /**
-     * Removes a pending application to join a group if `check` returns a function, because the user
-     * is now a member. That function tells the user so if needed. It returns false if another
-     * identity has signed in, and then the application stays.
+     * Removes a pending application to join a group if the user is now a member. `check` then
+     * returns a function that tells the user so, if needed. If that function returns false, because
+     * another identity has signed in, the application stays.
      */
     async settlePendingInviteApplication(
       did: Did,

@@ -61,7 +61,10 @@ export function createNormalGroupInvites({
     return group;
   }
 
-  /** Begins a new version of the invite, which doesn't expire. */
+  /**
+   * Creates version `ver` of the group's invite, which never expires. Invites of older versions
+   * stop working.
+   */
   async function issueInvite(groupId: string, ver: number, owner: Did): Promise<number> {
     await putInviteToken(groupId, ver, 0, owner);
     const state = { ver, found: true, expiry: 0, revision: '0' };

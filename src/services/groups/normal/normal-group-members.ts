@@ -82,9 +82,9 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // It takes a while to send several new members their keys. Until then the owner's device
-      // derives the key for its messages from the list of members. With an old list, the new
-      // members couldn't read them.
+      // Sending several new members their keys takes a while. Until then, the key for the owner's
+      // messages is derived from the list of members. So the list is fetched again: with the old
+      // one, the new members couldn't read these messages.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }

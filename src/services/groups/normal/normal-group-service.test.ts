@@ -9,7 +9,10 @@ import { newGroupId } from './group-id';
 
 const FOREVER = 253402214400000;
 
-/** Fetches a group's last messages. The results tell whether the group was still on the phone. */
+/**
+ * Stands for fetching a group's last messages. Its results tell whether the group was still on the
+ * phone at that time.
+ */
 const readToEnd = vi.fn(async (groupId: string) => !!ann.groups.getMyGroup(groupId));
 vi.mock('@/services/relay/relay-service', () => ({ relayService: { readToEnd } }));
 

@@ -105,7 +105,8 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       if (!answers) return { verdict: 'unknown' };
       const [{ exists, status }, group] = answers;
       // Stores keep dissolved groups, so a missing group means that the store has lost its data or
-      // is another one. After "gone", the only copy of the identity's keys could be deleted.
+      // is another one. After "gone", the only copy of the user's keys for this group could be
+      // deleted.
       if (!group) return { verdict: 'unknown' };
       const isMember = !group.dissolved && exists && status === 'active';
       return { verdict: isMember ? 'member' : 'gone' };

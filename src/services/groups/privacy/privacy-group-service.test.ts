@@ -64,7 +64,8 @@ async function signIn(address: string) {
     notifyPrivacyLeave,
   });
   const session = await phone.devices.loadDeviceSession();
-  // Otherwise each phone would use the device session of the phone that was set up last.
+  // Gives each phone's services their own device session. Otherwise they would use that of the
+  // phone that was set up last.
   const { configureMessageDeps } = await import('@/core/message-deps');
   configureMessageDeps({ deviceSession: phone.devices });
   return {

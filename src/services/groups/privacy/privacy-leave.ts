@@ -3,7 +3,7 @@ import { CodedError } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
 import type { PrivacyLeaveNotice } from '@/services/groups/requests/group-types';
 
-// The notice to the identity's other devices that it has left a private group:
+// The notice to the identity's other devices that it has left a group:
 //
 //   "kelbo.private-group-left.v1/" + group id + "/" + admission id, in lower-case hex
 //

@@ -201,7 +201,10 @@ export async function rekeyGroup(groupId: string, keyEpoch: number): Promise<{ n
   return { newEpoch: updatedEpoch ? Number(updatedEpoch) : keyEpoch + 1 };
 }
 
-/** If `member` is null, the mute is for the whole group. An `until` of 0 ends the mute. */
+/**
+ * Forbids a member to write in the group until the given time. If `member` is null, this applies to
+ * all members. An `until` of 0 allows it again.
+ */
 export async function setGroupMute(
   groupId: string,
   member: Did | null,

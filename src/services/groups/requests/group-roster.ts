@@ -24,7 +24,9 @@ interface Roster {
    * longer counts.
    */
   signerPub: string;
-  /** When the first mute in the list ends. After that the list has to be read again. */
+  /**
+   * When the first of the muted members may write again. After that the list has to be read again.
+   */
   reuseUntil: number;
 }
 

@@ -28,7 +28,7 @@ export interface GroupMember {
   muteUntil?: number;
 }
 
-/** A member's entry in the group's store. */
+/** A member of a group, as read from the servers. */
 export interface GroupMembership extends GroupMember {
   /** How the member joined: "create", "owner-add", "invite-v2", "apply-v2" or "apply". */
   source?: string;
@@ -149,11 +149,16 @@ export interface PrivacyInvite extends InviteToken {
 
 export interface InviteExpiryState {
   ver: number;
-  /** Whether the store has an expiry for this version of the invite. */
+  /**
+   * False if the store has no expiry for this invite. In private groups, `originalExpiry` then
+   * applies.
+   */
   found: boolean;
   /** When the invite expires. 0 for never. */
   expiry: number;
-  /** How many times the owner has changed the expiry. A number of up to 64 bits, as text. */
+  /**
+   * How many times the owner has changed the invite's expiry. A number of up to 64 bits, as text.
+   */
   revision: string;
   /** The expiry that the link of a private group names. */
   originalExpiry?: number;
@@ -166,12 +171,12 @@ export interface InviteExpiryState {
  */
 export type InviteCardStatuses = Readonly<Record<string, 'pending' | 'revoked'>>;
 
-/** Tells the identity's other devices that it has left a private group. */
+/** Tells the identity's other devices that it has left a group, whether private or normal. */
 export interface PrivacyLeaveNotice {
   groupId: string;
   /**
-   * The id of the membership that has ended. It is no public key: the name stays because stored
-   * notices have it.
+   * The id of the membership that has ended, or zeros for a normal group. It is no public key: the
+   * name stays because stored notices have it.
    */
   signPub: string;
 }

@@ -52,8 +52,8 @@ interface MyGroupDeletion {
 }
 
 /**
- * Removes a group from the identity's list. Returns false if the entry has changed meanwhile or
- * doesn't exist any more.
+ * Removes a group from the identity's list. Returns false if the entry doesn't have the revision
+ * `expectRev`, or doesn't exist any more.
  */
 export async function deleteMyGroupRef({
   ownerDid,
@@ -115,7 +115,7 @@ export async function readIndexPages(ownerDid: Did): Promise<Partial<IndexPage>[
   return pages;
 }
 
-/** The normal groups in the identity's list. */
+/** Fetches the identity's list of groups from its store, without the private ones. */
 export async function listMyGroups(ownerDid: Did): Promise<MyGroupIndexEntry[]> {
   const pages = await readIndexPages(ownerDid);
   return pages.flatMap(({ normal = [] }) => normal.map(entryFrom));

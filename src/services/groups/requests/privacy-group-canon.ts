@@ -17,8 +17,8 @@ export const privacyCanon = {
   roster: timedForm('quenda:privacy-group-roster:v1'),
 
   /**
-   * The bytes of an invite contain no time of signing, because everybody with the invite uses the
-   * same signature.
+   * The bytes of an invite contain no time of signing, because the owner signs it once, and people
+   * may join with it much later.
    */
   invite: (gid: string, ver: number, expiry: number) =>
     groupForm('quenda:privacy-group-invite:v1', gid, ver, expiry),

@@ -13,6 +13,6 @@ export const signedForm = (tag: string, ...fields: Field[]): Uint8Array =>
 export const groupForm = (tag: string, groupId: string, ...fields: Field[]): Uint8Array =>
   signedForm(tag, hexToBytes(groupId), ...fields);
 
-/** For requests that have no fields except the group and the time. */
+/** Builds the bytes to sign for requests that contain only the group and the time. */
 export const timedForm = (tag: string) => (groupId: string, time: number) =>
   groupForm(tag, groupId, time);

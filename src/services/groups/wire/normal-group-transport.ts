@@ -236,7 +236,8 @@ function readBundle(message: Message): GroupBundle | null {
       throw new Error('[group-relay] 群地址与 bundle.group_id 不一致');
     }
     const isOfSender = sender.length === DID_LENGTH && equals(bundle.grant?.did ?? NOBODY, sender);
-    // Every reader's receipt names the device, so a long id would make all receipts long.
+    // Receipts name the device that sent a message, so a long id would make every reader's receipt
+    // long.
     const isOfDevice = messageId.senderDeviceId.length === DEVICE_ID_LENGTH;
     if (!isOfSender || !isOfDevice || isGroupHeadAltered(message, bundle.nonce)) {
       throw new Error(UNSIGNED);

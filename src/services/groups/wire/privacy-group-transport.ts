@@ -200,8 +200,8 @@ export type ClaimedKey =
   | { status: 'invalid' };
 
 /**
- * Decrypts the group key that was encrypted for this member. The message doesn't name its sender,
- * but the device id is the beginning of the sender's signing key.
+ * Decrypts the group key that was encrypted for this member. `signerPub` is the sender's signing
+ * key. The message contains only the beginning of it, as the sender's device id.
  */
 export function claimKeyUpdate(
   { messageContent }: Message,

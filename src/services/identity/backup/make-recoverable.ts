@@ -39,9 +39,10 @@ interface NewIdentity {
 }
 
 /**
- * Stores the account key on the servers, so that the credential can restore it. The key is
- * encrypted, and the encryption key is split into shares. Returns a check to run after the
- * registration: it throws if another phone has registered with the same credential.
+ * Stores the account key on the servers, so that the user can restore it with the same sign-in or
+ * wallet. The key is encrypted, and the encryption key is split into shares. Returns a check to run
+ * after the identity is registered: it throws if another phone has registered one with the same
+ * sign-in or wallet.
  */
 export async function makeRecoverable(
   ports: BackupPorts,
@@ -74,8 +75,8 @@ export async function makeRecoverable(
 
   phase('threshold-backup');
   // The old backup is deleted first, because the new shares replace those that decrypt it. If it
-  // stayed, the app would ask for a password that was never set. `rival` fails if an identity still
-  // uses the backup.
+  // stayed, the app would ask for a password that was never set. `removeRemains` throws if the
+  // backup's identity still exists.
   await (rival ? rival.removeRemains() : writer.deleteBackup());
   for (const node of nodes) {
     await writer.postShare(node, shares);
@@ -85,8 +86,8 @@ export async function makeRecoverable(
   phase('store-backup');
   await rival?.expectNoRival();
   await writer.putBackup(blobs);
-  // Fails if another phone has replaced the backup. This comes before the registration, because
-  // registering uses up the fee that a wallet has paid.
+  // Fails if another phone has replaced this backup with its own. This is checked before the
+  // identity is registered, because registering uses up the fee that a wallet has paid.
   await rival?.holdPlace();
   return async () => rival?.holdPlace().catch(failOnlyIfTaken);
 }

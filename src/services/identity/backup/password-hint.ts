@@ -29,8 +29,8 @@ export async function putPasswordHint(
   let storedAt = await put(first, request, hint);
   for (const store of others) {
     if (enabled) {
-      // Removes older copies of the hint from the other stores, because they would be found if the
-      // first store lost its record. `postStore` logs failures.
+      // Removes older copies of the hint from the other stores. They would be found if the store
+      // that is responsible for the hint lost it. `postStore` logs failures.
       await put(store, request, { hintEnc: '', enabled: false }).catch(() => {});
     } else {
       storedAt = (await put(store, request, hint)) || storedAt;

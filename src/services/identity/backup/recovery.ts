@@ -31,7 +31,7 @@ export interface WalletRecoveryInput extends Wallet {
 export interface RecoveredKey {
   ik: KeyPair;
   salt: string;
-  /** The proof with which the backup was read, and the backup's name in base64. */
+  /** `gating` proves that the user may read the backup, `index` is the backup's name in base64. */
   gating: BackupGating;
   index: string;
 }
@@ -71,11 +71,15 @@ type RecoveryPorts = GatePorts &
     t(text: string): string;
   };
 
-/** Restores identities with their credential and, if one is set, the two-step password. */
+/**
+ * Restores identities from their backups. The user needs the wallet or the Google or Apple account
+ * that belongs to the identity, and the two-step password if one is set.
+ */
 export function createRecovery(ports: RecoveryPorts) {
   /**
-   * The proof from the last sign-in, if that found no identity. The registration that follows uses
-   * it to look for a backup from another phone, so that the user needn't sign again.
+   * The proof that the user has the wallet or account of the last sign-in, if that found no
+   * identity. The registration that follows uses it to look for a backup from another phone, so
+   * that the user needn't sign with the wallet again.
    */
   let proofWithoutIdentity: { index: string; gate: OpenGate } | undefined;
   /** The identity that this phone was creating when the creation failed. */
@@ -136,8 +140,8 @@ export function createRecovery(ports: RecoveryPorts) {
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
         proofWithoutIdentity = { index: credential.index, gate };
-        // The backup isn't deleted here: the store may be wrong that the identity is revoked, and
-        // another phone may just be registering an unregistered one.
+        // The backup of a revoked or unregistered identity isn't deleted here: the store may be
+        // wrong, or another phone may just be registering the identity.
         if (accountIkPub) return 'revoked';
         return did === unfinished ? null : 'unregistered';
       }
@@ -166,10 +170,10 @@ export function createRecovery(ports: RecoveryPorts) {
   }
 
   /**
-   * Whether the phone can go on using the identity's device: it is still valid, and another
-   * identity is in use. Its keys must be kept then, because waiting messages can only be decrypted
-   * with them. The device of the identity in use is always replaced, because its keys may be
-   * damaged.
+   * Whether the phone can sign in again with the device keys that it has for an identity: the store
+   * still accepts them, and the identity isn't the one in use. New keys couldn't decrypt the
+   * messages that wait for the old ones. For the identity in use, the phone always gets new keys,
+   * because the old ones may be damaged.
    */
   async function isResting(device: DeviceSession): Promise<boolean> {
     if ((await ports.loadDeviceSession())?.did === device.did) return false;

@@ -49,7 +49,7 @@ test('two different shares are enough, whatever the other nodes do', async () =>
   ]);
 });
 
-/** Lets one node never answer. Call it after `play`. */
+/** Lets one node never answer. Call this after `play`, which sets the answers of all nodes. */
 function silence(host: string): void {
   const answer = globalThis.fetch;
   const never = ({ signal }: RequestInit): Promise<Response> =>

@@ -80,9 +80,9 @@ export function createPairEndorsement(ports: EndorsementPorts) {
 
   return {
     /**
-     * Authorizes a new device after the user has signed in again with Google or Apple. With
-     * `options`, or if the new device asks for the account data key, the authorization also says
-     * how the user signs in.
+     * Authorizes a new device after the user has signed in again with Google or Apple. The
+     * authorization also says how the user signs in, if the new device asks for the account data
+     * key or if `options` is given, even an empty object.
      */
     async endorseDeviceOidc(
       material: ZkMaterial,

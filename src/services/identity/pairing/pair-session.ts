@@ -60,8 +60,8 @@ export function createPairSessionManager(deviceLabel: () => string) {
     },
 
     /**
-     * Creates the code that this new device shows. `now` is server time. An invalid `deviceId` is
-     * ignored.
+     * Creates the code that this new device shows. `now` is server time. Without a valid
+     * `deviceId`, the device gets a random one.
      */
     createPairSession(now: number, deviceId?: string): { offer: PairQrOffer; qr: string } {
       const signerKey = generateSignerKey();

@@ -15,7 +15,10 @@ export function setPendingZkRegister(registration: PendingZkRegistration): void 
   pending = registration;
 }
 
-/** Returns the sign-in only once, so that going back and forth doesn't create a second identity. */
+/**
+ * Returns the finished sign-in only once. Otherwise reopening the screen that creates the identity
+ * would create a second one.
+ */
 export function takePendingZkRegister(): PendingZkRegistration | null {
   const taken = pending;
   pending = null;

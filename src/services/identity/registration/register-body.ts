@@ -4,7 +4,7 @@ import { hexToB64, utf8ToB64 } from '@/services/store/bytes';
 
 export type RegisterBody = RegistrationBody;
 
-/** How the fee for a wallet identity was paid. Ignored without a transaction. */
+/** How the fee for a wallet identity was paid. Without a `txHash`, nothing of this is sent. */
 export interface FeePayment {
   chain?: string;
   /** The hash of the payment's transaction, in hexadecimal, with or without "0x". */

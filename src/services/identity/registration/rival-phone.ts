@@ -86,21 +86,21 @@ export function watchForRival(
   }
 
   /**
-   * Another phone is registering with the same sign-in, and this phone has overwritten its share of
-   * a backup key on `node`. Calculates that share from those on the other nodes, and stores it
-   * again.
+   * Another phone is registering with the same sign-in, and this phone has overwritten the other
+   * one's share of a backup key on `node`. Calculates the lost share from those on the other nodes,
+   * and stores it again.
    */
   async function giveShareBack(node: ThresholdNode): Promise<void> {
-    // If the node still has the other phone's share, that one stays. A share calculated from those
-    // on the other nodes would be wrong if one of them is damaged.
+    // Nothing is lost if `node` still has the key share of the other phone, which registers at the
+    // same time. A newly calculated one would be wrong if a share on another node is damaged.
     if (await hasRivalsShare(node)) return;
     const others: ShamirShare[] = [];
     for (const other of nodes.filter((each) => each !== node)) {
       const share = await shareOf(other);
       if (share) others.push(share);
     }
-    // If other nodes have shares of this phone, too, the other phone is still storing its own. It
-    // will then also replace the one on `node`.
+    // While other nodes still have this phone's shares, the other phone is still storing its own.
+    // It will then also replace this phone's share on `node`.
     if (others.length < ports.THRESHOLD_META.k || others.some(isOwnShare)) return;
     const rivals = shares.map(({ x }) => shareAt(x, others));
     await writer.postShare(node, rivals);

@@ -12,7 +12,7 @@ import { withTemporaryFile } from './temporary-file';
 let files = 0;
 
 /**
- * A temporary file for an encrypted object, because the systems can only transfer files, not bytes
+ * A temporary file for an encrypted object, because `fileSystem` can only transfer files, not bytes
  * in memory.
  */
 const newFile = (kind: 'mup' | 'mdl'): string =>

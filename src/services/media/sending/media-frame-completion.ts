@@ -9,8 +9,8 @@ import { isPendingSource, removePendingSources } from '@/services/media/pending-
 import type { MediaSend } from './media-send';
 
 /**
- * Puts the text with the uploaded items into the message, and moves the local copies to the caches
- * for received media.
+ * Puts `text`, which describes the uploaded items, into the message, and moves the local copies to
+ * the caches for received media.
  */
 export async function completeMediaFrame(send: MediaSend, text: string): Promise<void> {
   const { pendingMediaUris: sources = [], mediaUri } = send.requireMessage();

@@ -75,7 +75,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       // second case its notification stays, because nothing else would tell the user about it.
       if (isUnread === undefined) return at <= sessions.readUntil(id);
       // A message that only reports a change, such as a group's new name, never counts as unread,
-      // so its notification goes.
+      // so its notification is removed.
       return !isUnread || sessions.isRead(id);
     });
     // Each id in `own` names both a notification and the conversation that it is about.

@@ -37,8 +37,8 @@ export function createNotifyChoices({ identityContext, prefs, contacts }: Notify
     },
 
     /**
-     * The text of a notification. It names the sender or caller as the current identity's contacts
-     * do.
+     * The text of a notification, with the name by which the current identity knows the sender or
+     * caller.
      */
     async labelFor(
       subject: NotificationSubject,

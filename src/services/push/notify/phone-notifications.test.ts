@@ -6,7 +6,7 @@ const shown = vi.hoisted((): string[] => []);
 
 vi.mock('react-native', () => ({ Platform: { OS: 'ios' } }));
 
-/** Refuses empty fields, as the real package does on iPhones. */
+/** Refuses a notification that has a field without a value, as the real package does on iPhones. */
 vi.mock('react-native-notify-kit', () => ({
   default: {
     createChannel: async () => {},

@@ -22,7 +22,10 @@ interface IncomingCallerPorts {
 
 /** Gives the name and DID of a person for notifications, in the same form as in pushes. */
 export function createIncomingCaller(ports: IncomingCallerPorts) {
-  /** Describes a person by their public names. Fails if the text is no DID. */
+  /**
+   * Tells what a notification shows about a person. `groupName` is the group whose meeting they
+   * invite to. Fails if `did` is invalid.
+   */
   function identityOf(did: Did, groupName?: string): PushSender {
     const { nickname, username } = ports.getPeerCard(did) ?? {};
     return { did: canonicalDid(did), nickname, username, groupName };

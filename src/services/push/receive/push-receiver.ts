@@ -36,7 +36,7 @@ export interface PushReceivePorts {
   previewLevel(did: Did): Promise<PreviewLevel>;
   /** Fetches the announced messages. Returns their number, or -1 if it isn't known. */
   syncForPush(envelope: PushEnvelope, did: Did): Promise<number>;
-  /** The conversation of the message. Null if the sender isn't known. */
+  /** The conversation of the message. Null if this device can't tell which one it is. */
   sessionOf(envelope: PushEnvelope): Promise<string | null>;
   /**
    * Whether the message is unread. If it isn't in memory, whether its conversation has unread

@@ -132,8 +132,8 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
       const bindNew = () =>
         inTurn(async () => {
           const present = groups.privateGroupIds();
-          // If the user joins a group again, their keys there are new, so the group must be
-          // registered again.
+          // Forgets the groups that the user has left. If they join one again, their keys there are
+          // new, so it must be registered again.
           for (const known of [tried, bound]) {
             for (const groupId of known) if (!present.includes(groupId)) known.delete(groupId);
           }

@@ -37,7 +37,7 @@ export interface PushTokenEntry {
 export interface PushBind {
   groupAddr: Uint8Array;
   groupId: string;
-  /** The member's keys in this group. */
+  /** The keys with which this user signs as a member of the group. */
   sign: { publicKey: Uint8Array; secretKey: Uint8Array };
   devTag: Uint8Array;
   encToken: Uint8Array;

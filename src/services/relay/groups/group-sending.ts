@@ -89,7 +89,7 @@ export function formerStampOf(
   };
 }
 
-/** Sends a text to the group, after this phone has saved the text's place in the chat. */
+/** Saves the text's place in the chat, and then sends the text to the group. */
 export async function publishText(
   { seq, hlc }: SendStamp,
   dev: string,

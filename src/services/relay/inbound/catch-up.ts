@@ -35,7 +35,9 @@ interface CatchUpPorts {
  * it, and only the store can tell that it will never come.
  */
 export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
-  /** Peers whose messages are being pulled. Aborting the signal starts the next pull at once. */
+  /**
+   * Peers whose messages are being pulled. Aborting a signal ends the pause before the next pull.
+   */
   const running = new Map<Did, AbortController>();
 
   async function run(peer: Did): Promise<void> {

@@ -43,9 +43,9 @@ export async function receiveTogether(
     earlier.envelopes.push(envelope);
     const received = await earlier.received?.catch(() => undefined);
     if (received?.outcome === 'committed') return { ...received, messages: [] };
-    // If decrypting the messages together has failed, each is now decrypted alone, except for the
-    // first, whose call has reported the failure. It comes with the next pull, which begins soon,
-    // because the others show that a message before them is missing.
+    // If the messages couldn't be decrypted together, each is now decrypted alone, except for the
+    // first. That one comes with the next pull, which begins soon, because the others show that a
+    // message before them is missing.
     return receiveAlone(envelope, priority, options);
   }
 

@@ -12,8 +12,8 @@ import { commitReceived } from './receive-commit';
 import type { RelayEnvelope } from './relay-envelope';
 
 /**
- * Writes into the journal for each message whether it could be decrypted. Fails if that isn't
- * possible.
+ * Writes messages into the journal, and why some couldn't be decrypted. Fails if the journal can't
+ * be written.
  */
 export type JournalMessages = (
   messages: readonly RelayEnvelope[],

@@ -489,7 +489,7 @@ test('a false account key of a sender costs nobody the first message', async () 
   await ben.pull(dea.did);
   expect(await ben.texts(dea.did)).toEqual(['very first']);
   expect(await ben.pending()).toEqual([]);
-  // The message has proven Dea's account key, so the app no longer doubts it.
+  // Dea's account key has verified her message, so `doubtAccountIk` keeps the key.
   expect(ben.deps?.doubtAccountIk(didHex(dea.did))).toBe(false);
 });
 

@@ -6,7 +6,7 @@ interface BlockListGatePorts {
   sameAccount(session: DeviceSession): boolean;
 }
 
-/** Holds messages back until the list of blocked people is known. */
+/** Makes received messages wait until it is known whom the user has blocked. */
 export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
   let gate: { did: Did; ready: Promise<unknown> } | undefined;
 

@@ -133,9 +133,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     // Whether another sync has to follow the running one, for example because the running one only
     // asks the peers that an earlier sync couldn't ask.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
-    // All who ask for a sync while one is running share the next one. Each needs the peers whose
-    // messages were last fetched before a certain time, so the latest of these times covers them
-    // all.
+    // If several callers ask for a sync while one is running, they share the next one. It asks all
+    // peers that any of them wants asked, so the latest `before` counts.
     if (isNext || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
     return offlineSync.run(isNext);
   }
@@ -148,8 +147,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
     // Fetches from the stores what the relay didn't deliver. They have all of it after
-    // `STORED_WITHIN_MS`, so peers whose messages the running sync fetches later than that are left
-    // out.
+    // `STORED_WITHIN_MS`. So if a sync is still running, peers whose messages it fetches after that
+    // time aren't asked again.
     syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );

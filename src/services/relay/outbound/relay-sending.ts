@@ -58,8 +58,9 @@ export function createRelaySending(
     ): Promise<SendConfirmation> {
       const deviceHex = account.session()?.deviceId ?? '';
       const orderOf = ({ seq, hlc }: SentMessage) => ({ ...hlc, dev: deviceHex, seq });
-      // The number and clock of an earlier attempt to send this text. One from another device
-      // doesn't count, because this device may already have used its number.
+      // The number and clock of an earlier attempt to send this text. They don't count if this
+      // phone had another device id then, because the present one may already have used that
+      // number.
       const former = order?.dev === deviceHex ? order : undefined;
       const sent = await sendPlaintext(peer, frameText(text), {
         reuseSeq: order ? former?.seq : reuseSeq,

@@ -60,7 +60,8 @@ export async function findTargets(
 
 /**
  * Lists the peer's devices and the user's other devices, which show the same conversation. Fails if
- * this device was removed, except for calls, because it may still end them.
+ * this device was removed from the identity, except for messages of calls, so that it can still end
+ * its call.
  */
 async function listTargets({
   own,

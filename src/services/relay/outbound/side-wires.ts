@@ -108,8 +108,9 @@ export function createSideWires(ports: SideWiresPorts) {
     },
 
     /**
-     * Encrypts a message that is sent over another channel than the relay. If there is a session
-     * with the given device, the message is encrypted for that device only.
+     * Encrypts a signal of a call or conference, which the media server delivers instead of a
+     * relay. Only the given device can decrypt it, or all of the peer's devices if none is given or
+     * this phone has no session with it.
      */
     async prepareMeetingEnvelope(
       peer: Did,

@@ -48,7 +48,7 @@ export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**
    * The messages that receipts must leave out, by account and peer (outer keys) and by sending
-   * device (inner keys). All changes go through this map.
+   * device (inner keys). Read from the database once for each peer, and changed together with it.
    */
   const known = new Map<string, Map<string, ExclusionState>>();
   const inTurn = createKeyedQueue();

@@ -37,7 +37,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const inTurn = createKeyedQueue();
   /**
    * The next receipt for each device, peer and kind. It acknowledges all messages that arrive while
-   * the last one is being sent.
+   * the previous receipt is being sent.
    */
   const waiting = new Map<string, { marks: ReceiptMark[]; run: Promise<void> }>();
   const owed = createOwedReceipts({ account: ports.account, chats: ports.chats, attempt });

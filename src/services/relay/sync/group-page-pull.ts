@@ -17,8 +17,7 @@ interface Page<Message, Cursor> {
  */
 export interface HeldScan<Cursor> {
   /**
-   * The saved cursor when the pull read on past the messages without keys. If the saved cursor has
-   * moved since, this `HeldScan` is outdated.
+   * The saved cursor at the time of this pull. If it has moved since, this `HeldScan` is outdated.
    */
   anchor: Cursor | undefined;
   next: Cursor;
@@ -39,7 +38,8 @@ interface GroupPagePull<Message, Cursor> {
    */
   pageScope?(): () => void;
   /**
-   * Whether messages that waited for one of these keys can now be read, or needn't wait any longer.
+   * Whether the key of one of these epochs has arrived, or needn't be waited for any longer. The
+   * messages that waited for it are then read again.
    */
   revisit(epochs: readonly number[]): Promise<boolean>;
   pull(cursor: Cursor | undefined): Promise<Page<Message, Cursor>>;

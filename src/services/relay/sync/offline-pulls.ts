@@ -99,8 +99,9 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    * `askedBefore` are left out. Returns the number of messages, or -1 if the sync couldn't run.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
-    // Forgets when the messages of these peers were last fetched. This comes first, because the
-    // sync may end early, and the peers that it hasn't reached then count as missed.
+    // Peers whose messages were last fetched before `askedBefore` are due again. This is noted
+    // first, because the sync may end early, and the peers that it hasn't reached must count as
+    // missed.
     for (const [body, at] of askedAt) if (at < askedBefore) askedAt.delete(body);
     const session = account.session();
     if (!session) {

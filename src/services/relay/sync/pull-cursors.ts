@@ -84,9 +84,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // Whether an entry stays, because another identity on this phone is in the same conversation.
-    // All others are removed, also those of unknown conversations: they are created again when they
-    // are needed.
+    // Whether an entry whose key contains an address stays, because another identity on this phone
+    // uses that address. All others are removed, also those of unknown conversations: the app
+    // creates them again when it needs them.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
       return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));
@@ -133,9 +133,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     },
 
     /**
-     * Removes an identity's cursors when it leaves the phone, and other entries that contain the
-     * addresses of its conversations. `kept` has the addresses of groups that other identities on
-     * this phone still use.
+     * When an identity is removed from this phone, removes its cursors, and stored entries whose
+     * keys contain an address that no other identity here uses. `kept` has the addresses of the
+     * other identities' groups.
      */
     clearCursorsForDid: (did: Did, kept: readonly string[] = []): Promise<void> =>
       clear(did, kept).catch(logFailure('[cursor] 清除失败:')),

@@ -16,8 +16,8 @@ interface Options {
   isInvited: boolean;
   joined: boolean;
   /**
-   * Where to go after an invitation: "previous" is the page below this one, "chats" the list of
-   * chats. Undefined if the user wasn't invited.
+   * Where to go if the user answers the invitation on another device: "previous" is the page below
+   * this one, "chats" the list of chats. Undefined if the user wasn't invited.
    */
   returnTo: string | undefined;
 }

@@ -82,8 +82,8 @@ export function createKeyRecoveries({
       // Doesn't ask for the key while the app is in the background. It asks when the user comes
       // back.
       if (appState.current === 'background') return;
-      // Lets `look` search without the usual pause after a search, because its next call may be
-      // minutes away.
+      // Ends the pause that must follow each search for the group's key. Otherwise `look` might do
+      // nothing, and its next call may be minutes away.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();

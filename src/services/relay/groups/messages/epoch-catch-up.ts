@@ -7,7 +7,10 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
-/** How long a text waits at most for the store to say which key is the newest. */
+/**
+ * How long the user's text to a group waits at most for each answer of the store: which key is the
+ * newest, and who the members are.
+ */
 export const LOOK_MS = 5000;
 /**
  * How long a text waits for the group's new key after a member was removed. Then it fails, and the
@@ -35,8 +38,8 @@ interface GroupEpoch {
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
   /**
-   * Tells the user that the epoch's key is missing, and keeps trying to get it. Called again each
-   * time a text fails because of that.
+   * Called each time the user's text can't be sent because this device lacks the key of this epoch.
+   * Tells the user so, and keeps trying to get the key.
    */
   noteMiss(epoch: number): void;
 }
@@ -161,8 +164,9 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       const unlessFutile = (error: unknown) => {
         const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);
         if (!isFinal && !isOffline) return log(error);
-        // The next text looks for the group's current key again. By then, the user may be a member
-        // again, or the key or the network may be there.
+        // All texts to this group wait for `look`, which has failed. The next text that the user
+        // sends asks the store again, because by then the user may be a member again, the key may
+        // have arrived, or the phone may be online.
         group.look = undefined;
         throw error;
       };

@@ -28,8 +28,8 @@ const ASK_PAUSE_MS = 2000;
  */
 const MAX_PAUSE_MS = 15_000;
 /**
- * The pauses before each attempt to fetch a group's last messages before the group is removed. The
- * first attempts may fail because messaging is still starting.
+ * The pauses before each attempt to fetch a group's last messages before it is removed from this
+ * device. The first attempts may fail because messaging is still starting.
  */
 const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
 

@@ -164,7 +164,7 @@ export const hasHeldPages = async (did: Did, groupId: string, signPubHex?: strin
   !!(await scanStore(did, bytesToHex(groupAddr(hexToBytes(groupId))), signPubHex).load());
 
 /**
- * Stores up to where a group's messages were read, while a message before that still waits for its
+ * Stores up to where a group's messages were fetched, while one before that still waits for its
  * key.
  */
 function scanStore(did: Did, addressHex: string, signPubHex?: string) {

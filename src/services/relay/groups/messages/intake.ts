@@ -15,20 +15,21 @@ export interface Doubt {
   word: string | { mutedAt: number } | { epoch: number };
 }
 
-/** The value of `Doubt.word` if the sender isn't in the store's list of members. */
+/** The `word` of a `Doubt` about a message whose sender isn't a member, as the store says. */
 export const NO_MEMBER = 'no member';
 
 /**
  * What became of a message. "key": it brought a key. "held": it waits for the key of that epoch.
- * "doubt": it was left out because of what the store said, and is read again if that was a lie.
+ * "doubt": it was left out because of what the store said about its sender or key, and is read
+ * again if that was a lie.
  */
 export type Intake = 'done' | 'key' | { held: number } | { doubt: Doubt };
 
 /** Decrypts the stored messages of one group and adds them to its chat. */
 export interface GroupReader {
   /**
-   * Forgets the list of members before each page is fetched, because somebody may have joined since
-   * the last one.
+   * Makes the reader ask the store for the group's members again when it needs them, because
+   * somebody may have joined meanwhile.
    */
   newPage(): void;
   /** Looks up the senders' keys that are needed to decrypt the messages of a page. Never fails. */
@@ -44,8 +45,8 @@ export interface GroupReader {
    */
   isStillSaid(doubt: Doubt): Promise<boolean>;
   /**
-   * Whether messages that waited for the key of one of these epochs can now be read, or needn't
-   * wait any longer.
+   * Whether the key of one of these epochs has arrived, or needn't be waited for any longer. The
+   * messages that waited for it are then read again.
    */
   revisit(epochs: readonly number[]): Promise<boolean>;
 }

@@ -18,8 +18,9 @@ import { isMutedIn, memberIn } from './group-members';
  */
 const OLDEST_MS = 24 * 3_600_000;
 /**
- * How many texts by muted or removed people are checked, the newest first. These people soon notice
- * that they can't write any more, so older texts were probably sent before that.
+ * The store is asked whether it has refused texts by muted or removed people, but only about this
+ * many, the newest. These people soon notice that they can't write any more, so older texts were
+ * probably sent before that.
  */
 const MOST_TEXTS = 50;
 /**
@@ -144,8 +145,8 @@ export function createLiveTextReview({
 
 /**
  * Whether another device has sent the text, so that the store may have refused it without this
- * phone's knowledge. In private groups, the user's own texts look alike from all devices, so none
- * of them count.
+ * phone's knowledge. In private groups, the user's own texts look alike from all devices, so they
+ * all count as sent by this phone.
  */
 function isFromElsewhere(
   message: ChatMessage,

@@ -322,8 +322,7 @@ test('a text by somebody muted is left out, and comes if the store lied about th
   const text = await write(ben, 'psst');
   const doubt = { sender: 'b2'.repeat(16), word: { mutedAt: hlc.l } };
   expect(await reader.process(text)).toEqual({ doubt });
-  // The mute has run out. That doesn't show that the store lied about it, so the text stays left
-  // out.
+  // The mute is over now, but wasn't when Ben wrote his text. So the text stays out of the chat.
   vi.setSystemTime(mutes.all + 1);
   expect(await reader.isStillSaid(doubt)).toBe(true);
   expect(texts).toEqual([]);

@@ -43,7 +43,8 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
  *     stored, by a member or former one . decrypted and shown, or held until its key is here
  *     stored, by a stranger ............. left out, with a doubt
- *     stored, with a wrong signature .... left out, with a doubt unless the key is proven
+ *     stored, with a wrong signature .... left out, with a doubt unless the sender's account key
+ *                                         has fitted an earlier message
  *     stored, by somebody muted ......... left out, with a doubt
  *     stored, its key can't exist ....... left out, with a doubt
  *

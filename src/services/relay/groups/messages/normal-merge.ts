@@ -96,8 +96,8 @@ export function createNormalMerge({
     const session = account.session();
     const ports = { chats, lookUpNameForOthers };
     if (!session || (await isToldAlready(ports, groupId, line, session.did))) return;
-    // Stops if the user has left the group, or another identity has signed in, while the system
-    // line was being checked.
+    // Stops if the user has left the group, or another identity has signed in, while
+    // `isToldAlready` was running.
     if (!account.sameAccount(session) || !groupStore.getMyGroup(groupId)) return;
     chats.appendIncomingGroupMessage(groupId, { ...line, system: true });
     void followNews(groupId);

@@ -18,7 +18,7 @@ interface Case {
   all?: boolean;
   isEndless?: boolean;
   isLifted?: boolean;
-  /** Whether a second mute follows, which ends later than the first. */
+  /** Whether Ben is muted a second time, which ends later than the first. */
   isMutedAgain?: boolean;
   role?: GroupMember['role'];
   /**

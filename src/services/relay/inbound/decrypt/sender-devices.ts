@@ -28,7 +28,7 @@ export interface SessionStorage {
    */
   loadSession(peer: DidHex, deviceHex: string): Promise<RatchetSession | null>;
   saveSession(peer: DidHex, deviceHex: string, session: RatchetSession): Promise<void>;
-  /** The highest sequence number among the decrypted messages from this device. */
+  /** The highest sequence number among the decrypted messages from the peer's device. */
   readPeerSeq(peer: DidHex, deviceHex: string): Promise<number | undefined>;
   loadArchive(peer: DidHex, deviceHex: string): Promise<SessionArchive>;
   saveArchive(peer: DidHex, deviceHex: string, archive: SessionArchive): Promise<void>;

@@ -21,8 +21,8 @@ export interface SenderDevice {
   /** Counts how often the session was replaced. */
   gen: number;
   /**
-   * The highest number among the decrypted messages: -1 if there is none, null if it couldn't be
-   * read.
+   * The highest number of a message decrypted from the sending device: -1 if there is none, null if
+   * the stored number couldn't be read.
    */
   highestSeq: number | null;
   /** Whether this device has sent a handshake that the other one hasn't answered yet. */
@@ -133,10 +133,10 @@ function openWithHandshake(envelope: RelayEnvelope, device: SenderDevice, keys: 
     changes.add('session').add('answer');
     return { plaintext, how: '首包建会话' };
   }
-  // If both devices have begun a session at once, the one that sorts first keeps its own, with two
-  // exceptions. Another device of the same user may never answer, and would go on using its own
-  // session. A peer who has already begun a second session may not be able to decrypt this device's
-  // messages.
+  // If both devices have begun a session at once, the one with the lower address keeps its own. It
+  // takes the other's session, though, if both devices belong to the same user, because the other
+  // one may never answer, or if the peer has already begun a second session, because the peer may
+  // then be unable to decrypt this device's messages.
   const isSecond = archive.entries.some((entry) => entry.id && entry.gen === gen);
   const isCrossed = device.owesAnswer && keys.ownSortsFirst && !keys.isOwn && !isSecond;
   if (isNewest(envelope, device) && !isCrossed) {

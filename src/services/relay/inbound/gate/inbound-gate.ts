@@ -47,7 +47,10 @@ export interface GatedBatch {
    * `commit` or `abort` has an effect.
    */
   commit(): Promise<void>;
-  /** Forgets that these messages were taken in, so that they are accepted when they come again. */
+  /**
+   * Forgets that the batch's messages were taken in, so that they are accepted when they come
+   * again.
+   */
   abort(): void;
 }
 
@@ -197,8 +200,8 @@ export const hasBufferedSelfSync = (ownDid: Uint8Array): boolean =>
   heldMessages(bytesToHex(ownDid)).some((envelope) => isSelfSyncContent(envelope, ownDid));
 
 /**
- * Forgets in memory which messages of a device were taken in, because a new session begins. What is
- * stored about them stays.
+ * Forgets in memory which messages of a device were taken in. The stored progress stays, and is
+ * loaded when the device's next message arrives.
  */
 export function resetInboundGateKey(peer: DidHex, deviceHex: string): void {
   const address = peerDeviceAddress(peer, deviceHex);

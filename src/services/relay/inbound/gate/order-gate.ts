@@ -2,8 +2,8 @@
 export const BUF_MAX = 512;
 
 /**
- * How many messages are remembered that were passed on although an earlier one is missing. If a
- * pull repeats a forgotten one, it is decrypted again.
+ * How many messages the gate remembers as handled while an earlier one is missing. If a pull
+ * repeats a forgotten one, it is decrypted again.
  */
 export const RELEASED_MAX = 5000;
 
@@ -69,8 +69,8 @@ export function createOrderGate<Entry>() {
     },
 
     /**
-     * Adds messages that weren't passed on yet. The one with the lowest position is next, unless an
-     * earlier one is missing.
+     * Adds messages that have arrived, except those that the caller has already handled. If one of
+     * them comes before the message that was expected next, it is expected instead.
      */
     intake(items: readonly { position: number; entry: Entry }[]): void {
       for (const { position, entry } of items) {

@@ -84,7 +84,10 @@ const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   LIMIT -1 OFFSET ?)`;
 
 interface PendingInboundDaoPorts {
-  /** Runs a task in the database queue. Tasks of a peer whose messages are urgent run first. */
+  /**
+   * Runs a task in the database queue. `queueKey` is the DID of a peer: while this peer is calling,
+   * the tasks with this key run first.
+   */
   dbWrite<T>(task: () => Promise<T>, queueKey?: string): Promise<T>;
   serverTimeNow(): number;
   isCountable(reason: PendingReason): boolean;

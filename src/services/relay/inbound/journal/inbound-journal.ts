@@ -35,8 +35,8 @@ const ERROR_LENGTH = 120;
 export type ReceiveSource = 'waku' | 'push' | 'store';
 
 /**
- * The journal in an identity's database. `queueKey` is the peer's DID. The database runs the tasks
- * of a peer whose messages are urgent first.
+ * The journal in an identity's database. `queueKey` is the peer's DID. When the peer calls, the
+ * database runs tasks with this key first.
  */
 interface JournalStore {
   existingMessageIds(ids: readonly string[], queueKey?: string): Promise<string[]>;
@@ -135,8 +135,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
   }
 
   /**
-   * Adds a message to its conversation. A request for a group key is answered only once, even if it
-   * arrives several times.
+   * Adds a message to its conversation. If it is a request for a group key, answers it, but only
+   * once even if it arrives several times.
    */
   async function mergeGuarded(
     message: RelayEnvelope,

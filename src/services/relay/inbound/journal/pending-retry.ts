@@ -22,7 +22,7 @@ import { decodeMessage } from '@/services/wire/relay-codec';
 import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
 
 interface RetryOutcome {
-  /** The messages that could be decrypted now, by sequence number. */
+  /** The messages that could be decrypted this time, sorted by sequence number. */
   recovered: RelayEnvelope[];
   stillPending: number;
   /**
@@ -120,7 +120,7 @@ async function retry(
   };
 }
 
-/** Returns which of a device's still encrypted messages should be tried again now. */
+/** Returns which undecrypted messages from one sending device should be tried again now. */
 export async function duePending(rows: readonly [PendingHead, ...PendingHead[]]) {
   const [{ senderHex, deviceHex }] = rows;
   const standing = await standingOf(senderHex, deviceHex);

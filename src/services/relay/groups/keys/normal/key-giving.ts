@@ -28,8 +28,8 @@ import { MSG_TYPE } from '@/services/wire/message-types';
  */
 const OWN_COPIES = 5;
 /**
- * After this many key messages, a member gets no more until the next start of the app. In large
- * groups, some members no longer use any device.
+ * How often this device tries to send a member a key that they missed, until the next start of the
+ * app. In large groups, some members no longer use any device.
  */
 const MOST_TRIES = 5;
 
@@ -69,7 +69,10 @@ export function createKeyGiving(
    */
   const inDistribution = new Map<string, symbol>();
   const makingUp = createSharedRuns<void>();
-  /** How often each member was sent a key. The map's keys name the group and the member. */
+  /**
+   * How often this device has tried to send each member a key that they missed. The map's keys name
+   * the group and the member.
+   */
   const tries = new Map<string, number>();
 
   const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
@@ -109,7 +112,10 @@ export function createKeyGiving(
     return given;
   }
 
-  /** Sends each member the key they need. Returns how many keys were sent. */
+  /**
+   * Sends each member the group's current key, or the one that was derived from it when they
+   * joined. Returns how many keys were sent.
+   */
   async function giveTo(
     session: DeviceSession,
     groupId: string,
@@ -225,7 +231,7 @@ export function createKeyGiving(
   }
 
   return {
-    /** Whether a new key is just being sent to all members. */
+    /** Whether this device is now sending a new key to all members. */
     isGivingNewKey: (groupId: string): boolean => inDistribution.has(groupId),
     giveCurrentKey,
     giveNewKey,

@@ -49,7 +49,7 @@ export function createKeyIngest(
   const { recoveries, requests, giving } = neighbours;
   const groups = createSharedRuns<GroupRecord | null>();
   /**
-   * The work that follows a new key: sending texts that waited for it, and reading the group's
+   * The work that follows a new key: sending texts that waited for it, and fetching the group's
    * messages. The map's keys name the group and the epoch.
    */
   const followUps = new Map<string, Promise<boolean>>();
@@ -136,8 +136,8 @@ export function createKeyIngest(
 
   return {
     /**
-     * Stores a group's key that somebody has sent, if they may give it. Fails if the group's store
-     * can't be asked, so that the message is tried again.
+     * Saves a group's key that somebody has sent, if they may give it. Fails if the server with the
+     * group's data can't be reached, so that the message is tried again.
      */
     async ingestGroupKey(senderBody: Uint8Array, bytes: Uint8Array): Promise<void> {
       const session = account.session();
@@ -225,7 +225,7 @@ export function createKeyIngest(
   };
 }
 
-/** Reads a message with a group's key. Null if the bytes aren't one. */
+/** Decodes a message that hands out a group's key. Null for damaged bytes. */
 function decode(bytes: Uint8Array): KeyDistFrame | null {
   try {
     const frame = decodeKeyDistFrame(bytes);

@@ -189,8 +189,8 @@ export function createKeyRecovery(
     const session = account.session();
     const mayRun = () => session && account.isConnected() && isHere(session, groupId);
     if (!session || !mayRun()) return;
-    // Skips private groups. Their members search for keys on the group's topic, and needn't wait in
-    // this queue.
+    // Skips private groups. Their members ask for missing keys in another way, on the group's own
+    // topic at the relay.
     if (await getGk(session.did, groupId)) return;
     const recover = async () => {
       if (!mayRun()) return;

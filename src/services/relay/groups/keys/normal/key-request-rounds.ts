@@ -118,7 +118,10 @@ export function createKeyRequestRounds(
         else await storage.remove(keyOf(requester));
       }),
 
-    /** Forgets which members were asked for keys during an earlier stay in the group. */
+    /**
+     * Forgets whom this device asked for the group's keys before the user left the group and came
+     * back.
+     */
     rejoined: (requester: string): Promise<void> =>
       inTurn(keyOf(requester), () => storage.remove(keyOf(requester))).catch(
         logFailure('[group-key-requests] clear previous membership failed:'),

@@ -7,7 +7,7 @@ import { createKeyIngest } from './key-ingest';
 import { createKeyRecovery } from './key-recovery';
 import { createKeyRequests } from './key-requests';
 
-/** Keys of normal groups. They travel from one identity to another, never on the group's topic. */
+/** Sends, requests and receives the keys of normal groups, in messages to single members. */
 export function createNormalKeyFlows(
   ports: GroupFlowPorts,
   messages: GroupMessageDoors,

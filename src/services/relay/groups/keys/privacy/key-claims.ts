@@ -37,8 +37,8 @@ interface KeyClaimsPorts
 type Roster = readonly PrivacyGroupMember[];
 
 /**
- * What became of a received key. "wait": the store couldn't say whether its sender may give keys,
- * so the message has to be fetched again.
+ * "wait" if the store couldn't be asked whether the sender of a key may give keys: the message is
+ * then fetched again later. Undefined if the message is dealt with.
  */
 type Claim = 'wait' | undefined;
 
@@ -46,7 +46,7 @@ type Claim = 'wait' | undefined;
  * Takes keys that others have encrypted for this member:
  *
  *     from the owner ....... any key that isn't held yet, or that came from a member
- *     from a member ........ only while the store lists them, and only for epochs it has begun
+ *     from a member ........ only while the store lists them, and only for epochs that it knows
  *     from anybody else .... none
  *
  * Otherwise a removed member could give the group its next key, and read on.

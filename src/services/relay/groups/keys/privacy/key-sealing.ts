@@ -19,8 +19,8 @@ import { steppedEpochs } from './join-epochs';
 
 export interface LateAskers {
   /**
-   * The members who have asked for keys, by signing key. The number is the length of `given` at
-   * their last request: only keys that were sent later answer it.
+   * The members who have asked for keys, by signing key. The number tells how many keys the list
+   * `given` held at their last request: only keys that were sent later answer it.
    */
   askers: { readonly [signPub: string]: number };
   /**
@@ -37,8 +37,8 @@ export interface LateAskers {
 export type Recipients = 'everybody' | 'newcomers' | { signPub: string } | LateAskers;
 
 /**
- * Whether keys were sent. "stuck": the owner lacks a newcomer's key and can't derive it, so a new
- * one must be made.
+ * Whether keys were sent. "stuck": the owner can't derive the group key that a newcomer needs, so a
+ * new one must be made.
  */
 export type Sealed = 'sent' | 'nothing' | 'stuck';
 

@@ -115,8 +115,9 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     lookAgain,
 
     /**
-     * Notes a member's request for keys. The owner answers it when the group's keys are checked the
-     * next time. On other members' phones nothing is noted, because the request comes again.
+     * On the owner's device, remembers a member's request for keys that wasn't answered at once.
+     * `keepPrivacyKeys` answers it later. Other members forget it, because whoever still lacks a
+     * key asks again.
      */
     noteLateAsker(groupId: string, signPub: string): void {
       if (ports.groupStore.getMyGroup(groupId)?.role !== 'owner') return;
@@ -126,8 +127,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     },
 
     /**
-     * Notes that members were sent a key, so that the group's owner needn't answer their earlier
-     * requests.
+     * Notes which members were sent a key, by this device or another one. The group's owner then
+     * needn't answer their earlier requests.
      */
     noteGivenKey(groupId: string, { keyEpoch, entries }: KeyUpdate): void {
       const late = lateAskers.get(askersIn(groupId));

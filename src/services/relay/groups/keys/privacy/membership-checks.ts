@@ -103,7 +103,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
 
   /**
    * If the group's owner has dissolved it, removes it from this device and returns true. Callers
-   * can't look that up in the list of groups, because it may belong to another identity by then.
+   * can't look for it in the list of groups, because that list may belong to another identity by
+   * then.
    */
   async function dropIfDissolved(_: DeviceSession, groupId: string): Promise<boolean> {
     const isDissolved = await privacyGroups.refreshPrivacyGroupState(groupId);
