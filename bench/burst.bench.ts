@@ -79,7 +79,7 @@ await phones.stop();
 
 interface Played {
   burstMs: number;
-  /** Nine key presses in ten are shown within this time. */
+  /** The measured time within which nine key presses in ten were shown while texts arrived. */
   keyMs: number;
   quietKeyMs: number;
 }

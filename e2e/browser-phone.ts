@@ -45,7 +45,7 @@ export function createPhone(name: string, page: Page) {
 
     press: (button: string) => page.getByRole('button', { name: button }).filter(seen).click(),
 
-    /** Presses a button that opens a sign-in page, and types an address there. */
+    /** Signs in with an email address, on the page that the button opens. */
     async signIn(button: string, address: string): Promise<void> {
       const [signInPage] = await Promise.all([page.waitForEvent('popup'), this.press(button)]);
       await signInPage.getByLabel('Email address').fill(address);

@@ -23,8 +23,8 @@ test('a new person gets an identity, which a second phone brings back', async ({
   const did = await laptop.recover('google', ADA);
   expect(did).not.toBeNull();
 
-  // Checking whether an account already has an identity must not change the device that is signed
-  // in.
+  // Ada tries to create another identity with the same Google account. That fails, and her devices
+  // stay signed in.
   await ada.open('/register?add=1');
   await ada.signIn('使用 Google 账号创建', ADA);
   await ada.see('该 Google 账号已有 DID 身份');

@@ -49,8 +49,8 @@ export function openRecords(file?: string) {
 
     function rowsUnder(start: Key, after: string, limit: number) {
       const prefix = `${keyOf(start)} `;
-      // Keys are separated by spaces. "!" is the next character after a space, so the range ends
-      // after the last key with that prefix.
+      // The parts of a key are separated by spaces. "!" is the next character after a space, so the
+      // range ends after the last key with that prefix.
       const rows = range.all(prefix + after, `${keyOf(start)}!`, limit);
       return rows.map(({ key, value }) => ({
         rest: key.slice(prefix.length),

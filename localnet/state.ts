@@ -31,7 +31,7 @@ export interface Device extends Published {
 
 export interface Payment {
   transfer: Reply<(typeof scan)['/v1/transfers/:chain/:payer']>['transfers'][number];
-  /** The identity whose registration was paid. */
+  /** The identity whose registration this payment was used for. */
   usedFor?: string;
 }
 
@@ -116,8 +116,8 @@ export function openState(file?: string) {
      */
     messages: table<StoredMessage>('messages'),
     /**
-     * For each address to which messages are sent, the stamp in the key of its newest one in
-     * `messages`. The next message gets a higher stamp.
+     * The stamp of the newest message that was sent to each address. The next message there gets a
+     * higher one.
      */
     newestStamps: table<string>('newest-stamps'),
     /** Address, id and content of stored messages, so that a repeated one isn't stored twice. */

@@ -15,7 +15,10 @@ const PORTS = { app: 8080, http: 8640, relay: 8645 };
 const FILE = fileURLToPath(new URL('../.localnet/network.db', import.meta.url));
 const PHONE_SETTINGS = '.localnet/phone.json';
 
-/** Keeps the bundler from fetching a debugger, opening a browser and announcing itself. */
+/**
+ * Keeps the bundler from fetching a debugger, opening a browser and announcing itself in the local
+ * network.
+ */
 const ALONE = { EXPO_UNSTABLE_HEADLESS: '1', BROWSER: 'none' };
 
 interface Running {

@@ -34,8 +34,8 @@ async function showTalk(texts: readonly string[]): Promise<void> {
     const order = { l: ts, c: 0, dev: 'd1', seq };
     const append = () =>
       chats.appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts, order }) !== 'rejected';
-    // Each message is tried again for half a minute, because the app refuses all messages until it
-    // has read which people are blocked.
+    // The app refuses incoming messages until it has read which people are blocked. So each message
+    // is tried again for up to half a minute.
     const lastTry = performance.now() + 30_000;
     while (!append()) {
       if (performance.now() > lastTry) throw new Error('The app takes no messages from anybody.');

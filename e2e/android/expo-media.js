@@ -3,7 +3,10 @@ import { nothing, waysToHost } from './stand-in.js';
 const STORAGE = 'file:///storage/emulated/0';
 const SIZE = { width: 60, height: 40 };
 
-/** Replaces Expo's packages for pictures, videos and sound. Files that can't be opened fail. */
+/**
+ * Replaces Expo's packages for pictures, videos and sound. Showing or playing a missing file fails,
+ * as it does on a phone.
+ */
 export function mediaModules(ports, SharedObject) {
   const { call, later } = ports;
   const { slow } = waysToHost(ports);
@@ -69,7 +72,8 @@ export function mediaModules(ports, SharedObject) {
       this.source = source;
     }
     play() {
-      // The app's own sounds have no "file:" address, and can always be played.
+      // A missing file can't be played. The app's own sounds have no "file:" address, and are never
+      // missing.
       const { uri = '' } = this.source ?? {};
       const isLoaded = !uri.startsWith('file:') || call('info', uri).exists;
       const status = { isLoaded, playing: isLoaded, currentTime: 0 };

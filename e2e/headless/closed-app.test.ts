@@ -42,7 +42,7 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   await shown().toEqual({ titles: ['Kelbo', 'Sis', 'Walks'], badge: 3 });
   await expect.poll(async () => (await ann.phone.talk(ben.did))[0]?.status, SLOW).toBe('delivered');
 
-  // The user opens the app, which continues in the same process.
+  // Ben opens the app, which the first push has already started in the background.
   await ben.phone.openApp();
   await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(['Hello']);
   await ben.phone.open(ann.did);
@@ -176,7 +176,8 @@ test('a text in a group whose key comes later keeps its only notification', asyn
   await expect.poll(async () => (await rob.phone.talk(walks)).at(-1)?.status, SLOW).toBe('sent');
   const chat = directSessionId(sue.did.slice(7), rob.did.slice(7));
   const allow = network.refuse('/v1/messages', chat);
-  // If Rob's phone were on, it would send Sue the group's new key again, before `allow` is called.
+  // Sue must not get the group's new key before `allow` is called. If Rob's phone were on, it would
+  // send her the key again.
   await rob.phone.stop();
   const handled = () => sue.phone.log().split('push_sync_done').length;
   const handledBefore = handled();

@@ -89,8 +89,8 @@ async function openApp(): Promise<void> {
 }
 
 /**
- * Starts like the app, with the identity that was signed in. If the app is started in the
- * background, it only waits for pushes.
+ * Starts the app on the simulated phone. In the background, as the system starts it for a push, the
+ * app shows no screen and only waits for pushes.
  */
 export async function start(tell: (event: PhoneEvent) => void): Promise<void> {
   watchDevice((notice) => tell({ notice }));

@@ -201,8 +201,8 @@ test.for([
   'a text that can not be read while a store says that $lie comes later',
   async ({ lie, member, record }, { network, startPhone }) => {
     const { gus, hal, ida, texts } = await writeWithoutGus(startPhone, lie);
-    // Nobody can send Gus the key of Ida's text. He can derive it from his own key, once the store
-    // admits that the group got it because she joined.
+    // With these phones off, nobody can send Gus the key of Ida's text. He can derive it from his
+    // older key, once the store admits that the group's key changed because Ida joined.
     for (const { phone } of [hal, ida]) await phone.stop();
     const ends = [
       network.lie(MEMBERS, ({ members, ...reply }) => ({

@@ -48,7 +48,7 @@ export function stopAtWrite(writes: number, owner = ''): void {
   }
 }
 
-/** Ends the process without warning as soon as a server has carried out a request to this path. */
+/** Kills the app as soon as a server has carried out a request to this path. */
 export function stopAtAnswer(path: string): void {
   const { fetch } = globalThis;
   globalThis.fetch = async (...request) => {

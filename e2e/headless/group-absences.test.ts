@@ -31,7 +31,8 @@ test.for(['normal', 'private'])(
     await expect.poll(statuses, SLOW).not.toContain('sending');
     await ann.phone.dissolveGroup(group);
 
-    // The phone must learn from the store that the group is dissolved before it gets the messages.
+    // Ben's phone gets no messages until it has asked the store about the group, so that it first
+    // learns that the group is dissolved.
     const allow = network.refuse('/v1/messages');
     const path = kind === 'normal' ? '/v1/groups/get' : '/v1/privacy-groups/get';
     let isAsked = false;

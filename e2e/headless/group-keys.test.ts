@@ -76,7 +76,8 @@ test.for(['normal', 'private'])(
     const member = identity ? bytesToHex(identity.sign.publicKey) : ned.did;
     lea.phone.removeFromGroup(groupId, member).catch(() => {});
     await lea.phone.ended;
-    // Max's app is restarted before it writes, because it may not know yet that Ned was removed.
+    // Max's app may not know yet that Ned was removed. After a restart, it asks the store before it
+    // sends a text.
     await max.phone.stop();
     await max.phone.start();
     await max.phone.write(groupId, 'among ourselves');

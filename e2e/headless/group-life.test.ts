@@ -53,7 +53,10 @@ test.for(['normal', 'private'])(
     const life: string[] = [];
     let outage = Promise.resolve();
 
-    /** The identity or key by which the group's store knows a person. */
+    /**
+     * The hex digits of a person's DID or, in a private group, of their signing key. Empty if they
+     * have none.
+     */
     const nameOf = async ({ phone, did }: Person) => {
       if (kind === 'normal') return didHex(did);
       const { identity } = await phone.groupSecrets(group);
@@ -152,7 +155,8 @@ test.for(['normal', 'private'])(
       const isSince = ({ id }: { id: string }) => (epochs.get(id) ?? 0) >= member.joinedEpoch;
       const right = await shown(owner);
       const known = new Set(right.map(({ id }) => id));
-      // Members who haven't learned of a removal yet still receive the removed person's messages.
+      // Leaves out what this person, but not the owner, has received from somebody who then left or
+      // was removed.
       const theirs = (await shown(person)).filter(
         (each) => known.has(each.id) || (isSince(each) && each.isByMember),
       );

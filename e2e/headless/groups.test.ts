@@ -117,7 +117,8 @@ test('nobody who was muted or removed a moment ago sees a tick', async ({ startP
   expect(await write(masks, 'hello')).toBe('sent');
   await ida.phone.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
   expect(await write(masks, 'can you hear me?')).toBe('failed');
-  // No server tells Jon of his removal. He notices it when the others get a new key.
+  // No server tells Jon of his removal. His phone asks about it when it gets a text whose key it
+  // lacks.
   await ida.phone.write(masks, 'we are alone');
   const groups = async () => (await jon.phone.myGroups()).map(({ groupId }) => groupId);
   await expect.poll(groups, SLOW).not.toContain(masks);
@@ -145,8 +146,8 @@ test('whoever hears of a mute too late keeps nothing that it has stopped', async
   await leo.phone.write(choir, 'and so on');
   await expect.poll(outcome, SLOW).toBe('failed');
 
-  // Leo's second text was written after the mute. Mia's phone has usually received it, and has to
-  // drop it.
+  // Kay had muted the group before Leo wrote his second text. Mia's phone has usually received that
+  // text, and has to drop it.
   const seen = async () => {
     await mia.phone.glanceAtGroup(choir);
     return (await mia.phone.talk(choir)).map(({ text }) => text);

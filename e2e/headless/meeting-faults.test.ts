@@ -112,7 +112,7 @@ test('who starts the app anew is back in the meeting, and a host who stays away 
       await expect.poll(person.phone.meeting, SLOW).toMatchObject({ conn: 'connected', members });
     }
   }
-  // After the restart, the host still has the rights of a host.
+  // The host has restarted the app, and still has the rights of a host.
   expect(await hal.phone.muteInMeeting(gus.did)).toEqual({ ok: true });
 
   await hal.phone.stop();

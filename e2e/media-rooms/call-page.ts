@@ -14,8 +14,8 @@ const page = {
   client: liveKitClient,
 
   /**
-   * Enters the room of a call. With `secret`, media are encrypted, and nobody is heard before
-   * `talk`.
+   * Enters the room of a call. With `secret`, media are encrypted, and this page neither sends nor
+   * plays sound before `talk`.
    */
   async join(url: string, ticket: string, meetingId: string, dids: string[], secret?: number[]) {
     const keyProvider = await liveKitClient.prepare();

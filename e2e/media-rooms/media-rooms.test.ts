@@ -298,7 +298,8 @@ async function receives({ page }: Person, { identity }: Person) {
   await expect
     .poll(async () => {
       const { pictures, sound } = await read();
-      // The counters of pictures and sound start again at zero after a new subscription.
+      // `least` has the lowest counts so far, because they start again at zero when the page
+      // subscribes to the member's tracks anew.
       least = {
         ...least,
         pictures: Math.min(least.pictures, pictures),

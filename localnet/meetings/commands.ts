@@ -17,7 +17,7 @@ import {
 import { type Device, isSame, keyOf, type Meeting } from './meeting.ts';
 
 const INVITE_MS = 60_000;
-/** Extra time for an answer that was given at the last moment and is still on its way. */
+/** Extra time in which an invitee's answer can still arrive, if it was given in time. */
 const ANSWER_TRAVEL_MS = 5000;
 
 export class MeetingRefusal extends Error {

@@ -116,7 +116,7 @@ test('whoever calls in vain learns why, and can call again', async () => {
   // The page closes after two seconds. A click of the test runner may be too late on a busy
   // machine, so the click is made from within the page.
   await expect.element(button('重拨')).toBeEnabled();
-  // The button ignores presses for a moment after it has appeared.
+  // New buttons ignore presses for half a second, so "重拨" is pressed until it reacts.
   await vi.waitFor(() => {
     (button('重拨').element() as HTMLElement).click();
     expect(redial).toHaveBeenCalledOnce();

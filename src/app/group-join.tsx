@@ -98,7 +98,7 @@ interface PageProps {
   title?: string;
   picture?: ReactNode;
   name?: string;
-  /** Whether a person wrote the name, which then isn't translated. */
+  /** Whether `name` is the group's own name, which isn't translated. */
   isNameRaw?: boolean;
   about?: string;
   children?: ReactNode;

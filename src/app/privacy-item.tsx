@@ -17,7 +17,10 @@ import { S } from '@/theme/tokens';
 
 const SCOPES: readonly PrivacyScope[] = ['anyone', 'contacts', 'allowlist'];
 
-/** Lets the user choose whom one of the three privacy rules allows. */
+/**
+ * Lets the user choose who may write to them, call them or see whether they are online. The page is
+ * opened for one of these three.
+ */
 export default function PrivacyItemScreen() {
   const t = useT();
   const field = privacyRuleOf(useRouteParams<'field'>().field);

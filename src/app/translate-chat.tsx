@@ -10,7 +10,10 @@ import { useT } from '@/i18n/i18n';
 import { languageNative } from '@/services/translation/language-names';
 import { S } from '@/theme/tokens';
 
-/** The titles of choices that depend on a switch. Each is available only while its switch is on. */
+/**
+ * The titles of two settings. The first needs the automatic translation of received messages to be
+ * on, the second that of sent ones.
+ */
 const QUESTIONS = { onlyTranslation: '仅显示译文', sendConfirm: '发送确认' } as const;
 
 type Choice = keyof typeof QUESTIONS;

@@ -12,7 +12,7 @@ export const LOG_FLUSH_BYTES = 65_536;
 export const LOG_BUFFER_MAX = { key: 2000, detail: 5000 };
 const SLOW_WRITE_MS = 5;
 
-/** Frequent events. They have their own channel, so that they don't push out the others. */
+/** Frequent events. They are kept in separate log files, so that they don't displace the others. */
 const DETAIL_EVENTS = new Set(['log', 'net.http', 'rx.arrive']);
 
 /** Events that say nothing about the user's contacts, so they may be logged in full. */

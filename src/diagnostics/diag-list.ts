@@ -11,7 +11,10 @@ interface DiagListOptions {
   storage: DiagStoragePort;
 }
 
-/** The newest entries in memory and in the key-value store, oldest first. */
+/**
+ * A log that keeps its newest `max` entries, in memory and in the key-value store. The oldest comes
+ * first.
+ */
 export function createDiagList({ key, max, delayMs, failureText, storage }: DiagListOptions) {
   let entries: DiagEntry[] = [];
   let loading: Promise<void> | undefined;

@@ -4,7 +4,7 @@ import { useLasting } from '@/lib/use-lasting';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 interface Options {
-  /** How far the user can pull the sheet up. */
+  /** How far the sheet's lower position is below its upper one. */
   drop: number;
   onClose: () => void;
 }

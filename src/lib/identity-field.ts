@@ -23,7 +23,10 @@ export function identityFieldLength(text: string): number {
   return lengthOf([...splitGraphemes(text)]);
 }
 
-/** Cuts a text to the given width, without splitting a visible character. */
+/**
+ * Cuts a text to the given width, in which a Latin letter counts as 1, and a Chinese character or
+ * an emoji as 2. Doesn't split visible characters.
+ */
 export function limitIdentityField(text: string, budget: number): string {
   let kept = '';
   let units = 0;

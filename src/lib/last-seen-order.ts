@@ -13,7 +13,7 @@ const WEIGHTS: Record<string, number> = {
 export const UNKNOWN_WEIGHT = 6;
 
 export interface LastSeenSortKey {
-  /** A unique key, so that the order is always the same. */
+  /** Unique. Decides the order of two people if everything else about them is equal. */
   key: string;
   name: string;
   presence?: PeerPresence;

@@ -19,7 +19,7 @@ export function forgetPlaceInNotes(notes: Uint8Array): void {
   try {
     blankPlace(notes);
   } catch {
-    // The data ended too early. Other programs can't read a location from it either.
+    // The Exif data are incomplete. Other programs can't read a location from them either.
   }
 }
 

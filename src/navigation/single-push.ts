@@ -16,8 +16,8 @@ export function noteOpenPages(keys: string[]): void {
   open = keys;
 }
 
-// `router.push` ignores the second tap of a double tap, which would open the new page twice: the
-// old one accepts presses until it is covered.
+// Makes `router.push` ignore the second tap of a double tap. It would open the new page twice,
+// because the old one accepts presses until it is covered.
 const { push, back } = router;
 router.push = (href, options) => {
   const address = JSON.stringify(href);

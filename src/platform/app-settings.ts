@@ -4,7 +4,7 @@ import { Linking } from 'react-native';
 export const openAppSettings = (): Promise<void> => Linking.openSettings();
 
 /**
- * Whether a page can open the app's settings. Browsers keep them beside the address bar, where no
- * link leads.
+ * Whether the app can open its page in the system's settings. Browsers let no website open its
+ * permissions.
  */
 export const HAS_APP_SETTINGS: boolean = true;

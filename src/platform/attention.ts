@@ -7,7 +7,10 @@ import { appState } from './app-state';
 export const attention = {
   isHere: (): boolean => appState.current === 'active',
 
-  /** Calls the listener whenever the user comes back. Returns the function that unsubscribes. */
+  /**
+   * Calls the listener whenever the user comes back to the app. Returns the function that
+   * unsubscribes.
+   */
   onReturn: (listener: () => void): (() => void) =>
     appState.subscribe((state) => {
       if (state === 'active') listener();

@@ -18,8 +18,8 @@ export const noteFirstPage: typeof Phones.noteFirstPage = () => note();
 export const firstPageShown: typeof Phones.firstPageShown = () => shown;
 
 async function picturesLoaded(): Promise<void> {
-  // Waits until the page is drawn, because only then does the browser begin to load its pictures
-  // and fonts.
+  // Waits until the page is drawn. Before that, the browser hasn't begun to load its pictures and
+  // fonts, so the code below would find nothing to wait for.
   await pause(0);
   await Promise.allSettled([
     document.fonts.ready,

@@ -99,8 +99,8 @@ export function createAccountRevocation(
   }
 
   /**
-   * Removes the revoked identity and switches to the next one, unless the user has signed in to
-   * another one in the meantime.
+   * Removes the signed-in identity from this device after it was deleted for good. Then switches to
+   * the next one, unless the user has signed in to another one in the meantime.
    */
   async function revokeAndSwitch(): Promise<SignOutResult> {
     const revoked = revokeIdentity();

@@ -54,7 +54,10 @@ function createIdentitySwitch(
       const before = chatOwnerDid() || auth.did;
       const leaving = before && !isSameIdentity(before, did) ? before : null;
       const generation = context.authGeneration();
-      /** Undoes a failed switch, unless the user has signed in to another identity meanwhile. */
+      /**
+       * Makes the previous identity the current one again after a failed switch. Returns false if
+       * there was none, or if the user has signed in to another one meanwhile.
+       */
       const stay = (): boolean => {
         if (!leaving || context.authGeneration() !== generation) return false;
         context.setCurrentIdentity(leaving);

@@ -12,7 +12,10 @@ import * as privacyPrefs from './privacy-prefs';
  */
 const RULES_MS = 3000;
 
-/** Whether the identity accepts calls from this person, also if another device just allowed it. */
+/**
+ * Whether the identity accepts calls from this person. Before a refusal, the contacts and settings
+ * are fetched again, because the user may just have changed them on another device.
+ */
 export async function mayCall(account: Did, did: Did): Promise<boolean> {
   const isAllowed = () => mayRing({ contacts, privacyPrefs }, account, did);
   // If a push has just started the app, the contacts are still being read. Callers who aren't

@@ -52,7 +52,7 @@ test('a secret that was just being stored when its owner went is found the next 
   const entries = start();
   await entries.setSecret(ANN, 'key');
   set.mockImplementationOnce(async (key, text) => {
-    // Lets the removal end before this secret is stored.
+    // Stores the secret so late that `removeOwned` would end earlier if it didn't wait for this.
     await new Promise((resolve) => setTimeout(resolve));
     secrets.set(key, text);
   });

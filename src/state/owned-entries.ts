@@ -3,7 +3,10 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { StringStore } from './mobile-preferences';
 
 const SECRET = 'secret.';
-/** Finds the owner in an entry's name. Shorter runs of hex digits may be parts of words. */
+/**
+ * Finds the identity or device to which a stored entry belongs, in the entry's name. Shorter runs
+ * of hex digits may be parts of words.
+ */
 const OWNER = /[0-9a-f]{16,}/i;
 
 interface SecretStore {

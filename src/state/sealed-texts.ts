@@ -43,8 +43,8 @@ export function createSealedTexts(
 
   async function leaveFormerPlace(name: string): Promise<void> {
     if (moved.has(name)) return;
-    // Removes the secret's old copy from the secure store without reading it, because it may be
-    // impossible to decrypt.
+    // Earlier versions of the app kept the secret itself in the secure store. It is removed there
+    // without being read, because the phone may be unable to decrypt it.
     await secrets.remove(name);
     moved.add(name);
   }
@@ -78,8 +78,8 @@ export function createSealedTexts(
     },
 
     /**
-     * Removes the old copy in the secure store first. Once the encrypted text is gone, that copy
-     * would be read again.
+     * First removes the copy that an earlier version of the app may have left in the secure store.
+     * Once the encrypted text is gone, `get` would return that copy.
      */
     async remove(name) {
       await leaveFormerPlace(name);
@@ -89,8 +89,8 @@ export function createSealedTexts(
 }
 
 /**
- * Reports a failure as if the phone were locked, so that callers wait. If they thought the texts
- * were lost, they would replace them.
+ * Reports a failure to read a text or its key as if the phone were locked, so that callers wait. If
+ * they thought the texts were lost, they would replace them.
  */
 function failAsLocked(error: unknown): never {
   throw new Error(`User interaction is not allowed: ${messageOf(error)}`, { cause: error });

@@ -15,8 +15,8 @@ export function groupIndexServer(
   const once = createRepeats(now);
 
   /**
-   * Returns the next revision of the list. Revisions are never reused, otherwise a late deletion
-   * could hit a newer entry.
+   * Returns the next revision of the identity's list of groups. Revisions are never reused,
+   * otherwise a late deletion could hit a newer entry.
    */
   function nextRevision(ownerDid: string): string {
     const rev = String(BigInt(indexRevisions.get(ownerDid) ?? 0) + 1n);

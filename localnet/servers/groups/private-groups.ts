@@ -63,7 +63,8 @@ export function privateGroupsServer(state: State, now: () => number): Handlers<t
     '/v1/privacy-groups/members/register': ({ groupId, signPub: ref, boxPub, inviteToken }) => {
       const group = book.findOpen(groupId);
       const held = members.get(groupId, ref);
-      // This request is unsigned, so it must not change the data of a known key.
+      // New members don't sign their request to join, so it must not change a member who is already
+      // registered.
       if (held && (held.boxPub !== boxPub || !book.isActive(groupId, ref))) throw badInvite;
       const { found, expiry } = expiryOf(groupId);
       const inForce = found ? expiry : inviteToken.expiry;

@@ -29,7 +29,10 @@ function isMuted({ muteAllUntil }: Group, { role, muteUntil }: Member, now: numb
   return role !== 'MEMBER_ROLE_OWNER' && Math.max(Number(muteAllUntil), Number(muteUntil)) > now;
 }
 
-/** Returns the identity or key of the member who signed, or nothing if the signature is invalid. */
+/**
+ * Returns who signed the message: the member's identity in a normal group, and their public key in
+ * a private one. Undefined if the signature is invalid.
+ */
 function signerOf(
   state: State,
   groupId: string,
@@ -77,8 +80,8 @@ function signingKey(groupId: string, { messageContent }: Message): string | unde
 }
 
 /**
- * Finds the member who signed a key update. The update doesn't name them, but its device id is the
- * first half of their key.
+ * Returns the signing key of the member who signed a key update. The update names them only by its
+ * device id, which is the first half of that key.
  */
 function sealingKey({ members }: State, groupId: string, message: Message): string | undefined {
   const { keyEpoch, entries, sigOwner, ...content } = decodeKeyUpdate(message.messageContent);

@@ -36,8 +36,8 @@ export class ReauthCancelled extends Error {
  * `WalletKitBoundary` around it, and runs one sign-in at a time.
  */
 export function useReauth() {
-  // The key that proves a sign-in with Google or Apple. All attempts share it, because their token
-  // is only valid with the key from which its nonce was made.
+  // The key that proves a sign-in with Google or Apple. It stays the same while the screen is open,
+  // because a token from them is only valid with the key from which its nonce was made.
   const [material] = useState(() => prepareZkMaterial());
   const google = GoogleSignIn.useRequest({
     clientIds: GOOGLE_OIDC_CLIENT_IDS,

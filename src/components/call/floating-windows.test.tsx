@@ -30,7 +30,7 @@ test('the window of a call can be moved out of the way, and a press leads back t
   };
   mouse('mousedown', 0, 0);
   for (const part of [0.1, 0.5, 1]) mouse('mousemove', -200 * part, -200 * part);
-  // The browser sends the click to whatever is under the mouse when the button is released.
+  // At the end of a drag, browsers click the element under the mouse. That must not be the button.
   const isUnderMouse = () => button.element().contains(document.elementFromPoint(x - 200, y - 200));
   await expect.poll(isUnderMouse).toBe(false);
   mouse('mouseup', -200, -200);

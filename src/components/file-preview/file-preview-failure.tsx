@@ -74,7 +74,7 @@ export const FilePreviewUnsupportedEncryption = ({ onClose }: { onClose: () => v
 
 interface StatusProps {
   testID: string;
-  /** The picture as an SVG document. */
+  /** The picture above the title, as an SVG document. */
   picture: string;
   title: string;
   description?: string;

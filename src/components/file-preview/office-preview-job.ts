@@ -230,7 +230,7 @@ export function createOfficePreviewJob(
     return inTask(files.complete);
   }
 
-  /** Returns an address from which the document can be shown without a password. */
+  /** Returns the URI of the document, or of a decrypted copy if it has a password. */
   async function readable(name: string): Promise<string> {
     const { bytes, container } = await inTask(() => files.prepare(uri, kind));
     if (container === 'zip') return uri;
@@ -246,8 +246,8 @@ export function createOfficePreviewJob(
     await inTask(files.releaseInput);
     if (!isRunning()) throw cancelled();
     state = 'published';
-    // The viewer that opens next starts its own task, which aborts this one. That must not cancel
-    // the finished job.
+    // The viewer that now shows the document starts its own task, which aborts the task of this
+    // job. Without this line, that would cancel the finished job.
     task?.signal.removeEventListener('abort', cancel);
     task?.finish('rendering');
     port.stop();

@@ -45,7 +45,10 @@ export function createPreviewFolders(room: string, files: FileSystem = fileSyste
       return folder;
     },
 
-    /** Removes a folder with its content. If that fails, the next sweep removes it. */
+    /**
+     * Removes a folder with its content. If that fails, the next call of `make` or `sweep` tries
+     * again.
+     */
     remove(folder: string): void {
       inUse.delete(folder);
       files.remove(folder);

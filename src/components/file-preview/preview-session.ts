@@ -67,7 +67,7 @@ export type PreviewFailure = 'storage' | 'download' | 'preview' | 'unsupported-e
 interface PreviewResource {
   /** Stops at once what the page, player or folder is doing. */
   cancel?(): unknown;
-  /** Frees the resource. Called once nothing uses it any more. */
+  /** Frees the page, player or folder. Called once nothing uses it any more. */
   dispose(): unknown;
 }
 

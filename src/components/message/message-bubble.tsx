@@ -65,7 +65,7 @@ export interface MessageBubbleProps {
 interface MessageAuthor {
   /** Drawn beside the bubble. */
   avatar?: ReactNode;
-  /** Drawn above the bubble. */
+  /** The author's name, drawn above the bubble. */
   name?: ReactNode;
 }
 

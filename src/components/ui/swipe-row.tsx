@@ -242,8 +242,8 @@ const catchUp = (missed: number, dx: number): number =>
 const styles = StyleSheet.create({
   row: { overflow: 'hidden' },
   content: {
-    // If the browser scrolled by itself, it would deliver the finger's last position late, during
-    // the next swipe.
+    // The browser may only scroll up and down. If it handled sideways swipes too, it would report
+    // the finger's last position late, during the next swipe.
     touchAction: 'pan-y',
     userSelect: 'none',
     zIndex: 1,

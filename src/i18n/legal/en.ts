@@ -1,8 +1,8 @@
 import { b, h, type LegalTexts, li, p } from './blocks';
 
 /**
- * In most languages the app shows this English text. Only the titles are translated, by the
- * catalogs, which need them in Chinese.
+ * In most languages the app shows this English text. Only its titles are translated. They are in
+ * Chinese here, because the catalogs find translations by the Chinese text.
  */
 const texts: LegalTexts = {
   terms: {

@@ -21,7 +21,7 @@ import { RING_PULSES } from './ring-pulses';
 export interface CallNotification {
   title: string;
   text: string;
-  /** The name under which the phone's settings list notifications of this kind. */
+  /** The name under which the phone's settings list the app's call notifications. */
   channel: string;
   /** What the app may use in the background. An incoming call that rings needs nothing yet. */
   uses: 'nothing' | 'loudspeaker' | 'microphone' | 'camera';

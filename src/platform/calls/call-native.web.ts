@@ -32,7 +32,7 @@ const ringbackPlayer = createLoop(ringbackSound);
 function shake(pattern: VibratePattern): void {
   // Until the user has touched the page, the browser refuses to vibrate and logs an error.
   const isRefused = navigator.userActivation?.hasBeenActive === false;
-  // Browsers on computers lack `vibrate`.
+  // Some browsers lack `vibrate`, such as Safari.
   if (!isRefused) navigator.vibrate?.(pattern);
 }
 
@@ -40,7 +40,10 @@ function createLoop(sound: number | string) {
   let player: HTMLAudioElement | undefined;
 
   return {
-    /** Plays the sound. Rejects if the browser wants the user to touch the page first. */
+    /**
+     * Plays the ringtone or the ringback tone in a loop. Rejects if the browser wants the user to
+     * touch the page first.
+     */
     async start(): Promise<void> {
       player?.pause();
       const current = new Audio(String(sound));

@@ -54,8 +54,8 @@ function onNavigate(event: NavigateEvent): void {
   if (!isAlert && !topWindow() && !newestHere()) return;
 
   event.preventDefault();
-  // Calls the app's listener only after this event. If the listener navigated back now, the browser
-  // would count the steps from the page that is being opened.
+  // The app's listener runs only after the `navigate` event. If it navigated back during the event,
+  // the browser would count the steps from the page to which the back gesture leads.
   if (!isAlert) setTimeout(() => callNewest() || closeWindow());
 }
 

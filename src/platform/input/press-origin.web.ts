@@ -37,7 +37,8 @@ document.addEventListener(
 document.addEventListener(
   'click',
   (event) => {
-    // Clicks by scripts and keys have no press to compare with.
+    // A click must end on the element where its press began. Scripts and keys click without a
+    // press.
     if (!event.isTrusted || event.detail === 0) return;
     const control = (event.target as Element).closest(CONTROLS);
     // The second click of a double click was meant for what the first one pressed.

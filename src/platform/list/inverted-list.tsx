@@ -66,7 +66,7 @@ export function InvertedList<Item extends { id: string }>({
     scrollToIndex,
   }));
 
-  // Keeps a list that is at its lower end there when the space below changes.
+  // A list at its lower end stays there when the empty space below its rows changes.
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
       if (offset.current <= 1) list.current?.scrollToOffset({ offset: 0, animated: false });

@@ -192,8 +192,8 @@ export function createListPage() {
       const row = items.findIndex((item) => item.id === id);
       const now = row < 0 ? index : row;
       const [from, to] = [places.edgeOf(now), places.edgeOf(now + 1)];
-      // Centres the row in the part of the list that the text field below doesn't cover. A row that
-      // is too long begins at the top.
+      // Centres the row to which the list glides, in the part that the text field below doesn't
+      // cover. A row that is too long begins at the top.
       const open = height() - space;
       return to - from < open ? (from + to - open) / 2 : to - open;
     });

@@ -148,8 +148,8 @@ export async function listMediaAlbums(options: { smartAlbums: boolean }): Promis
 }
 
 /**
- * An address from which the file can be read. Rejects if the picture was deleted or is no longer
- * visible to the app.
+ * An address from which the photo or video can be read. Null if iOS can't load a video, for example
+ * from iCloud. Rejects if the photo or video was deleted or is no longer visible to the app.
  */
 export async function mediaFileUri(assetId: string): Promise<string | null> {
   // `getAssetInfoAsync` would need the permission to read where a picture was taken.

@@ -55,8 +55,8 @@ export function arrangeSound(use: 'recording' | 'recorded' | 'listening'): Promi
   if (use === 'recorded') letMusicGoOn();
   return setSoundMode({
     ...{ playsInSilentMode: true, allowsRecording: isRecording },
-    // Pauses other apps' music on an iPhone while the user records or listens. Otherwise the two
-    // would be heard together.
+    // Pauses other apps' music on an iPhone while the user records or listens to something.
+    // "recorded" means that the recording has ended.
     ...(Platform.OS === 'ios' && use !== 'recorded' && { interruptionMode: 'doNotMix' }),
   });
 }

@@ -4,14 +4,14 @@ const HEADER_BYTES = 54;
 const WHITE = 255;
 
 /**
- * Puts a transparent PNG, as phones write it, on white. The result is a BMP, which needs no
- * compression. `null` if the picture isn't transparent.
+ * Puts a transparent PNG on white. The result is a BMP, which needs no compression. `null` if the
+ * PNG isn't in the format that Android uses for transparent pictures.
  */
 export function onWhite(png: Uint8Array): Uint8Array | null {
   const view = new DataView(png.buffer, png.byteOffset, png.length);
   const [width, height] = [view.getUint32(16), view.getUint32(20)];
-  // The only supported format has eight bits each for red, green, blue and opacity, without
-  // interlacing.
+  // Only PNGs with eight bits each for red, green, blue and opacity are supported, and no
+  // interlaced ones.
   if (view.getUint16(24) !== 0x0806 || view.getUint8(28) !== 0) return null;
   const rows = unzlibSync(pixelsOf(png, view));
   const bmp = emptyBmp(width, height);

@@ -35,7 +35,7 @@ import {
 export interface WakuNativeModule {
   /** Events are `{"type": "message" | "filter_health", "event": …}`, see `RelayEvents`. */
   addListener(name: 'onWakuMessage', listener: Listener): { remove(): void };
-  /** Creates the node from a `NodeConfig`, and stops an earlier node. */
+  /** Creates the client of the relay network from a `NodeConfig`, and stops an earlier one. */
   newNode(configJson: string): Promise<string>;
   start(): Promise<string>;
   stop(): Promise<string>;

@@ -3,8 +3,8 @@ import type { Multiaddr } from '@multiformats/multiaddr';
 import { multiaddrToUri } from '@multiformats/multiaddr-to-uri';
 
 /**
- * The method with which the package's transport opens a socket. It is missing from the package's
- * types.
+ * The method with which the peer-to-peer library's transport opens a socket. It is missing from the
+ * library's types.
  */
 interface SocketOpener {
   _connect(address: Multiaddr, options: { signal?: AbortSignal }): Promise<WebSocket>;

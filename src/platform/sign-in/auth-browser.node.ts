@@ -13,7 +13,8 @@ export function signInAs(address: string | null): void {
 }
 
 /**
- * Enters the user's address on the sign-in page and follows the redirects to the return address.
+ * Enters the e-mail address from `signInAs` on the sign-in page, and follows the redirects until
+ * one leads to `returnUrl`.
  */
 export const openAuthBrowser: typeof Phones.openAuthBrowser = async (url, returnUrl) => {
   if (person === null) return { type: 'dismiss' };

@@ -40,8 +40,8 @@ export function PageWebView({ ref, page, onMessage, onFailure, style }: PageWebV
     stop: () => view.current?.stopLoading(),
   }));
   const uri = 'uri' in page ? page.uri : undefined;
-  // iPhones have two paths for the same folder. So only the end of the address is compared, which
-  // contains a random name.
+  // The view may only load its own page. `isOwn` recognises it by the end of its address, which
+  // contains a random name, because iPhones have two paths for the same folder.
   const end = uri?.split('/').slice(-2).join('/');
   const isOwn = (url: string) =>
     url === 'about:blank' ||

@@ -26,8 +26,8 @@ export function subscribeError(answer: string | null | undefined): string | unde
   return errorOf(granted) ?? (isEmpty ? 'subscriptions 为空(未订上任何 peer)' : undefined);
 }
 
-// Parses a node's answer. `undefined` counts as success: older nodes answer with an empty text or
-// one that isn't JSON.
+// Parses an answer of this device's relay client. An answer that is empty or isn't JSON gives
+// `undefined`, which counts as a success.
 function parsed(answer: string | null | undefined): unknown {
   try {
     return answer ? JSON.parse(answer) : undefined;

@@ -48,7 +48,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
   const { relays, health, logCall, logNoise } = ports;
   const handlers = createWakuHandlers();
   const filter = createWakuFilter(node, ports.pubsubTopic);
-  /** The relay that last accepted each topic. */
+  /** For each topic, the relay that last confirmed the subscription to it. */
   const confirmed = new Map<string, string>();
   /** Topics that wait in the queue to be subscribed. */
   const inLine = new Set<string>();
@@ -210,8 +210,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
           confirmed.delete(topic);
           return filter.unsubscribe(topic, relays.current);
         }).catch(
-          // A failure is only logged while the connection lasts. When it has ended, the relay has
-          // dropped all subscriptions anyway.
+          // If unsubscribing fails, that is only logged while the connection lasts. When it has
+          // ended, the relay has dropped all subscriptions anyway.
           (error) =>
             signal.aborted || logFailure('[waku-native] filter unsubscribe failed:')(error),
         );

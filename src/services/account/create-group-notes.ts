@@ -188,7 +188,7 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       }
     },
 
-    /** Deletes the note after the user has left the group. Never rejects. */
+    /** Deletes the user's note about a group. Never rejects. */
     async clearGroupNote(owner: Did, groupId: string): Promise<void> {
       const note = noteOf(owner, groupId);
       notes.delete(groupId);
@@ -217,7 +217,10 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       await Promise.allSettled(syncs);
     },
 
-    /** Sends the notes that the store didn't have yet when the app was closed. */
+    /**
+     * Sends the user's notes about these groups to the store, unless that was done before the app
+     * was closed.
+     */
     async resumePendingGroupNotes(owner: Did, groupIds: readonly string[]): Promise<void> {
       const begun = generation;
       for (const groupId of groupIds) {
@@ -241,7 +244,10 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
 const keyOf = ({ owner, groupId }: Pick<Note, 'owner' | 'groupId'>): string =>
   `group-note.${didHex(owner)}.${groupId}`;
 
-/** Reads a stored note. Null if there is none, or if it is damaged. */
+/**
+ * Parses the stored note that the user wrote about a group. Null if there is none, or if it is
+ * damaged.
+ */
 function savedFrom(stored: string | null | undefined): SavedNote | null {
   try {
     const { text, version, pending } = Object(JSON.parse(stored ?? 'null'));

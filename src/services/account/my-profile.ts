@@ -45,7 +45,7 @@ export function createMyProfile(ports: MyProfilePorts) {
   const profile = createSnapshot(NOTHING);
   /** The identity whose profile is loaded. Empty if there is none. */
   let owner: DidHex = '';
-  /** Grows with each load, so that older work stops. */
+  /** Grows whenever a profile is loaded, so that unfinished work on the previous one stops. */
   let loads = 0;
   /** Grows with each new username, so that earlier requests can't bring back the old one. */
   let renames = 0;
@@ -188,7 +188,8 @@ export function createMyProfile(ports: MyProfilePorts) {
     loadMyProfileForDid: load,
 
     /**
-     * Changes the nickname at once and sends it in the background. Throws if the name is too long.
+     * Changes the nickname on this device at once, and sends it to the server in the background.
+     * Throws if the name is too long.
      */
     setMyNickname(text?: string): void {
       const nickname = text?.trim() || undefined;

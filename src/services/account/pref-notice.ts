@@ -10,7 +10,7 @@ type Notifier = (
 let notify: Notifier | null = null;
 
 /**
- * Sets the function that sends the notices below to the user's other devices. Pass null when there
+ * Sets the function that tells the user's other devices to load changed data. Pass null when there
  * is no connection to a relay.
  */
 export function setPrefCommittedNotifier(notifier: Notifier | null): void {

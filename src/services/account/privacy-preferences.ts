@@ -145,8 +145,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
       held.get().owner === did ? shown.get() : DEFAULT_PRIVACY_PREFS,
 
     /**
-     * Changes some of the settings. The change is shown at once. Resolves to false if the store
-     * refused it and it was undone.
+     * Changes some of the settings. The change is shown at once. Resolves to false if it was undone
+     * because the server hasn't saved it.
      */
     updatePrivacyPrefs(change: Change): Promise<boolean> {
       const { owner, changes } = held.get();

@@ -38,8 +38,9 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
     },
 
     /**
-     * Activates the signed-in identity's device again, because creating another identity has
-     * replaced it. Does nothing if the user has signed in with the new identity. Never rejects.
+     * Makes the signed-in identity the active one on this phone again, because creating another
+     * identity has changed that. Does nothing if the user has signed in with the new identity.
+     * Never rejects.
      */
     async reactivateSignedInDevice(created: Did): Promise<void> {
       const did = ports.signedInDid();

@@ -105,7 +105,10 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
       if (getLocalAvatar(group) === picture) setGroupAvatar(group, null);
     },
 
-    /** Whether the picked picture is newer than `displayed`, which is from the group's record. */
+    /**
+     * Whether the picture that the user has picked on this device is newer than `displayed`, which
+     * is from the group's record.
+     */
     isPickNewest(group: string, displayed: AvatarRef | null): boolean {
       const over = groups.get().pickedOver.get(group);
       const ref = getAvatarRef(group);

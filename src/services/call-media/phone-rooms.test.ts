@@ -4,7 +4,10 @@ const phone = vi.hoisted(() => ({
   system: { OS: '' },
   outputs: ['earpiece', 'speaker'],
   chosen: [] as string[],
-  /** Whether a phone call is running or the last room is still closing. */
+  /**
+   * Whether the iPhone's sound is in use: by an ordinary phone call, or by a room that is still
+   * closing.
+   */
   isBusy: false,
   /** Whether a call controls the sound, so that voice notes and ringtones must not change it. */
   isTaken: false,

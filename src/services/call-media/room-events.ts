@@ -133,7 +133,7 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       return;
     }
     // After a lost connection, the room turns the microphone on again. While `audioGate` is set, it
-    // must stay silent.
+    // is disabled, because the two people in the call mustn't hear each other yet.
     if (state.audioGate?.room === room && publication.track) {
       silence.silenceTrack(publication.track, false);
     }

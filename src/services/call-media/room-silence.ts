@@ -42,8 +42,8 @@ export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: Roo
     silenceRoom,
 
     /**
-     * Silences the call's room. Does nothing if this device is already in the room of another
-     * meeting.
+     * Turns off the microphone and the others' sound in the call's room. Does nothing if this
+     * device is already in the room of another meeting.
      */
     silenceCallAudio(meetingId: string): void {
       const { room, audioGate } = state;

@@ -210,9 +210,9 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
       }),
 
     /**
-     * Also deletes the conversation's messages, even where foreign keys are turned off, and its
-     * texts in `set_aside_text`, which the group's store has refused. With `since`, only messages
-     * from before that time are deleted, and the conversation stays.
+     * Also deletes the conversation's messages, even where foreign keys are turned off, and those
+     * in `set_aside_text`, which the chat hides because the server seems to have refused them. With
+     * `since`, only messages from before that time are deleted, and the conversation stays.
      */
     deleteConversation: (db: AccountDb, id: string, since?: number): Promise<void> =>
       dbWrite(async () => {
@@ -337,8 +337,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       dbWrite(async () => {
         const row = [id, conversationId];
         await db.runAsync('DELETE FROM message WHERE id = ? AND conv_id = ?', row);
-        // `set_aside_text` may still have a copy of the message, from when the group's store seemed
-        // to refuse it. That copy would bring the deleted text back.
+        // `set_aside_text` may still have a copy of the message, made when the server seemed to
+        // have refused it. That copy would bring the deleted text back.
         await db.runAsync('DELETE FROM set_aside_text WHERE id = ? AND conv_id = ?', row);
         // The journal of received messages may still have the deleted message, and would restore
         // it. Group messages aren't in that journal.

@@ -217,7 +217,8 @@ export interface SendConfirmation {
   seq: number;
   deviceHex: string;
   /**
-   * The final row id, if the function that sent the message knows it already, as in private groups.
+   * In a private group, the sent message's id on all devices. If it is missing, the id consists of
+   * `deviceHex` and `seq`.
    */
   canonicalId?: MessageRowId;
   /** The message's position in the chat. It is sent along, and so the same on every device. */

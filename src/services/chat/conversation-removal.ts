@@ -111,7 +111,8 @@ export function createConversationRemoval(
   async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
     const { id } = conversation;
     const removedAt = serverTimeNow();
-    // This time lies after all present messages, even if the clock was set back.
+    // Messages from before `end` are deleted. It lies after all present ones, even if the clock was
+    // set back.
     const end = Math.max(removedAt, ...conversation.messages.map(({ ts }) => ts + 1));
     removeFromMemory(conversation, owner, end);
     if (db && owner) keepPageFor(removeFromDatabase(id, owner, end));

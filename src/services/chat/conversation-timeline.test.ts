@@ -148,7 +148,8 @@ test.each([
       return { row, texts: chat?.messages.map(({ text }) => text) };
     };
     const id = timeline.addConversation(BEN);
-    // This message was written while the phone's clock was ahead. It must be deleted too.
+    // Removing the conversation must delete this message too, although the phone's clock was ahead
+    // when it was written.
     add(id, { ts: serverTimeNow() + 3_600_000, fromMe: true });
     add(id, { ts: 1, text: 'secret' });
     state.persistConversation(id);
@@ -156,7 +157,8 @@ test.each([
     timeline.setCatchUpBeforeDelete(() => online.promise);
     prefs.setDeleted(BEN, true);
     timeline.removeConversation(id);
-    // The messages must be gone at once, because the app may end at any time.
+    // Removing the conversation must delete its messages at once, because the app may end at any
+    // time.
     expect(await stored()).toEqual({ texts: [], row: { last_preview: null, unread: 0 } });
 
     add(id, { ts: 3, text: 'comes late' });

@@ -83,10 +83,7 @@ const isSourceList = (value: unknown): value is string[] =>
   value.length <= MAX_SOURCES &&
   value.every((uri) => typeof uri === 'string' && isOwnFile(uri));
 
-/**
- * Whether the address may name a file of the app. A relative one must not lead out of the app's own
- * folders.
- */
+/** Accepts `file://` addresses, and relative ones that stay in the app's own media folders. */
 const isOwnFile = (uri: string): boolean =>
   uri.startsWith('file://') ||
   (/^pending-(video|media)\//.test(uri) && !uri.split('/').includes('..'));

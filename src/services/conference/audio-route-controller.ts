@@ -62,7 +62,7 @@ export function createAudioRouteController({ sleep = pause } = {}) {
     const observed = observations;
     const read = ++lastRead;
     const route = await bounded(to.read());
-    // Ignores the result if the platform has reported a newer route in the meantime.
+    // Ignores this route if the platform has reported a newer one or a later reading has begun.
     if (own === generation && observed === observations && read === lastRead) showRoute(route);
   }
 

@@ -54,8 +54,8 @@ export function createContactsStore(repository: Repository, server: ContactServe
     if (change === 'block' || change === 'unblock') {
       return server.pushBlock(did, change === 'block', owner);
     }
-    // The remark is saved on this device before it is sent. If the app were killed before it is
-    // saved, the next start would delete it in the store.
+    // The remark must be saved on this device before it is sent. Otherwise, if the app were killed
+    // in between, the next start could replace it on the server with the old one.
     await list.saved();
     // The remark is only in the list of `owner`, which may have signed out in the meantime.
     if (!list.isLoadedFor(owner)) throw new CodedError('ERR_STALE_SESSION');
@@ -198,7 +198,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
      */
     discardUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).discard(),
 
-    /** Applies the unsent changes to the lists from the store. */
+    /** Applies the user's unsent changes to the server's lists of contacts and blocked people. */
     withUnsentChanges: (
       owner: Did,
       contacts: readonly RemoteContact[],

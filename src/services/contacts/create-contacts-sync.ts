@@ -13,7 +13,8 @@ import type { RelationEdge, RemoteContact } from './contact-types';
 const REFUSALS_MS = 60_000;
 /**
  * If the contacts and privacy settings couldn't be loaded, they aren't requested again for this
- * long. Otherwise each message to be refused would wait for its own timeout.
+ * long. Otherwise each message that the app is about to refuse would wait until its own request
+ * times out.
  */
 const UNANSWERED_MS = 1000;
 

@@ -24,7 +24,7 @@ interface PeerProfilePorts {
 export function createPeerProfiles(ports: PeerProfilePorts) {
   const version = createSnapshot(0);
   const cards = new Map<DidHex, PeerCard>();
-  /** When each person's card was last requested, successfully or not. */
+  /** When each person's names and picture were last requested, successfully or not. */
   const askedAt = new Map<DidHex, number>();
   const underWay = new Set<DidHex>();
   const missing = new Set<Did>();
@@ -72,8 +72,8 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   const redraw = () => version.set(version.get() + 1);
 
   /**
-   * Returns what is known about a person. If this is nothing, their card is requested, so that the
-   * next call finds it.
+   * Returns what is known about a person. If this is nothing, their card is requested, so that
+   * `findPerson` finds it the next time.
    */
   function findPerson(did: Did): Contact | PeerCard | undefined {
     const person = ports.getContact(did) ?? cardOf(did);

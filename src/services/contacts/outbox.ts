@@ -102,7 +102,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
       });
     },
 
-    /** Waits for running requests, and repeats those that have failed. */
+    /** Sends all unsent changes, and waits for those that are being sent already. */
     async flush(): Promise<void> {
       await storing(read);
       const sends = [...unsent.keys()].map((slot) =>
@@ -122,8 +122,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     withUnsentContacts(contacts: readonly RemoteContact[]): RemoteContact[] {
       const all = new Map(contacts.map((contact) => [bodyOf(contact.did), contact]));
       for (const { did, change } of unsent.values()) {
-        // The other fields are left out, so the contact keeps the names and the remark that this
-        // device has stored.
+        // Names and remark are left out, so `mergeRemoteContact` keeps those that this device has
+        // stored.
         if (change === 'add' || change === 'remark') all.set(bodyOf(did), { did });
       }
       return [...all.values()];

@@ -48,7 +48,9 @@ export function checkOwner(
   }
 }
 
-/** The session of the signed-in identity. Rejects if `owner` is given and is another one. */
+/**
+ * This device's keys for the signed-in identity. Rejects if `owner` is given and is another one.
+ */
 export async function sessionOf(
   owner: Did | undefined,
   ...stale: [code?: string, message?: string]

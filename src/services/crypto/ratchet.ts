@@ -160,8 +160,8 @@ export function skipMessageKeys(session: RatchetSession, until: number, maxSkip:
 }
 
 /**
- * Removes the oldest keys. All stored keys are copied and saved with each message, so there must
- * not be too many.
+ * Removes the oldest keys of messages that haven't arrived yet. All these keys are copied and saved
+ * with each message, so there must not be too many.
  */
 export function limitSkipped({ skipped }: RatchetSession, most: number): void {
   for (const id of skipped.keys()) {

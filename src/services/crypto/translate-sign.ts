@@ -9,6 +9,9 @@ import type { KeyPair } from './primitives';
 // only a hash of the text:
 //
 //     tag, DID (16), time (8), nonce (16), fields (length in 1 byte, text), SHA-256 of the text (32)
+//
+// The fields are the codes of both languages. In requests to the proxy for other translation
+// services, "thirdparty" comes before them.
 
 const ID_LENGTH = 16;
 const MAX_TIME = 2n ** 64n - 1n;

@@ -59,8 +59,8 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
       return session ? app.selfDeviceState(session) : 'unknown';
     },
 
-    // Publishes this phone's keys if that has failed before. If it fails again,
-    // `device-removal-watch` repeats it at its next check.
+    // Publishes the keys with which others write to this phone, if an earlier attempt has failed.
+    // If this one fails too, `device-removal-watch` tries again at its next check.
     retryPublish: (binding) => void retryPublish(binding).catch(() => {}),
 
     inCall() {

@@ -19,7 +19,7 @@ const GATHER_MS = 1000;
 /** The public keys of a device, in hexadecimal. */
 export interface PublicKeySnapshot {
   deviceId: string;
-  /** The signed prekey. Empty if it is unknown. */
+  /** The device's signed prekey. Empty if it is unknown. */
   spkPub: string;
   opks: string[];
 }

@@ -15,7 +15,7 @@ export const wireGrant = ({ grant }: Pick<DeviceSession, 'grant'>) => ({
   sigAcctIk: hexToB64(grant.sigAcctIK),
 });
 
-/** Signs with the device's key. Returns base64. */
+/** Signs with `signerSk`, the device's key for signing requests and messages. Returns base64. */
 export const sign = (
   { signerSk, signerPub }: Pick<DeviceSession, 'signerSk' | 'signerPub'>,
   bytes: Uint8Array,

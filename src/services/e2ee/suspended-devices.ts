@@ -14,7 +14,7 @@ export interface SuspensionPorts {
 interface Neighbours {
   slots: DeviceSlots;
   tracking: PublishTracking;
-  /** Makes the app use the identity and the device keys of this session. */
+  /** Makes the app use these device keys and the identity that they belong to. */
   enter(session: DeviceSession): void;
   announce(session: DeviceSession): void;
 }

@@ -23,13 +23,16 @@ const APPLE_AUDIENCES = [APPLE_AUDIENCE, 'com.orvantel.quenda.services'];
 
 /**
  * The audience in a sign-in token names the app that the token is for. This app has two names with
- * Apple, and both must lead to the same identity, so one of them is always used for the
- * calculation.
+ * Apple. The identity is always calculated from the same one, so that both lead to the same
+ * identity.
  */
 export const canonicalOidcAud = (kind: OidcKind, aud: string): string =>
   kind === 'apple' && APPLE_AUDIENCES.includes(aud) ? APPLE_AUDIENCE : aud;
 
-/** The nonce that binds a sign-in token to the key of this login. All numbers are decimal texts. */
+/**
+ * The nonce of a sign-in token, which binds it to the temporary public key of this login. The
+ * result and all arguments that are texts are decimal numbers.
+ */
 export const computeNonce = (
   ephPkHi: string,
   ephPkLo: string,

@@ -4,7 +4,7 @@ import { createRevocation, type RevocationPorts } from './revocation';
 export type { BackupPasswordChange } from './backup/two-step-password';
 export type { ReauthCredential } from './reauth';
 
-/** Operations that require the user to sign in again. */
+/** Operations such as removing a device, before which the user has to sign in again. */
 export const createIdentitySecurity = (ports: RevocationPorts & TwoStepPorts) => ({
   ...createRevocation(ports),
   ...createTwoStepPassword(ports),

@@ -21,7 +21,7 @@ import {
 } from './reauth';
 import type { BackupGating } from './store-gating';
 
-/** Pauses before each attempt to delete the backup. */
+/** Pauses before each attempt to delete a revoked identity's backup from the servers. */
 const PURGE_PAUSES_MS = [0, 500, 1000, 2000];
 const RELEASE_TIMEOUT_MS = 4000;
 const NOTICE_MS = 3000;

@@ -33,7 +33,10 @@ interface Order {
    * other one waits.
    */
   turns: Turn[];
-  /** Creates what an earlier identity has left on the servers. */
+  /**
+   * Runs before the turns. Leaves on the servers what an earlier sign-in with this email address
+   * created.
+   */
   remains?(address: string): Promise<unknown>;
   /**
    * Whether the losing phone registers its identity, too, because it only notices afterwards that

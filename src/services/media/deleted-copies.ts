@@ -17,7 +17,7 @@ import { removePendingSources } from './pending-sources';
 import { removeCachedVideo } from './video-cache';
 import { removeVoiceNote } from './voice-cache';
 
-/** A decrypted copy in a cache. */
+/** The decrypted copy of a deleted message's file, in a cache. */
 interface Copy {
   media: FileReference;
   remove(): void;
@@ -34,14 +34,10 @@ const failed = logFailure('[media] 已删除消息的本地副本未删:');
 const inTurn = createQueue();
 
 /**
- * Removes the files that deleted messages leave on this device:
- *
- *   message deleted ──> the database notes its files ──> files removed ──> note removed
- *                                                            ^      │
- *                                                            └──────┴── again when a download ends
- *
- * Notes that are left when the app ends are handled at the next start. Files that another message
- * also shows, for example after forwarding, stay.
+ * Removes the files that deleted messages leave on this device. The database lists these files
+ * until they are removed: if the app ends before that, they are removed at the next start. A file
+ * that is still being downloaded is removed when the download ends. Files that another message also
+ * shows, for example after forwarding, stay.
  */
 export const removeDeletedCopies = (db: AccountDb, owner: Did): Promise<void> =>
   inTurn(async () => {

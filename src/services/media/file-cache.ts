@@ -46,7 +46,8 @@ export function legacyFile({ sha256, size }: FrameMediaRef, name: string): strin
     const uri = folder + encodeURIComponent(legacyName);
     return readableFile(uri, size) ? uri : null;
   } catch (error) {
-    // Shortening the name has cut an emoji in half, and half an emoji can't be encoded.
+    // Shortening the file's name as former versions did has cut an emoji in half, and half an emoji
+    // can't be encoded.
     warn('legacy_name_invalid', 'FILE_LEGACY_NAME', error);
     return null;
   }

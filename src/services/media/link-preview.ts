@@ -49,7 +49,8 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
       const type = response.headers.get('content-type') ?? '';
       if (!/text\/html|application\/xhtml/i.test(type)) return null;
       if (announcedBytes(response) > PAGE_MAX_BYTES) return null;
-      // A character takes at most three bytes in the supported encodings.
+      // `FETCH_MAX_BYTES` counts characters. Each takes at most three bytes in the supported
+      // encodings.
       return decodePage(await readBodyStart(response, 3 * FETCH_MAX_BYTES), type);
     });
 

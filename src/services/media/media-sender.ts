@@ -34,7 +34,7 @@ export interface SendOptions {
   id?: string;
   /** The identity that sends a picture. Its copies are stored in that identity's cache. */
   owner?: Did | null;
-  /** Called with a number from 0 to 1. */
+  /** Called with how much has been uploaded, from 0 to 1. */
   onProgress?: ((progress: number) => void) | undefined;
   signal?: AbortSignal | undefined;
 }

@@ -48,7 +48,8 @@ test('half an album is no album', async () => {
 test('a file is copied when there is room for all that follows', async () => {
   const uri = fileOf('a.txt');
   const freeSpace = vi.spyOn(fileSystem, 'freeSpace');
-  // The needed space: the copy, two encrypted chunks, and the reserve that must stay free.
+  // The file needs space for its copy and two encrypted chunks, besides the reserve that must stay
+  // free.
   const required = 5 + 2 * (5 + 16) + 8 * 1024 * 1024;
   freeSpace.mockReturnValue(required - 1);
   const full = retainPendingFile(OWNER, 'm1', uri, 5, signal);

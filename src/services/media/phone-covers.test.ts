@@ -24,7 +24,7 @@ vi.mock('expo-video', () => ({
 
 /**
  * Whether the video player can open this address. The player decodes it, which fails if a "%" in it
- * isn't encoded. `generateThumbnailsAsync` uses it unchanged.
+ * isn't encoded.
  */
 function isEncoded(uri: string): boolean {
   try {

@@ -1,6 +1,6 @@
 /**
- * A device's connection to the media server, for one meeting. It tells who takes part, and passes
- * on signals.
+ * A device's connection to the media server, for one meeting. It reports who takes part, and
+ * carries signals between the participants' devices, such as "ringing" and "hang up".
  *
  *   idle → joining → ready ⇄ syncing
  *             ↑        ↓ lost

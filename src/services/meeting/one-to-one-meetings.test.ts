@@ -38,7 +38,7 @@ let ben: Phone;
 beforeAll(async () => {
   network = await startLocalNetwork();
   configureBuild(network.config);
-  // Channels open only once the stored answers to meetings are loaded.
+  // Phones join a meeting only after loading which invites their user has answered.
   await restoreMeetingAnswers({ get: async () => null, set: async () => {} });
   vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(console, 'log').mockReturnValue();

@@ -116,7 +116,7 @@ export function createOneToOneMeetings({
       }
       return snapshot;
     } catch (error) {
-      // Meanwhile this session may have been closed, and a new one opened for the same meeting.
+      // While this session was connecting, it may have been closed and replaced by a new one.
       if (sessions.get(meetingId) === opened) await close(meetingId);
       throw error;
     }

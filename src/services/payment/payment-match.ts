@@ -26,8 +26,8 @@ export interface ScanTransfer {
 export const REGISTRATION_PAYMENT_WINDOW_SECONDS = 1800;
 
 /**
- * The fee on each blockchain: 0.1 of a token that is worth one dollar, in the token's smallest
- * unit.
+ * The registration fee on each blockchain: 0.1 of a token that is worth one dollar, in the token's
+ * smallest unit.
  */
 const FEES: Record<string, { token: string; minimum: string }> = {
   eth: { token: '0xdac17f958d2ee523a2206206994597c13d831ec7', minimum: '100000' },
@@ -82,7 +82,7 @@ interface PaymentTerms {
 export interface CumulativePaymentResult {
   totalRaw: string;
   eligibleCount: number;
-  /** The first payment. Only set if all payments together reach the minimum. */
+  /** The first payment. Only set if all payments together reach the registration fee. */
   selected?: ScanTransfer;
 }
 

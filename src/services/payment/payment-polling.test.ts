@@ -38,7 +38,7 @@ function setUp(...replies: (ScanTransfer[] | Error)[]) {
   let now = NOW;
   const traces: (Record<string, unknown> & { stage: string })[] = [];
   const trace = (_: string, fields: object) => traces.push(fields as (typeof traces)[number]);
-  // `activate` would warn if another app core were active already.
+  // The imports above have started the app's own core. `activate` warns that this one replaces it.
   vi.spyOn(console, 'warn').mockReturnValue();
   activate(core, { log: { trace } } as never);
   const getRecentTransfers = vi.fn(async () => {

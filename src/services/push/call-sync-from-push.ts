@@ -3,7 +3,7 @@ import { b64ToBytes } from '@/services/store/bytes';
 
 interface CallSync {
   ref: string;
-  /** The call's message in base64. Empty if the push didn't contain it. */
+  /** The call's encrypted invite in base64. Empty if the push didn't contain it. */
   payload: string;
   /**
    * Processes the call signal that the push contained. Returns whether the app knows the call

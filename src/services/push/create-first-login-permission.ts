@@ -15,8 +15,8 @@ export function createFirstLoginNotificationPermission(ports: FirstLoginPermissi
     wasNotifPermPrompted,
 
     /**
-     * Asks for the permission to show notifications, unless this device has asked before. If that
-     * fails, the next sign-in asks again.
+     * Asks for the permission to show notifications, unless this device has asked before. If an
+     * error prevents the question, the next sign-in asks again.
      */
     async maybePromptFirstLoginNotifPermission(): Promise<
       { prompted: false } | { prompted: true; result: unknown }

@@ -42,7 +42,7 @@ test('an invite rings in front of the user, until it is answered or another take
   expect(heard({ foreground: true, invite: inviteTo('b') })).toEqual(['stop', 'b']);
   expect(heard({ invite: inviteTo('b', true) })).toEqual(['stop']);
   expect(heard({ invite: inviteTo('c') })).toEqual(['c']);
-  // The 1:1 call takes over the ring, so it isn't stopped.
+  // A 1:1 call that rings now takes over the invite's sound, so the invite doesn't stop it.
   expect(heard({ preempted: true })).toEqual([]);
   expect(heard({ preempted: false })).toEqual(['c']);
 });

@@ -18,7 +18,7 @@ export interface PushReport {
     didShort: string;
     state: Partial<PushTokenState> | null;
     previewLevel: string;
-    /** Whether the last registration failed and will be repeated. */
+    /** Whether registering the push token at the store failed and will be repeated. */
     isPending: boolean;
   }[];
   privateGroups: { groupShort: string; tagShort: string; bind: Partial<PushBindState> | null }[];

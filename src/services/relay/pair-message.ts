@@ -20,7 +20,7 @@ export const encodePairMessage = (message: PairMessage): Uint8Array =>
 
 /**
  * Reads the message that adds a new device to the account. Null for other payloads, because anybody
- * can publish on the topic.
+ * can publish on the pairing code's topic.
  */
 export function decodePairMessage(payload: Uint8Array): PairMessage | null {
   try {

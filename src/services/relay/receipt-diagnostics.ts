@@ -74,7 +74,10 @@ export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosti
       });
     }),
 
-    /** Logs that a receipt was processed. Without `marks` it was dropped. */
+    /**
+     * Logs that a receipt was processed. `marks` names the newest message of each device that it
+     * confirms. Without `marks`, the receipt was dropped.
+     */
     noteReceiptApplied: quietly(
       (message: ReceivedMessage, marks?: readonly { deviceHex: string; seq: number }[]) => {
         const key = keyOf(message);
@@ -146,8 +149,8 @@ const PUBLISHED_TYPES: readonly number[] = [
 ];
 
 /**
- * Remembers when each step of a receipt took place. The oldest entries are deleted if there are too
- * many.
+ * Remembers when a delivery or read receipt arrived, or when a message's status changed. Keeps only
+ * the newest entries.
  */
 function createNotes(nextNumber: () => number, now: () => number) {
   const notes = new Map<string, { trace: number; at: number }>();

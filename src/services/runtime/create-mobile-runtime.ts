@@ -25,8 +25,8 @@ interface MobileRuntimePorts {
   /** Lets calls and meetings ring for this identity, or for none. */
   bindAccount(did: Did | null): void;
   /**
-   * Called when the identity's keys were saved again, because this phone may now count as another
-   * device.
+   * Prepares calls and pushes for this device again. Called when its keys were saved while the same
+   * identity stays signed in, because its device id may have changed.
    */
   rebindDevice(did: Did): void;
   appState: typeof appState;

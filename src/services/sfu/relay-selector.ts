@@ -76,7 +76,10 @@ function createRelaySelector({
     }
   }
 
-  /** Measures all relays. Calls during a running measurement share its result. */
+  /**
+   * Measures how fast and how busy all relays are. Calls during a running measurement share its
+   * result.
+   */
   function probeAll(
     relays: readonly RelayEntry[],
     { preferRegion }: { preferRegion?: string } = {},

@@ -17,7 +17,7 @@ import { normalizeWsUrl } from './ws-url';
 
 const SIGN_TAG = 'quenda:sfu-record:v1';
 const SIGNATURE = 11;
-/** How far the time of a record may differ from the server time, in both directions. */
+/** How much older or newer than the present server time a media server's record may be. */
 const FRESHNESS_WINDOW_MS = 600_000;
 
 /** A media server that may host a call. */
@@ -48,7 +48,7 @@ export class SfuRecordError extends Error {
 }
 
 export interface ReportedSfu {
-  /** The peer id that the relay has sent with the record. */
+  /** The media server's peer id, as told by the relay. */
   peerId: string;
   record: Uint8Array;
 }

@@ -58,7 +58,10 @@ export function createSfuSelector(ports: SelectorPorts) {
 
   const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;
 
-  /** Measures one server. Null if it doesn't answer. The log says why. */
+  /**
+   * Measures the delay and load of one media server. Returns null if it doesn't answer, and logs
+   * why.
+   */
   async function probe(
     candidate: SfuCandidate,
     { preferRegion, diagnosticMeetingId = '' }: SelectOptions,
@@ -136,8 +139,8 @@ export function createSfuSelector(ports: SelectorPorts) {
     },
 
     /**
-     * Marks the measurements as outdated after a server has failed, so that the next meeting
-     * measures again.
+     * Marks the measured delays and loads of the media servers as outdated after one has failed, so
+     * that they are measured again for the next meeting.
      */
     expire(): void {
       probedAt = 0;

@@ -21,7 +21,7 @@ export const PRESENCE_POLL_MS = 30_000;
  */
 const FRESH_MS = 25_000;
 
-/** How long a person counts as online without a newer answer. */
+/** How long a person counts as online if the store doesn't answer again. */
 const KNOWN_MS = 3 * PRESENCE_POLL_MS;
 
 const LABELS: Record<CoarseSeen, string> = {

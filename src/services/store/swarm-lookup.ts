@@ -13,7 +13,10 @@ const DEFAULT_TTL_MS = 60_000;
 const MIN_TTL_MS = 30_000;
 const MAX_TTL_MS = 300_000;
 
-/** How old the stored list of an address's stores may be to be used while a new one is fetched. */
+/**
+ * How old the saved list of an identity's or chat's stores may be to be used while a new one is
+ * fetched.
+ */
 const MAX_STALE_MS = 7 * 24 * 60 * 60_000;
 const STALE_LIFETIME_MS = 30_000;
 /**
@@ -67,7 +70,10 @@ interface Query {
   key: string;
 }
 
-/** Asks the relays which store serves an address, and caches the answers. */
+/**
+ * Asks the relays which stores keep the data of an identity, chat or backup, and caches the
+ * answers.
+ */
 export function createSwarmLookup(ports: SwarmLookupPorts) {
   const routes = new Map<string, { resp: SwarmRoute; expiresAt: number }>();
   const runs = createSharedRuns<SwarmRoute>();

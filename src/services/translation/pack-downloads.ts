@@ -5,7 +5,10 @@ import type { LanguageCode } from './language-names';
 import type { ModelCode } from './offline-languages';
 import { modelsToDownload } from './pack-rules';
 
-/** Time limit for a single model. A download that takes longer may still succeed later. */
+/**
+ * How long to wait for one translation model. Its download isn't cancelled then, and may still
+ * succeed.
+ */
 const PACK_DOWNLOAD_TIMEOUT_MS = 300_000;
 
 export type OfflinePackAccess = Pick<

@@ -21,7 +21,7 @@ const USUAL_LANGS = THIRDPARTY_LANGS.map(mlkitModelCode);
 
 export interface TranslationRequest {
   text: string;
-  /** The language into which to translate. Its code may be spelled in any way. */
+  /** The language into which to translate. Takes any spelling, "zh-TW" as well as "zh-Hant". */
   target: LanguageCode;
   kind: TranslateServiceKind;
   /** The stored translations of a message. Drafts have none. */
@@ -61,8 +61,8 @@ const live = {
 export function createTranslationDispatcher(ports: typeof live = live) {
   /**
    * Identifies the language of a text. If this fails, only "thirdparty" can still translate,
-   * because it identifies the language itself. For other services the failure is passed on, because
-   * otherwise the text would seem to need no translation.
+   * because it identifies the language itself. For other services this throws, because otherwise
+   * the text would seem to need no translation.
    */
   function identify(kind: TranslateServiceKind, text: string): Promise<LanguageCode> {
     const among = kind === 'pralwen' && text.length < SHORT_TEXT ? USUAL_LANGS : undefined;

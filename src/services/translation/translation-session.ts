@@ -88,7 +88,7 @@ export function createMessageTranslationSession(ports: typeof live = live) {
   const logStart = (path: 'receive' | 'send', kind: string, tgt: LanguageCode): void =>
     ports.pushLog('translate', 'info', '开始翻译', { ctx: { path, kind, tgt } });
 
-  /** Logs the reason of a failure and throws the error again. */
+  /** Logs why a translation failed and throws the error again. */
   const logged =
     (path: 'receive' | 'send', { service }: TranslatePrefs) =>
     (error: unknown) => {

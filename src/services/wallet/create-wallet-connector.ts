@@ -188,7 +188,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
 
     foreground,
 
-    /** Opens a wallet from the wallet list by `link`, the address that the wallet has named. */
+    /** Opens the connected wallet by its `link`, if the wallet is on this phone. */
     async foregroundByScheme(link: string | undefined): Promise<void> {
       if (!link) return;
       if (!(await isOnThisPhone())) {

@@ -52,7 +52,7 @@ export interface WireGrant {
 
 /** The key that decrypts the message in a `Bundle`, encrypted for one device. */
 export interface Wrap {
-  /** The id of the device that the key is encrypted for. */
+  /** The id of the device that can decrypt `wrap`. */
   tag?: Uint8Array;
   wrap: Uint8Array;
   hello?: HelloParams;

@@ -79,8 +79,8 @@ export function useIdentitySwitching(nameOf: (did: Did) => string) {
       if (isSwitching.current) return;
       isSwitching.current = true;
       const next: SwitchCard = { phase: 'switching', name: nameOf(did) };
-      // While the identities are switched, a card covers the page and blocks input. Otherwise the
-      // user could open a chat, and be in another identity's chats a moment later.
+      // If switching takes longer than `SLOW_MS`, a card covers the page and blocks input.
+      // Otherwise the user could open a chat, and be in another identity's chats a moment later.
       const showing = setTimeout(() => setCard(next), SLOW_MS);
       const result = await switchIdentity(did).catch(logFailure('[accounts] 切换身份失败:'));
       clearTimeout(showing);

@@ -42,7 +42,10 @@ const PAYMENT_REFUSALS = ['ERR_PAYMENT_NOT_CONFIRMED', 'ERR_PAYMENT_REPLAYED'];
 interface Options {
   /** The wallet to assume if the connected wallet doesn't say which one it is. */
   walletId: WalletId;
-  /** The `wallet` parameter with which the page is opened again after a failure. */
+  /**
+   * This screen's `wallet` parameter. If no identity could be created, the user can try again, and
+   * the screen is opened with it once more.
+   */
   wallet: string;
   /** Asks the user to connect a wallet. Resolves to null if they cancelled. */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
@@ -82,7 +85,7 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
     onStep: setStep,
   });
 
-  // The wallet is asked to sign on the network on which the user pays.
+  // The wallet signs on the blockchain on which the user pays the registration fee.
   const signer = wallet &&
     network && {
       address: wallet.address,

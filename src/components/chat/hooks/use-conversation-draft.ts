@@ -27,8 +27,8 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   const stored = restoreDraft(useConvPref(key ?? '').draft);
   const [written, setWritten] = useState<Draft>();
   /**
-   * The message to reply to, chosen before another page covered this one. The stored draft contains
-   * it only if there is also a text.
+   * The message to reply to, if the user had chosen one but written no text when another page
+   * covered this one. Without a text, no draft is stored.
    */
   const [chosenReply, setChosenReply] = useState<ChatMessage>();
   const answered = stored.replyToMessageId;

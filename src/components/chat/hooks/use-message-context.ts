@@ -16,7 +16,7 @@ export interface BubbleProps extends MessageBubbleProps {
 
 type Shown = 'message' | 'quotedMessage' | 'quoteSenderLabel' | 'translation';
 
-/** What a message shows in addition to its own content, and the component that draws it. */
+/** A message, its quote and translation, and the component that draws them. */
 export interface MessageContext
   extends Pick<BubbleProps, Shown | 'peerDid' | 'selfDid' | 'showAvatar'> {
   Bubble: ComponentType<BubbleProps>;

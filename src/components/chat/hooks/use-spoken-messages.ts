@@ -27,8 +27,8 @@ export function useSpokenMessages(
   const t = useT();
   const isInFront = useIsFocused();
   /**
-   * The messages that were there before the last change, and their chat. A new chat gets another id
-   * when its stored messages are loaded, and those must not be read out.
+   * The messages before the last change, and the id of their chat. A chat that was opened before
+   * its stored messages were loaded gets another id with them. Those messages must not be read out.
    */
   const known = useRef<{ chat: string; messages: readonly ChatMessage[] }>(undefined);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

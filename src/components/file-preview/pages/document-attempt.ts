@@ -184,7 +184,7 @@ export function createDocumentAttempt(
 
     fail,
 
-    /** Resolves once the page's file is deleted. */
+    /** Ends the attempt. Resolves once the file with the page's HTML is deleted. */
     dispose(): Promise<void> {
       end();
       if (task?.isActive()) session.cancelTask();

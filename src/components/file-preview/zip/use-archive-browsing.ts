@@ -90,7 +90,10 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
     };
   }, [session, uri, round]);
 
-  /** Runs steps that may ask for a password, and reports their failure. */
+  /**
+   * Runs steps that may ask for a password. If they fail, marks the task as failed and calls
+   * `failed`.
+   */
   async function work(
     task: PreviewTask,
     steps: () => Promise<void>,

@@ -129,7 +129,7 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     // The focus ring is drawn inside the track, because the bar would cut it off around the track.
     outlineOffset: -8,
-    // Keeps a browser from scrolling to the next page during a drag.
+    // Keeps a browser from scrolling to the gallery's next picture or video during a drag.
     touchAction: 'none',
     userSelect: 'none',
   } as ViewStyle,

@@ -11,7 +11,10 @@ const ME = 'did:zq:00112233445566778899aabbccddeeff';
 const SESSION = 'a'.repeat(64);
 const pref = (fields: Partial<ConversationPref> = {}) => ({ ...defaultPref(SESSION), ...fields });
 
-/** A phone and its store. The store only accepts records that are newer than its own. */
+/**
+ * A phone and the server that stores its settings. The server only accepts records that are newer
+ * than its own.
+ */
 function setUp({ held, local, cursors = new Map<string, string>() }: Partial<Phone> = {}) {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
   const state: Phone = { held: held && { ...held }, local, cursors };

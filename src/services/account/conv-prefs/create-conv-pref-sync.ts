@@ -26,7 +26,10 @@ interface PrefSyncPorts
   notifyMuteCommitted(owner: Did): Promise<unknown>;
 }
 
-/** The settings on this device. `version` is that of the store's record on which they are based. */
+/**
+ * Reads and changes a conversation's settings on this device. Their `version` is that of the
+ * store's record on which they are based.
+ */
 interface LocalPrefs {
   read(sessionId: string): ConversationPref | undefined;
   apply(pref: ConversationPref): Promise<void>;

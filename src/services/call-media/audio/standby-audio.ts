@@ -35,8 +35,8 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
     },
 
     /**
-     * Called after the answer. Waits until the room lets this device send and receive sound.
-     * Returns false if that takes too long.
+     * Called after the user has answered the call. Waits until the room lets this device send and
+     * receive sound. Returns false if that doesn't happen in time.
      */
     async promoteStandby(meetingId: string, timeoutMs: number): Promise<boolean> {
       const { room } = state;

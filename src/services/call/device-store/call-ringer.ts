@@ -19,8 +19,8 @@ export type CallRinger = ReturnType<typeof createCallRinger>;
 /** Plays the ringtone on the callee's phone and the ringback tone on the caller's. */
 export function createCallRinger({ state, foreground, hints, ringPrefs }: RingerPorts) {
   /**
-   * Identifies the current ringing, and is null after it has stopped. Settings that are loaded too
-   * late are then ignored.
+   * Identifies the current ringing. If it stops while the user's sound settings are still being
+   * loaded, the phone doesn't start to ring.
    */
   let ringing: object | null = null;
 

@@ -103,8 +103,8 @@ export function createAdmission(ports: AdmissionPorts) {
 
   async function enterMeeting(invite: Invite): Promise<void> {
     const { meetingId, caller, apiUrl, peerId } = invite;
-    // Checked before the server is asked, so that the invite still gets a busy signal if the other
-    // call ends in the meantime.
+    // Checked before the server is asked whether the invite's meeting exists. If the user's current
+    // call ends meanwhile, the new caller still gets a busy signal.
     const wasBusy = isBusyFor(caller);
     await meetings.open(meetingId, caller, apiUrl, peerId, false);
     const answer = await queue('invite', async () => decide(invite, wasBusy));
@@ -117,8 +117,8 @@ export function createAdmission(ports: AdmissionPorts) {
 
   /**
    * Lets the phone ring, or refuses the invite. Returns undefined if the meeting is closed or the
-   * call was already recorded. Must not throw, because an error in the queue would end the current
-   * call.
+   * chat history already tells how the call ended. Must not throw, because an error in the queue
+   * would end the current call.
    */
   function decide(invite: Invite, wasBusy: boolean): Refusal | 'rings' | undefined {
     const { meetingId } = invite;

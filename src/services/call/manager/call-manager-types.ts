@@ -36,11 +36,14 @@ export interface CallState {
   readonly phase: CallPhase;
   /** Empty while there is no call. */
   readonly meetingId: string;
-  /** The peer's canonical DID. Empty while there is no call. */
+  /** The peer's DID, in the form that `canonicalDid` returns. Empty while there is no call. */
   readonly peerDid: Did;
   readonly mediaType: CallMediaType;
   readonly isCaller: boolean;
-  /** Server time in milliseconds, or 0 while there is no call. */
+  /**
+   * When the user called, or this device began to ring: server time in milliseconds. 0 while there
+   * is no call.
+   */
   readonly startedAt: number;
   /** The current generation of the media keys. */
   readonly generation: number;
@@ -88,7 +91,10 @@ export interface CallEndRecord {
   durationMs?: number;
   /** Set if the user answered on this device. The call then doesn't count as unread. */
   handled?: true;
-  /** The reference of the message that ended the call. Notifications use the same one. */
+  /**
+   * The id of the message in which the peer reported the call's end. A push for it has the same id,
+   * so the user is notified only once.
+   */
   notificationRef?: string;
 }
 

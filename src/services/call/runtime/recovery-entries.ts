@@ -42,7 +42,10 @@ export interface CallRecoveryEntry {
   settledAt?: number;
   /** Set if the user has dealt with the call on this device, so that it needs no notification. */
   handled?: true;
-  /** The reference of the message that reported the call's end. Notifications use the same one. */
+  /**
+   * The id of the message in which the peer reported the call's end. A push for it has the same id,
+   * so the user is notified only once.
+   */
   notificationRef?: string;
 }
 

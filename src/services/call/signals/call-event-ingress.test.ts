@@ -100,7 +100,8 @@ test.each([
   await next.activateAccount(ME);
   expect(await next.accept(anEvent('1'))).toBe('suppressed');
 
-  // A group invite with an id of its own rings even though the meeting is known to have ended.
+  // An invite to a group meeting that has an invite id gets through even though the meeting has
+  // ended, because the media server can confirm such an invite.
   const inviteWindow = InviteWindow.fromPartial({ inviteId: new Uint8Array(16) });
   const anew = anEvent('2', 'call.group_invite', { inviteWindow });
   expect(await ingress.accept(anew)).toBe('delivered');

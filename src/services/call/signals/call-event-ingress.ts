@@ -108,8 +108,8 @@ export function createCallEventIngress({
   }
 
   /**
-   * Passes on the event when it is its turn. If another user has signed in by then, the event is
-   * dropped.
+   * Hands the event to the code for calls and meetings when it is its turn. If another user has
+   * signed in by then, the event is dropped.
    */
   function deliver(event: CallEvent): Promise<void> {
     const current = epoch;
@@ -204,7 +204,10 @@ export function createCallEventIngress({
 
     accept,
 
-    /** Passes on the buffered events that can be handled now. Rejects with the first error. */
+    /**
+     * Hands the buffered events that can be handled now to the code for calls and meetings. Rejects
+     * with the first error.
+     */
     async flush(): Promise<void> {
       const current = epoch;
       const taken = buffer.filter((event) => consumer?.accepts(event));
@@ -238,7 +241,10 @@ export function createCallEventIngress({
       if (epoch === current) suppressed.tell(meetingId);
     },
 
-    /** Lets a meeting ring again after a new, verified invite to it. */
+    /**
+     * Lets a meeting ring again that was marked as over. Call this once the media server has
+     * confirmed a new invite to it.
+     */
     async noteVerifiedGroupInvite(did: Did, meetingId: string): Promise<void> {
       if (isCurrent(did)) await terminals.forget(meetingId);
     },
@@ -249,8 +255,8 @@ export function createCallEventIngress({
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
     /**
-     * Calls the listener after each event that was processed, because `holds` may then give another
-     * result for its message.
+     * Calls the listener after each attempt to process a call event. `holds` may then no longer
+     * return true for the event's message.
      */
     subscribeHandover: handedOver.add,
     /** The listener gets the ids of meetings that must stop ringing. */

@@ -8,14 +8,9 @@ export const INCOMING_CALL_HINT_CAPACITY = 64;
 /** The button that the user pressed on the notification of a call. */
 export interface BannerPress {
   kind: 'accept' | 'reject';
-  /**
-   * When the user pressed the notification's button, in server time like all times in this file.
-   */
+  /** When the user pressed this button, in server time like all times in this file. */
   at: number;
-  /**
-   * Set once the call was found whose button was pressed, so that it isn't answered or rejected
-   * twice.
-   */
+  /** Set when the call arrives and the app reacts to the press, so that it never reacts twice. */
   redeemed?: true;
 }
 

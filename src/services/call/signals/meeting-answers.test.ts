@@ -114,8 +114,8 @@ test('a device that has just signed in asks the others once for the servers of t
   const restart = () => answers.restoreMeetingAnswers(kv, serverTimeNow());
   await restart();
   await expect(answers.meetingServer('m')).rejects.toThrow('offline');
-  // The user's other devices couldn't be asked for their meetings yet, so this one has to ask after
-  // a restart, even though it has learned of one meeting meanwhile.
+  // Asking the user's other devices has failed, so this one has to ask again after a restart, even
+  // though it has learned of one meeting meanwhile.
   answers.rememberMeetingAnswer({ ...held, meetingId: 'early' });
   await restart();
   const servers = ['m', 'other'].map(answers.meetingServer);

@@ -16,7 +16,7 @@ export interface MeetingAnswer {
   meetingId: string;
   /** The id of the device that has answered, as 32 hex digits in lower case. */
   deviceId: string;
-  /** When the device answered, in server time. */
+  /** When that device accepted the invite or started the meeting, in server time. */
   ts: number;
   /** The address of the meeting's media server. */
   apiUrl?: string;
@@ -160,7 +160,7 @@ export function createMeetingAnswers() {
       }
     },
 
-    /** Resolves when all answers so far are saved. */
+    /** Waits for the answers to meeting invites that are still being saved. */
     flushMeetingAnswers: (): Promise<void> => inTurn(async () => {}),
 
     rememberMeetingAnswer,

@@ -168,8 +168,8 @@ export function createSignalingClient(ports: SignalingPorts) {
     reset: (): void => seen.clear(),
 
     /**
-     * Decodes a received call signal and passes it on. Ignores signals that can't be read. Rejects
-     * if the signal couldn't be passed on.
+     * Decodes a received call signal and hands it to `onSignal`. Ignores repeated invites and
+     * signals that can't be read. Rejects if `onSignal` fails.
      */
     async handleInboundSettled(call: InboundCall): Promise<void> {
       const signal = read(call);
@@ -177,7 +177,7 @@ export function createSignalingClient(ports: SignalingPorts) {
       try {
         await onSignal(signal, call.context);
       } catch (error) {
-        // The relay will deliver the message again, and its invite must not count as a repeat then.
+        // An invite that couldn't be handled arrives again, and must not count as a repeat then.
         if (callTypeOf(call.messageType) === 'call.invite') seen.delete(signal.signal.meetingId);
         throw error;
       }

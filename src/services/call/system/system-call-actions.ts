@@ -107,7 +107,7 @@ function planEnd(
   if (kind === '1v1') {
     if (role === 'waiting') return [over, { do: 'rejectSecond' }];
     if (stage === 'ringing' || (isAnswering && !answered)) return [over, { do: 'reject', key }];
-    // If the user is answering a second call, the first one is already being ended, so it needs no
+    // Answering a second call also ends the first one. So if this is the first one, it needs no
     // hang-up.
     return acceptingSecond && !isAnswering ? [over] : [over, { do: 'hangup', key }];
   }

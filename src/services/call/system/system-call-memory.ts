@@ -22,15 +22,17 @@ export function createSystemCallMemory() {
     /** Whether the system should show incoming calls now. */
     owns: false,
     /**
-     * Keys of calls that the user has ended on the system's screen. The value says whether the app
-     * has shown the call since: its invite may arrive late.
+     * The ids of calls that the user has ended on the system's screen. The value says whether the
+     * app has shown the call since: its invite may arrive late.
      */
     suppressed: new Map<string, boolean>(),
     /** The incoming calls that the user has declined on the system's screen. */
     endedRinging: new Set<string>(),
     /** For each call reported to the system: a promise of whether the system accepts it. */
     starts: new Map<string, Promise<boolean>>(),
-    /** The key of a call that is being answered while another call is running. */
+    /**
+     * The id of the second call, which the user is answering while the first one is still running.
+     */
     acceptingSecond: null as string | null,
     /**
      * The key of a second call that the user has accepted. It is answered as soon as the first call

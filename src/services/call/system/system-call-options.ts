@@ -31,7 +31,10 @@ export interface SystemCallOptions {
   appActive(): boolean;
   readyForCall(): Promise<unknown>;
 
-  /** Called when the system stops ringing, so that the app has to ring instead. */
+  /**
+   * Called when the system refuses or stops showing a call that still rings. The app has to ring
+   * instead.
+   */
   onAppRinging(key: string): void;
   /**
    * Accepts or rejects a call, as the user has chosen on the notification that a push has shown.

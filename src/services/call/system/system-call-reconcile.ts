@@ -37,8 +37,8 @@ interface ReconcileInput {
   terminated?(key: string): boolean;
   conferenceAnsweredElsewhere?(key: string): boolean;
   /**
-   * Keys of calls that the user has answered during another call. The system's call screen keeps
-   * them until the app has answered them, too.
+   * The ids of calls that the user has answered on the system's call screen during another call.
+   * They stay there until the app has answered them, too.
    */
   hold?: ReadonlySet<string>;
 }
@@ -163,8 +163,8 @@ export function endReason(
 }
 
 /**
- * Finds the system's entry for each call that its screen should show. Of two entries, the answered
- * one is used.
+ * For each call that the system's call screen should show, finds the entry that is already there.
+ * Of two entries, the answered one is used.
  */
 function match(
   wanted: readonly DesiredSystemCall[],

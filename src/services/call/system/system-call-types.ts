@@ -42,13 +42,16 @@ export type SeenCall = Pick<PresentedCall, 'kind' | 'dir' | 'stage'>;
 
 /** What is remembered between two comparisons of the app's calls with the system's call screen. */
 export interface ReconcileMemo {
-  /** Keys of calls that were reported to the system, which hasn't answered yet. */
+  /**
+   * Calls that the system was told of, but hasn't accepted or refused yet: their meeting ids, or
+   * the references of their pushes if the invites haven't arrived.
+   */
   inFlight: Set<string>;
   /** Keys of calls that the system has refused. The app shows these calls itself. */
   refused: Set<string>;
   /** The last known state of each call, by its key. */
   seen: Map<string, SeenCall>;
-  /** Whether the system was last told that a call has video, by the call's key. */
+  /** For the key of each call, whether the system was last told that the call has video. */
   video: Map<string, boolean>;
   /** References of answered calls that the system was told are connecting or connected. */
   confirmed: Set<string>;

@@ -17,7 +17,7 @@ export interface InviteCardPayload {
   /** The version of the invite, which increases whenever the group's link changes. */
   ver: number;
   name: string;
-  /** The number of members when the card was made. */
+  /** How many members the group had when the invite card was made. */
   count: number;
   link?: string;
   /** When the invite expires, in milliseconds. Without a value it stays valid. */

@@ -86,7 +86,10 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
       load(did);
     },
 
-    /** Whether the identity's chats and groups are loaded. Fails if the groups couldn't be read. */
+    /**
+     * Waits until chats and groups are loaded. Returns false if `did` isn't the signed-in identity
+     * then.
+     */
     async waitForLocalAccountData(did: Did): Promise<boolean> {
       await localLoad;
       return messages.ownerDid() === did && messages.isLoaded() && groups.isReady();

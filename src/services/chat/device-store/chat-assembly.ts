@@ -31,9 +31,9 @@ export interface ChatNeighbours extends IncomingNeighbours {
 }
 
 /**
- * Creates every part of the chats once and registers their operations as commands of the message
- * state. Parts that need each other are connected by functions, which look the other part up when
- * it is used.
+ * Creates every part of the chats once and registers their functions as commands in `state`, where
+ * the rest of the app finds them. Parts that need each other are connected by functions, which look
+ * the other part up when it is used.
  */
 export function assembleChatStore(
   state: MessageState,

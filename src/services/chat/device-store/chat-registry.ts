@@ -20,8 +20,9 @@ interface Lent {
   groupReadReceiptSender: LentTo<Reads['groupReadSender']>;
   privacyGroupReadReceiptSender: LentTo<Reads['privacyReadSender']>;
   /**
-   * Sends a line to a group, and also shows it in the group's conversation on this device. The next
-   * function does the same with the record of a meeting.
+   * Sends a system message, for example "Ann has joined", to a group, and also shows it in the
+   * group's conversation on this device. The next function does the same with the record of a
+   * meeting.
    */
   groupSystemBroadcaster(groupId: string, text: string): unknown;
   groupMeetingRecordBroadcaster(groupId: string, meeting: MeetingRecord): Promise<boolean>;

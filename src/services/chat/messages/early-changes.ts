@@ -22,7 +22,7 @@ const MAX_AGE_MS = 30 * 24 * 3_600_000;
 /** Keeps edits and reactions whose message hasn't arrived yet, in memory and in the database. */
 export function createEarlyChanges(state: MessageState) {
   let owner: Did | null = null;
-  /** Oldest first. */
+  /** The edits and reactions that wait for their messages, oldest first. */
   let kept: readonly EarlyChange[] = [];
 
   function ofOwner(): readonly EarlyChange[] {

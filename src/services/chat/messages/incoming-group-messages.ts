@@ -22,8 +22,8 @@ interface IncomingGroupMessagePorts
     Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
   wasDeleted(item: GroupItem): boolean;
   /**
-   * Returns whether the item is a text of this phone that wasn't confirmed yet. Confirms the text
-   * if the item came from the group's store.
+   * Returns whether the item is a text of this phone that isn't marked as sent yet. Marks it as
+   * sent if the item was fetched from a store, but not if it came over a relay.
    */
   confirmReturned(conversationId: string, item: GroupItem): boolean;
   /** Returns the id of the group's conversation, which is created if necessary. */

@@ -189,7 +189,8 @@ test.each([
   vi.useRealTimers();
   expect(state.conversations[0]?.messages).toEqual([own(edited), theirs()]);
   expect(ports.appendSystemMessage).toHaveBeenCalledTimes(2);
-  // There mustn't be many attempts, because each uses up keys on all devices of the peer.
+  // The changes mustn't be sent again too often, because each attempt uses up keys on all devices
+  // of the peer.
   expect(relay.tries).toBeLessThan(250);
 });
 

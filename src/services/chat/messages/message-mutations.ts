@@ -89,7 +89,10 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
     await lent(ports.editSender())(target, id, text, clock, preview, editedAt);
   }
 
-  /** Undoes a change that could not be sent, so that the screen shows what the others see. */
+  /**
+   * Undoes an edit or reaction that could not be sent, so that the screen shows what the others
+   * see.
+   */
   function takeBack({ conversationId, id, emoji, wasOn, begunAt, changedAt }: UnsentChange): void {
     if (emoji) {
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'add' : 'remove');

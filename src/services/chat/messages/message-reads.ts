@@ -135,8 +135,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     if (conversation.unread > 0 || watermark !== (conversation.lastReadTs ?? 0)) {
       setWatermark(conversation, watermark);
     }
-    // Reports the read position even if it hasn't changed here: the app may have ended before it
-    // reported messages that were read on arrival.
+    // Tells the user's other devices the read position even if it hasn't changed here: the app may
+    // have ended before it told them of messages that were read on arrival.
     ports.advanceReadWatermark(conversation, watermark);
     if (sendReceipt) fireReadReceipt(conversation);
   }
@@ -182,8 +182,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 }
 
 /**
- * The earliest read position that a conversation can have after the user has opened it. Unread
- * messages that aren't in memory are older than those that are, so they count as read too.
+ * The earliest read position that a conversation can have after the user has opened it. Messages
+ * older than those in memory then count as read, even if the user never saw them.
  */
 const readBefore = ({ messages: [oldest], lastReadTs = 0, unreadBefore }: Conversation): number =>
   oldest && unreadBefore ? Math.max(lastReadTs, oldest.ts) : lastReadTs;

@@ -34,7 +34,8 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
    */
   const sent = new Map<string, number>();
   /**
-   * The messages in the last receipt of each private group. The keys consist of identity and group.
+   * The messages that this device has already reported as read, for each private group. The keys
+   * consist of identity and group.
    */
   const published = new Map<string, ReadonlySet<string>>();
 

@@ -41,9 +41,8 @@ interface ReceiptApplicationPorts {
 }
 
 /**
- * Moves own messages on to "delivered" and "read". A peer acknowledges a message only once, and the
- * receipt may arrive before the relay's answer to the message, for example if that answer was lost
- * or the app was restarted.
+ * Moves own messages on to "delivered" and "read". A receipt that arrives before the relay's answer
+ * to its message is kept until then, because the peer doesn't send it again.
  */
 export function createReceiptApplication(
   state: MessageState,
@@ -166,7 +165,7 @@ function namedUnconfirmed(
   });
 }
 
-/** The messages whose status changes, with their new status. */
+/** The own messages that the receipt marks as delivered or read, with their new status. */
 function acknowledgedIn(
   conversation: Conversation,
   { status, marks, exclusions, references }: AppliedReceipt,

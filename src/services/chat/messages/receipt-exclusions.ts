@@ -95,7 +95,10 @@ export interface Receipt {
  * decrypted count.
  */
 export interface ReceiptCache {
-  /** For each of the user's devices, the number of its last message that was acknowledged. */
+  /**
+   * For each of the user's devices, the number of its last message that the peer's device has
+   * acknowledged.
+   */
   w: ReadonlyMap<string, number>;
   /** The messages that the peer's device has refused, according to its last receipt. */
   exclusions: ReceiptExclusions;

@@ -100,7 +100,7 @@ test.each([
     }));
     receipts.applyEarlyReceipts('c1', `${dev}:${seq}`);
   };
-  // The receipt names the second message, so it has no effect before that one is confirmed.
+  // The receipt names the second message, so it has no effect before the relay confirms that one.
   confirm(1);
   expect(statuses()).toBe('sent sending');
   confirm(2);

@@ -34,7 +34,9 @@ export interface TextDeliveryPorts {
    * moment, one of the two rows exists.
    */
   replaceRow(conversationId: string, formerId: MessageRowId, message: ChatMessage): void;
-  /** Called when a message gets its final id, so that changes that waited for it can continue. */
+  /**
+   * Called when a message gets its final id. Edits, reactions and receipts may be waiting for that.
+   */
   onConfirmed(conversationId: string, formerId: MessageRowId, id: MessageRowId): void;
   /** The function that sends texts, or null while the relay service isn't running. */
   sender(): MessageSender | null;
@@ -83,7 +85,7 @@ export function createTextDelivery(
   ports: TextDeliveryPorts,
   waiting: ReturnType<typeof createWaitingTexts>,
 ) {
-  /** Whether the conversation has texts that failed and wait for another attempt. */
+  /** Whether the conversation has texts that couldn't be sent and wait for another attempt. */
   const isAnyLeft = (conversation: Conversation): boolean =>
     conversationById(state, conversation.id)?.messages.some(
       ({ id, status, text }) =>
@@ -235,7 +237,8 @@ export function createTextDelivery(
       const message = messageById(conversation, id);
       if (!conversation || !message) return;
 
-      // A text that was given up gets the present time, as if it were newly written.
+      // A text that the app had stopped trying to send gets the present time, as if it were newly
+      // written.
       const ts = message.status === 'failed' ? serverTimeNow() : message.ts;
       const { mediaSendSeq } = waiting.beginAgain(conversationId, { ...message, ts });
       const reuseSeq = mediaSendSeq ?? seq;

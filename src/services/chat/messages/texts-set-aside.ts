@@ -31,8 +31,8 @@ export function createTextsSetAside(
     textsSetAside,
 
     async returnTexts(conversationId, ids) {
-      // Reads the texts from the database again, because the user may have deleted the chat since
-      // the caller read them.
+      // Texts are set aside if the group's store seemed to refuse them. They are read again here,
+      // because the user may have deleted the chat since the caller read them.
       for (const text of await textsSetAside(conversationId)) {
         const conversation = conversationById(state, conversationId);
         if (!conversation || !ids.includes(text.id) || messageById(conversation, text.id)) continue;

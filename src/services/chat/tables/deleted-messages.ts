@@ -13,8 +13,8 @@ import { againIfDiskFull } from './disk-full';
 const KEPT_MS = 30 * 24 * 3_600_000;
 
 /**
- * Remembers the deleted messages of groups. Messages that arrived live are read from the group's
- * store once more, and would reappear.
+ * Remembers which group messages the user has deleted. Those that arrived live are fetched from the
+ * server once more, and would reappear.
  */
 export function createDeletedMessages(persistable: () => AccountDb | null) {
   const byDb = new WeakMap<AccountDb, Set<string>>();
@@ -43,7 +43,10 @@ export function createDeletedMessages(persistable: () => AccountDb | null) {
           .catch(logFailure('[chat] old records of deleted messages stay:'));
       }),
 
-    /** Remembers each version of an edited text, because the group's store may have any of them. */
+    /**
+     * Remembers deleted messages with all their earlier versions, because the store may return any
+     * version when a group's messages are fetched again.
+     */
     noteDeleted(messages: readonly ChatMessage[]): void {
       const db = persistable();
       const names = messages.flatMap((message) =>

@@ -102,7 +102,8 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
     async peerDidBySenderDevice(db: AccountDb, deviceHex: string): Promise<Did | null> {
       if (!deviceHex) return null;
       const row = await dbWrite(async () => {
-        // Handling a push waits for this query. Without the index it would read all messages.
+        // Handling a push waits for the query below. Without this index, the query would read all
+        // messages.
         await db.execAsync('CREATE INDEX IF NOT EXISTS idx_msg_device ON message (order_dev, ts)');
         return db.getFirstAsync<{ peer_did: Did }>(
           `SELECT c.peer_did FROM message m JOIN conversation c ON c.id = m.conv_id

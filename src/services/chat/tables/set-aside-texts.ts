@@ -13,8 +13,8 @@ const KEPT_MS = 14 * 24 * 3_600_000;
 
 /**
  * Moves a group's text out of its conversation. It isn't deleted, because only the group's store
- * says that it was refused, and a store can lie. The text returns when it is written as a message
- * again.
+ * says that it was refused, and a store can lie. The text returns if it arrives again, or if the
+ * store turns out to have it.
  */
 export const setTextAside = (
   db: AccountDb,

@@ -37,7 +37,10 @@ const SHOWN_IN: Partial<Record<MediaFrame['mediaType'], MediaHubTab>> = {
   file: 'file',
 };
 
-/** Collects the pictures and videos, or the files. Items that aren't uploaded yet are left out. */
+/**
+ * Collects the pictures and videos in the given messages, or the files. Items that aren't uploaded
+ * yet are left out.
+ */
 export function collectMedia(
   messages: readonly ChatMessage[],
   tab: 'media' | 'file',

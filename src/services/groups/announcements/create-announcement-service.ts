@@ -69,7 +69,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     isPrivacy: boolean,
     isGood: (seal: { ver: number; keyEpoch: number }, newestEpoch: number) => boolean,
   ): Promise<void> {
-    // Without the store's answer, an old text could overwrite a newer one.
+    // Without the store's answer, this device may only know an old announcement, and would
+    // overwrite a newer one with it.
     if (!(await fetchLatest(did, groupId, isPrivacy))) return;
     const { plain, envelope } = ports.getAnnouncement(groupId);
     const seal = envelope && unpackAnnounceEnc(envelope);

@@ -106,7 +106,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     getGroupMembers: membersOf,
     isGroupRecovering: (groupId: string): boolean => groups.get().recovering.has(groupId),
     isGroupDissolved: (groupId: string): boolean => groups.get().dissolved.has(groupId),
-    /** Until when only the owner may write in the group. 0 if there is no such limit. */
+    /** Until when only the owner may write in the group. 0 if the whole group isn't muted. */
     getMuteAllUntil: (groupId: string): number => muteAll.get(groupId) ?? 0,
 
     isMyGroupsReady(): boolean {
@@ -114,10 +114,7 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
       return owner !== null && !isLoading;
     },
 
-    /**
-     * Whether the group's members are already up to date with this list from the store, and written
-     * to the database.
-     */
+    /** Whether this list of members from the server is already in memory and in the database. */
     hasGroupMembersSnapshot: (groupId: string, roster: object): boolean =>
       rosters.isSettled(roster, membersOf(groupId)),
 

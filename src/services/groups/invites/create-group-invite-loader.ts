@@ -179,8 +179,8 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     const { owner, ownerAnon, inviteVer } = await asPrivateOwner(request, signal);
     if (inviteVer !== expected) throw groupInviteError('ERR_INVITE_VERSION_CHANGED');
     await checkIdentity(selfDid, signal);
-    // This call makes the old link useless. So the new link has to be saved even if the request is
-    // cancelled.
+    // This call makes the old link useless. The new one must then be saved, so `signal` is ignored
+    // from here on.
     const { newVer: ver } = await privacy.rotatePrivacyInvite(groupId, expected, owner);
     const link = buildPrivacyInviteLink(owner, groupId, name, ver);
     await links.savePrivacyInviteLink(selfDid, groupId, ver, ownerAnon, link, isLinkWanted);

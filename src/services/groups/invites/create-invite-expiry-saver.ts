@@ -55,7 +55,8 @@ function takeWaiting(queue: SaveQueue): Save | undefined {
 }
 
 /**
- * Writes when invites expire. Each invite has a queue while something is being written:
+ * Saves new expiry times of invites on the server. Each invite has a queue while something is being
+ * written:
  *
  *     idle -- save --> writing -- ok, nothing waits --> idle
  *                      writing -- ok, another waits --> writing that one

@@ -7,8 +7,8 @@ export interface EpochKey {
   key: Uint8Array;
 }
 
-// An announcement key as text: {"e": epoch, "k": 64 lower-case hex digits}. It is stored and sent
-// in this form, which therefore must never change.
+// The key that encrypts a group's announcement, as text: {"e": epoch, "k": 64 lower-case hex
+// digits}. It is stored and sent in this form, which therefore must never change.
 
 export const encodeEpochKey = ({ epoch, key }: EpochKey): string =>
   JSON.stringify({ e: epoch, k: bytesToHex(key) });

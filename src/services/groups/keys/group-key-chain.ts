@@ -82,7 +82,10 @@ interface Adoption {
   kind: GroupKind;
   groupId: string;
   isJoinEpoch: JoinEpochTest;
-  /** Tests whether a derived key decrypts the message, which proves that it is the right one. */
+  /**
+   * Whether a derived key decrypts the received message that needs it, which proves that it is the
+   * right one.
+   */
   proof(key: Uint8Array): boolean;
 }
 

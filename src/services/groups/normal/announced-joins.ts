@@ -57,7 +57,10 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
         return true;
       }),
 
-    /** Call this after a member was removed, so that a later return is announced again. */
+    /**
+     * Call this after the owner has removed a member. If the member joins again, the group is told
+     * again.
+     */
     forgetAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<void> =>
       inTurn(async () => {
         const joins = await joinsOf(did);

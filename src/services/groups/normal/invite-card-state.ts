@@ -163,9 +163,10 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
       ),
 
     /**
-     * Removes a pending application to join a group if the user is now a member. `check` then
-     * returns a function that tells the user so, if needed. If that function returns false, because
-     * another identity has signed in, the application stays.
+     * Removes the user's pending application to join a group if `check`, which the caller passes,
+     * finds that they are a member now. `check` then returns a function that may show them a
+     * notice. If that function returns false, because another identity has signed in, the
+     * application stays.
      */
     async settlePendingInviteApplication(
       did: Did,

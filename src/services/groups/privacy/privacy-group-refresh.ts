@@ -75,8 +75,8 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 }
 
 /**
- * Whether the identity was still a member when the group was dissolved. Members who were removed
- * before aren't told. Undefined if this device can't tell.
+ * Whether the user was still a member when the group was dissolved. If not, the chat says that they
+ * were removed. Undefined if this device can't tell.
  */
 export async function wasPrivacyMemberAtDissolution(
   role: GroupRole,

@@ -22,7 +22,7 @@ export const {
   groups: groupsStore,
   chats,
   setGroupAvatarRef,
-  // Imported late, because the relay service imports this module itself.
+  // The relay service is imported only when it is needed, because it imports this module itself.
   async notifyPrivacyLeave(did, groupId, admissionId) {
     const { relayService } = await import('@/services/relay/relay-service');
     await relayService.sendPrivacyLeave(did, groupId, admissionId);

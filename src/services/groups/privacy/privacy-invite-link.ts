@@ -37,8 +37,9 @@ export function parsePrivacyInvite(text: string | null | undefined): PrivacyInvi
 }
 
 /**
- * Whether the owner's key in the link fits the signature. The store checks only the signature.
- * Without this test, anybody could put their own key into a link and pass for the owner.
+ * Whether the invite was signed with the owner's key that the link contains. The store checks the
+ * signature, but not the key in the link. Without this test, anybody could put their own key into a
+ * link and pass for the owner.
  */
 export function isSignedByOwner({ gid, ver, expiry, ownerSig, ownerAnon }: PrivacyInvite): boolean {
   try {

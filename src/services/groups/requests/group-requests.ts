@@ -100,7 +100,7 @@ const recordFrom = (groupId: string, group: WireGroup): GroupRecord => ({
 
 interface GroupUpdate {
   groupId: string;
-  /** An empty text removes the name. */
+  /** The group's new name. An empty text removes the old one. */
   name?: string;
   avatarUrl?: string;
   /** Whether the owner has to accept new members. False if missing. */

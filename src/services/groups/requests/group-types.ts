@@ -77,7 +77,10 @@ export interface PrivacyGroupMember {
 
 /** The answer to the question whether the identity still belongs to a group. */
 export interface MembershipVerdict {
-  /** "unknown": the store couldn't be asked, or its answer doesn't settle the question. */
+  /**
+   * "unknown": the server couldn't be asked, or its answer doesn't show whether the identity is
+   * still a member.
+   */
   verdict: 'member' | 'gone' | 'unknown';
   /** The group's name, which the store tells only to members. */
   name?: string;

@@ -1,7 +1,7 @@
 // The newest key epoch of each group that this phone has heard of. It may not have that epoch's key
-// yet, for example after a removal.
+// yet, for example after a member was removed.
 
-/** The epoch in the last answer of each group's store. */
+/** Each group's epoch, as last named by the server that stores the group. */
 const storeEpochs = new Map<string, number>();
 /** The highest epoch in any answer of each group's store. */
 const highestEpochs = new Map<string, number>();

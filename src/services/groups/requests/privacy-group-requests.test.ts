@@ -4,7 +4,8 @@ import { newGroupId } from '@/services/groups/normal/group-id';
 import { startPhone } from '../../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/network';
 
-// These requests need no signed-in identity, only a key of the group.
+// These tests use the network without signing in, because requests about private groups are signed
+// with a member's keys of the group.
 
 let network: LocalNetwork;
 let store: Awaited<ReturnType<typeof loadRequests>>;

@@ -7,9 +7,9 @@ import { noteStoreEpoch } from './known-epochs';
 import { privacyCanon } from './privacy-group-canon';
 import { memberProof, ownerProof } from './privacy-group-proof';
 
-// Requests about groups whose store must not learn the members' DIDs. Members sign with keys that
-// they have for this group only, so a request must not contain anything about the device or the
-// identity.
+// The requests in this file are about private groups, whose store must not learn the members' DIDs.
+// Members sign with keys that they have for this group only, so a request must not contain anything
+// about the device or the identity.
 
 const REMOVE = 2;
 
@@ -53,7 +53,10 @@ export async function createPrivacyGroup({
   };
 }
 
-/** Joins a group. The owner's signature in the token entitles the new member. */
+/**
+ * Joins a private group. The invite's token has the owner's signature, which allows anybody to
+ * join.
+ */
 export async function registerAnonMember(
   groupId: string,
   { sign, box }: GroupIdentity,
@@ -90,8 +93,8 @@ export const removePrivacyMember = (
   });
 
 /**
- * Asks the store to begin a new epoch after `keyEpoch`. If `updatedEpoch` isn't higher than that,
- * it hasn't done so.
+ * Asks the store to begin a new epoch after `keyEpoch`. If the `updatedEpoch` in its answer isn't
+ * higher than that, it hasn't begun one.
  */
 export const rekeyPrivacyGroup = (
   groupId: string,

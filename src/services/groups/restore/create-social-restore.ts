@@ -41,7 +41,7 @@ interface SocialRestorePorts extends GroupIndexPorts {
 }
 
 interface RestoreOptions {
-  /** Whether the identity is still signed in on this device. */
+  /** Whether the identity whose data is being restored is still signed in on this device. */
   isCurrentAccount(): Promise<boolean>;
   /** The list of blocked DIDs, which may still be loading. */
   blockedSnapshot: Promise<readonly Did[]>;

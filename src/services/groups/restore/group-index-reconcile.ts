@@ -23,8 +23,8 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 /** How many groups are looked up at the same time. */
 export const GROUPS_AT_ONCE = 3;
 /**
- * A group that couldn't be restored is left out of at most this many rounds before it is tried
- * again.
+ * Restoring a group is retried less often after each failure: at most this many retries in a row
+ * leave it out.
  */
 const MOST_SKIPS = 29;
 /**
@@ -162,7 +162,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       );
     } else if (answer?.verdict === 'gone') await forget(task, entry);
     else return false;
-    // If another identity has signed in, nothing was changed, so the group has to be tried again.
+    // If another identity has signed in, the group may not have been restored or removed. The
+    // caller then gets false and tries again later.
     return task.isCurrent();
   }
 

@@ -17,7 +17,7 @@ export type GroupPublisher = Pick<RelayTransport, 'publish'>;
 export interface SendStamp {
   seq: number;
   hlc: HlcStamp;
-  /** Server time in milliseconds. */
+  /** When this device sends the message, in milliseconds of server time. */
   timestamp: number;
 }
 

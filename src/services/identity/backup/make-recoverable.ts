@@ -74,9 +74,9 @@ export async function makeRecoverable(
     reader && watchForRival(ports, { nodes, credential, reader, writer, shares, blobs });
 
   phase('threshold-backup');
-  // The old backup is deleted first, because the new shares replace those that decrypt it. If it
-  // stayed, the app would ask for a password that was never set. `removeRemains` throws if the
-  // backup's identity still exists.
+  // Deletes the sign-in's old backup first, because the new key shares can't decrypt it. Otherwise,
+  // if the registration were interrupted, the app would think that the old backup has a password,
+  // and ask for it. `rival.removeRemains` throws if that backup's identity still exists.
   await (rival ? rival.removeRemains() : writer.deleteBackup());
   for (const node of nodes) {
     await writer.postShare(node, shares);
@@ -93,8 +93,8 @@ export async function makeRecoverable(
 }
 
 /**
- * Throws if the sign-in now belongs to another identity. Only logs other errors: the new identity
- * exists and is paid for, so its keys must not be discarded.
+ * Throws if another phone has replaced the new identity's backup with its own. Only logs other
+ * errors: the identity exists and is paid for, so its keys must not be discarded.
  */
 function failOnlyIfTaken(error: unknown): void {
   if (hasCode(error, 'ERR_OTHER_ACCOUNT')) throw error;

@@ -60,12 +60,15 @@ export interface ThresholdMeta {
 export type SignChallenge = (challenge: Uint8Array) => Promise<Uint8Array>;
 
 export interface WalletSigner {
-  /** The address of the wallet, in 20 bytes. */
+  /** The address of the crypto wallet with which the user signs in, in 20 bytes. */
   address: Uint8Array;
   signChallenge: SignChallenge;
 }
 
-/** Proves that the user controls the wallet. All texts are base64. */
+/**
+ * Proves to the threshold nodes that the user controls the crypto wallet with which they sign in.
+ * All texts are base64.
+ */
 export interface Web3Gate {
   address: string;
   challenge: string;

@@ -7,15 +7,18 @@ const LONGEST_OWNER = 320;
 /** What the new device shows about the identity that it joins. */
 export interface PairIdentity {
   method: 'google' | 'apple' | 'wallet';
-  /** The e-mail address, if there is one, or the address of the wallet. */
+  /**
+   * The e-mail address of the account that owns the identity, if known, or the address of its
+   * wallet.
+   */
   owner?: string;
   walletId?: WalletId;
   creationChain?: 'ETH' | 'BSC' | 'Polygon';
 }
 
 /**
- * The key for the identity's own data on servers, and the account key's signature of it, both in
- * hex.
+ * The key that encrypts what an identity keeps on servers for itself, such as remarks, and the
+ * account key's signature of it. Both are in hex.
  */
 export interface PairRecoveryKey {
   pdk: string;

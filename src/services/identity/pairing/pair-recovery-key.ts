@@ -25,8 +25,8 @@ export function recoveryKeyFor(
 }
 
 /**
- * Throws if the new device didn't ask for the account data key, or if the identity hasn't signed
- * that key.
+ * Checks the key for the identity's own data on servers. Throws if the new device didn't ask for
+ * it, or if the account key hasn't signed it.
  */
 export function checkRecoveryKey(
   { pdk, signature }: PairRecoveryKey,

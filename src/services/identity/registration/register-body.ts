@@ -7,7 +7,7 @@ export type RegisterBody = RegistrationBody;
 /** How the fee for a wallet identity was paid. Without a `txHash`, nothing of this is sent. */
 export interface FeePayment {
   chain?: string;
-  /** The hash of the payment's transaction, in hexadecimal, with or without "0x". */
+  /** The hash of the transaction that paid the fee, in hexadecimal, with or without "0x". */
   txHash?: string;
   payer?: string;
 }

@@ -31,7 +31,9 @@ export type RivalPorts = ShareReadPorts &
   };
 
 export interface BackupWriter {
-  /** Sends the node the share that belongs to its number. */
+  /**
+   * Sends a threshold node one of the `shares` of the backup's key: the one with the node's number.
+   */
   postShare(node: ThresholdNode, shares: readonly ShamirShare[]): Promise<void>;
   putBackup(blobs: Store.BackupBlobs): Promise<unknown>;
   deleteBackup(): Promise<unknown>;
@@ -132,8 +134,8 @@ export function watchForRival(
       if (!did || (await isValid(did))) throw otherAccount(ports);
       await expectBackup(remains);
       await writer.deleteBackup();
-      // Another phone may have registered this identity while its backup was being deleted. Then
-      // the backup is stored again.
+      // If another phone has registered this identity while this phone was deleting its backup,
+      // this phone stores the backup again.
       if (!(await isValid(did))) return;
       await writer.putBackup(remains);
       throw otherAccount(ports);

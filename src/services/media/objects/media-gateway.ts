@@ -9,8 +9,8 @@ import { utf8 } from '@/services/store/bytes';
 export const mediaKey = (sha256: string): string => `media/${sha256}`;
 
 /**
- * Asks the name server for a temporary address, under which one encrypted file can be stored or
- * fetched.
+ * Asks the name server, which also manages pictures and files, for a temporary address under which
+ * one encrypted file can be stored or fetched.
  */
 export async function presignMedia(key: string, method: 'put' | 'get'): Promise<string> {
   const session = await chatDeviceSession().loadDeviceSession();

@@ -38,7 +38,7 @@ let files = 0;
 function newFile(extension: string, size = 1, folder = fileSystem.cacheFolder): string {
   files += 1;
   const uri = `${folder}${files}.${extension}`;
-  // The content is never read, so the file can have any size.
+  // Nothing reads the file's content, so zeros will do.
   fileSystem.write(uri, new Uint8Array(size));
   return uri;
 }

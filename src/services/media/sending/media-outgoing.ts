@@ -186,7 +186,10 @@ function isUploaded(text: string): boolean {
   return frame !== null && mediaFrameReady(frame);
 }
 
-/** Reports each full percent once. 100 percent is only reached when the message is confirmed. */
+/**
+ * Reports each full percent of an upload once, but at most 99, because the message is only sent
+ * afterwards.
+ */
 function eachPercent(tell: (progress: number) => void) {
   let reached = 0;
   return (progress: number): void => {

@@ -19,7 +19,10 @@ type Ports = Pick<
   | 'retryHandler'
 >;
 
-/** Deletes messages, marks them as failed, and tries again to decrypt those of a conversation. */
+/**
+ * Deletes messages, marks those that couldn't be sent, and tries again to decrypt those of a
+ * conversation.
+ */
 export function createMediaRowActions(state: MessageState, ports: Ports) {
   /**
    * Stops uploading the media of these messages. Deletes the local copies once the stopped uploads

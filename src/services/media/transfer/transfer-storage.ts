@@ -89,7 +89,10 @@ const FINAL_CODE =
 const NETWORK_CODE =
   /^(ERR_NETWORK|ERR_TIMEOUT|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ECONNABORTED|ECONNREFUSED)$/;
 
-/** The systems and their packages give no codes for network errors, only these texts. */
+/**
+ * Messages of network errors that have no code. Each phone system and browser words them
+ * differently.
+ */
 const NETWORK_TEXT = new RegExp(
   [
     'network request failed|network error|failed to fetch|fetch failed',

@@ -47,7 +47,7 @@ export function createTransferWorkspaces(files: typeof fileSystem) {
       bytesOnDisk: (): number =>
         present().reduce((sum, file) => sum + (files.info(file)?.size ?? 0), 0),
 
-      /** Deletes the folder. If the file to keep is in there, only the other files are deleted. */
+      /** Deletes the download's folder. If it contains `keep`, only the other files are deleted. */
       dispose(keep?: string): void {
         tryTo(() => {
           const isKept = !!keep?.startsWith(folder) && !!files.info(keep);

@@ -102,7 +102,8 @@ export function createCallAnswers({
       ),
 
     /**
-     * Carries out an answer that was given before this call rang. Returns whether there was one.
+     * Accepts or declines this call if the user has already done so on its notification, before it
+     * rang. Returns false if they haven't, or if that was too long ago.
      */
     redeemAnswer(meetingId: string): boolean {
       const press = incomingCallHints.redeemMatchingAction(meetingId, sameCallRef);

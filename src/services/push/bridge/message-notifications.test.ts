@@ -168,7 +168,7 @@ test.each<[CallRecord['result'], ts: number, expected: string[]]>([
   chat.messages = [message];
   await notifyCallRecord({ peerDid: BEN, ref: 'call', message, notificationRef: 'push' });
   expect(labels().map(({ body }) => body)).toEqual(expected);
-  // The server has corrected when the call ended, and then another device has read its record.
+  // The call's record gets an earlier time, and the user reads it on another device.
   chat.messages = [{ ...message, ts: ts - 1 }];
   chat.lastReadTs = ts - 1;
   await syncBadge();

@@ -24,7 +24,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A push for a new call has arrived, and the phone knows the call. */
+/** Prepares a phone that rings when `push` announces a call, unless `ports` prevent that. */
 function setUp(ports: Partial<CallPushPorts> = {}) {
   calls += 1;
   const ref = `ref-${calls}`;

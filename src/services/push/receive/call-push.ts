@@ -98,8 +98,8 @@ export async function handleCallPush(
     return { ok: false, reason: 'expired' };
   }
 
-  // Must be called before the next `await`. Otherwise an invite that arrives in the meantime would
-  // be shown a second time.
+  // Must be called before the next `await`. Otherwise this call's invite could arrive first, and
+  // the app would show the call twice.
   incomingCallHints.markPresented(ref);
   noteWindow('open');
   await ports

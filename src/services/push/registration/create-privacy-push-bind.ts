@@ -23,7 +23,10 @@ const RENEW_BEFORE_MS = 3 * DAY_MS;
 /** The prefix of the storage keys. Each key ends with the group's address in hex. */
 export const BIND_STATE_PREFIX = 'push.bind.state.v1.';
 
-/** The registration that the group's store has last accepted. Stored as JSON. */
+/**
+ * This phone's registration for pushes from a private group, as last accepted by the server that
+ * stores the group. Saved as JSON.
+ */
 export interface PushBindState {
   token: string;
   /**

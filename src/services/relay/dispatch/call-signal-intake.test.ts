@@ -21,7 +21,7 @@ test('a signal waits until somebody is there for its kind', async () => {
   const onCall = vi.fn(async () => {});
   const onMeeting = vi.fn(async () => {});
 
-  // Nobody takes this signal: it is for an identity that is no longer signed in.
+  // Nobody is signed in yet, so this signal is dropped.
   await take('1', 'call.invite');
   await ingress.activateAccount(ME);
   // Without a handler, `take` rejects, so that the message stays in the journal in case the app

@@ -44,8 +44,8 @@ export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
         const end = () => looks.get(peer) === look && looks.delete(peer);
         look.then(end, () => {
           end();
-          // This fetch has failed, so the peer's next receipt for these messages has to start
-          // another one.
+          // The user's own messages couldn't be fetched, so the peer's next receipt for them has to
+          // start another fetch.
           for (const { device } of news) asked.delete(keyOf(device));
         });
       }

@@ -89,7 +89,9 @@ export function formerStampOf(
   };
 }
 
-/** Saves the text's place in the chat, and then sends the text to the group. */
+/**
+ * Saves the text's number and clock for a repeated attempt, and then sends the text to the group.
+ */
 export async function publishText(
   { seq, hlc }: SendStamp,
   dev: string,

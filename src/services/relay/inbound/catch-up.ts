@@ -4,8 +4,8 @@ import { wait } from '@/lib/wait';
 import { RETRY_BASE_MS } from './protocol-policy';
 
 /**
- * How long to wait before the first look into the store. Messages that are only out of order arrive
- * within this time.
+ * How long to wait for a missing message or key before the first pull. Messages that are only out
+ * of order arrive within this time.
  */
 const FIRST_MS = 1000;
 
@@ -25,7 +25,7 @@ const MAX_ANSWERS = 6;
 interface CatchUpPorts {
   /** Whether messages of the peer wait for an earlier one, or for keys, that a pull may bring. */
   isWaiting(peer: Did): Promise<boolean>;
-  /** Returns whether the store has given all it has. */
+  /** Fetches the messages with a peer. Returns whether the store has no more of them. */
   pull(peer: Did): Promise<boolean>;
   sleep?(ms: number, signal: AbortSignal): Promise<void>;
 }

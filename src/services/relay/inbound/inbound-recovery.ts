@@ -49,8 +49,8 @@ export interface InboundRecoveryPorts extends SessionResetPorts, MergePorts {
 export type InboundRecovery = ReturnType<typeof createInboundRecovery>;
 
 /**
- * Whether a message that can't be decrypted is newer than all decrypted ones. If so, its session
- * may be broken.
+ * Whether a message that can't be decrypted is newer than all decrypted ones from the same device.
+ * If so, the session with that device may be broken.
  */
 export const isFrontierDesync = (seq: number, highestOpened: number): boolean =>
   seq > highestOpened;

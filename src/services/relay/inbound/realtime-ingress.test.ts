@@ -106,8 +106,8 @@ test('a call that two pushes bring is taken in once', async () => {
   const ingest = () => ingress.ingestPushedCall(payload, 'ref');
   expect(await ingest()).toBe(false);
 
-  // The phone has no keys for a moment, as after a new sign-in. The call must be handled all the
-  // same.
+  // For a moment the phone lacks its own device keys, as after a new sign-in. The call must be
+  // handled all the same.
   deps
     .mockReturnValueOnce({} as never)
     .mockReturnValueOnce(null)

@@ -133,8 +133,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     // Whether another sync has to follow the running one, for example because the running one only
     // asks the peers that an earlier sync couldn't ask.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
-    // If several callers ask for a sync while one is running, they share the next one. It asks all
-    // peers that any of them wants asked, so the latest `before` counts.
+    // If several callers ask for a sync while one is running, they share the next one. It fetches
+    // the messages of peers for whom that was last done before the time `before`, so the latest
+    // time covers what all callers want.
     if (isNext || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
     return offlineSync.run(isNext);
   }
@@ -146,9 +147,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     sendWaiting();
     const ctx = { why, queued: offlineSync.busy };
     pushLog('call', 'info', 'catch-up pull', { ctx });
-    // Fetches from the stores what the relay didn't deliver. They have all of it after
-    // `STORED_WITHIN_MS`. So if a sync is still running, peers whose messages it fetches after that
-    // time aren't asked again.
+    // Fetches the messages that the relay didn't deliver. The stores have all of them after
+    // `STORED_WITHIN_MS`. If a sync is already running, this one follows it, and leaves out the
+    // peers whose messages the running one fetches after that time.
     syncThose(nowMonotonic() + STORED_WITHIN_MS, true).catch(
       logFailure('[relay-service] catch-up pull failed', { why }),
     );
@@ -278,8 +279,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     visibleFromReady: async (): Promise<void> => void (await running?.visibleFromReady),
 
     /**
-     * Restarts messaging if the stored device session has changed. A new sign-in makes this phone
-     * another device.
+     * Restarts messaging if another identity has signed in, or the same one with a new device id.
      */
     onAccountChanged: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {

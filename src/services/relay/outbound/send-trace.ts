@@ -16,7 +16,10 @@ export interface CallTraces {
 
 const { HANGUP, CANCEL, INVITE_AUDIO, INVITE_VIDEO } = CALL_MSG_TYPE;
 
-/** Logs the stages of receipts and calls, because people notice when these are late. */
+/**
+ * Starts to log how a receipt, an invite to a call or a hang-up is sent, because people notice when
+ * these are late.
+ */
 export function startSendTrace(
   { hangupTrace, inviteTrace }: CallTraces,
   peer: Did,

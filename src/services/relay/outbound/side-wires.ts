@@ -74,7 +74,10 @@ export function createSideWires(ports: SideWiresPorts) {
       return sendAnswer(own, target, answer);
     },
 
-    /** Tells a device that has just signed in which calls and meetings this one has answered. */
+    /**
+     * Tells the user's other devices which meetings this one has joined, and on which servers.
+     * Called when one of them has just signed in.
+     */
     async repeatMeetingAnswers(): Promise<void> {
       const own = account.session();
       if (!own) return;
@@ -123,8 +126,8 @@ export function createSideWires(ports: SideWiresPorts) {
           sealed = bundle;
         };
         const messageType = CALL_MSG_TYPE.RINGING;
-        // The user's other devices get no copy of this call signal. The media server wouldn't
-        // deliver it, and the next messages to them would wait for it.
+        // The media server delivers this call signal only to the peer. A copy for the user's other
+        // devices would never arrive, and the next messages to them would wait for it.
         const options = { messageType, peerOnly: true, envelopeSink, deviceHex };
         await sendPlaintext(peer, plaintext, options);
         return sealed;

@@ -1,5 +1,6 @@
 /**
- * How many missing keys are remembered. If there are more, the next pull reads everything again.
+ * How many missing keys are remembered. If there are more, the next pull reads all messages after
+ * the saved cursor again.
  */
 const MAX_HELD_EPOCHS = 16;
 
@@ -53,9 +54,9 @@ interface GroupPagePull<Message, Cursor> {
 }
 
 /**
- * Reads a group's messages from its store. If one waits for its key, the saved cursor stays before
- * that message, so that it comes again when the key has arrived. Meanwhile the messages after it
- * are read, which is called a scan.
+ * Fetches a group's messages from the server. If the key of one is missing, the saved cursor stays
+ * before that message, so that it comes again when the key has arrived. Meanwhile the messages
+ * after it are read, which is called a scan.
  */
 export async function pullGroupPages<Message, Cursor>(
   options: GroupPagePull<Message, Cursor>,

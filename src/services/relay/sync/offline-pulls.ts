@@ -161,8 +161,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Fetches the messages with new contacts. Called when the contacts change, because the store may
-   * send new ones after a sync has begun.
+   * Fetches the messages with contacts who were added since the last sync began. Called whenever
+   * the list of contacts changes.
    */
   async function pullNewContacts(): Promise<void> {
     const session = account.session();
@@ -183,8 +183,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Pulls the messages of the given peers. Strangers are added to `peers` as soon as the store has
-   * listed them.
+   * Pulls the messages of the given peers, and of strangers who have written to the user. These are
+   * added to `peers` as soon as the store has listed them.
    */
   async function pullPeers(
     peers: Set<DidHex>,

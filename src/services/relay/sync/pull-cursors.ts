@@ -8,7 +8,7 @@ const CURSORS = 'chat.cursor.v1.';
 
 /**
  * Under this storage key, the app notes that it has checked the stored cursors once. Older versions
- * accepted false cursors from stores, and then never found later messages of that conversation.
+ * accepted false cursors from stores, and then no longer found a conversation's new messages there.
  */
 const REVIEWED = 'chat.cursors-reviewed.v1';
 
@@ -84,9 +84,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // Whether an entry whose key contains an address stays, because another identity on this phone
-    // uses that address. All others are removed, also those of unknown conversations: the app
-    // creates them again when it needs them.
+    // Whether an entry stays when the identity is removed, because another identity on this phone
+    // uses the address in the entry's key. All others are removed, also those of unknown
+    // conversations: the app creates them again when it needs them.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
       return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));

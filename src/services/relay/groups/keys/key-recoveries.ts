@@ -142,7 +142,8 @@ export function createKeyRecoveries({
         gate.clear(gateKey(session.did, groupId));
         kvRemove(sinceKey(session.did, groupId)).catch(() => {});
       }
-      // Reopens the group's text field, even if it was closed before messaging was restarted.
+      // Reopens the group's text field, which closes when the group's key has been missing for a
+      // while.
       groupStore.setGroupRecovering(groupId, false);
     },
 

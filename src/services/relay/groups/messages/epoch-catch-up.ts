@@ -47,8 +47,8 @@ interface GroupEpoch {
 interface EpochCatchUpPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
   /**
-   * The newest epoch that the group's store or owner has mentioned, even if this device didn't ask
-   * for it.
+   * The group's newest epoch, as named by the server that stores the group or by the group's owner,
+   * even if this device didn't ask for it.
    */
   knownEpoch(groupId: string): number;
   isPhoneOffline(): boolean;
@@ -73,8 +73,8 @@ interface Group {
   /** Whether the group can't be written to until its new key has arrived. */
   isSilent: boolean;
   /**
-   * Runs the checks for a newer group key one after another. Otherwise a later text could overtake
-   * one that waits for that key.
+   * Runs the checks for a newer group key one after another. Otherwise a text could be sent before
+   * an earlier one that still waits for that key.
    */
   inTurn: ReturnType<typeof createQueue>;
 }
@@ -154,7 +154,7 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
      */
     async catchUp(session: DeviceSession, groupId: string, store: GroupEpoch): Promise<void> {
       // Without the build setting `GROUP_KEY_STEP`, the group's key stays the same when somebody
-      // joins, so a text needn't wait for a newer one.
+      // joins, so this user's text needn't wait for a newer key.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const group = groupOf(groupId);
@@ -187,8 +187,8 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     forgetLooks(): void {
       for (const group of groups.values()) {
         group.look = undefined;
-        // The group couldn't be written to because its new key was missing. The next text waits for
-        // the key again: the sync after a reconnection may bring it.
+        // This user couldn't write to the group because its new key was missing. The next text that
+        // they send waits for the key again: the sync after a reconnection may bring it.
         if (group.isSilent) group.awaitedEpoch = undefined;
         group.isSilent = false;
       }

@@ -11,8 +11,8 @@ import { pullGroupPage } from './group-pages';
 /** A text can reach the store this much later than it reaches this phone. */
 const STORE_MS = 2000;
 /**
- * How many pages of a group's store are searched for texts. The limit is high, because the store
- * also keeps a receipt from each reader of a text.
+ * How many pages of a group's store are searched for texts that it may have refused. The limit is
+ * high, because the store also keeps a receipt from each reader of a text.
  */
 const MAX_PAGES = 200;
 /**
@@ -40,7 +40,10 @@ export async function findRefused<Text extends MessageOrder>(
   return missing.filter((text) => hlcCompare({ l: Number(physicalTime), c }, text) < 0);
 }
 
-/** Whether the group's store certainly has a text. Fails if the store doesn't answer. */
+/**
+ * Whether the store has this group message. Can be false for one that was sent late. Fails if the
+ * store doesn't answer.
+ */
 export const isStored = async (
   session: DeviceSession,
   groupId: string,

@@ -65,8 +65,9 @@ export type GroupHistory = ReturnType<typeof createGroupHistory>;
  *
  *     its key is missing ................ its page is held, and read again with the key:
  *                                         `group-pages`
- *     the store's word excluded it ...... a doubt is noted, and the text is read again if the store
- *                                         changes its word: `doubt-review`
+ *     the store's answer about its
+ *     sender or key excluded it ......... a doubt is noted, and the text is read again if the store
+ *                                         changes its answer: `doubt-review`
  *     it came live, but the store
  *     seems to have refused it .......... it is set aside, and returns if the store has it after
  *                                         all: `live-text-review`
@@ -297,8 +298,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
       if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
-      // A sync also brings old lines about a new name or avatar. If all are older than the last
-      // fetch of the group, both are up to date.
+      // The system line may be an old one that was only fetched now. If none is newer than the last
+      // time the group was loaded, its name and avatar are up to date.
       if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
       await normalGroups.refreshGroupLook(groupId).catch(log);

@@ -42,8 +42,8 @@ interface GroupPages {
   signPubHex?: string | undefined;
   reader: GroupReader;
   /**
-   * Whether to read again from the first message that this device has left out, because the store
-   * has lied about its sender.
+   * Whether this device has left out messages because the store lied about a sender or a key.
+   * Reading then begins again at the first of them.
    */
   goesBack: boolean;
   isActive(): boolean;
@@ -60,8 +60,8 @@ export async function readGroupPages(
   const scans = scanStore(did, addressHex, signPubHex);
   const doubts = createGroupDoubts(did, groupId, signPubHex);
   /**
-   * Senders whose messages were left out during this pull because of what the store said about
-   * them, which may be a lie. Not saved yet.
+   * Senders whose messages this pull has left out, because the store said something about the
+   * sender or key that may be a lie. Not saved yet.
    */
   const newDoubts: Doubt[] = [];
   let committed: PullCursor | undefined;
@@ -164,8 +164,8 @@ export const hasHeldPages = async (did: Did, groupId: string, signPubHex?: strin
   !!(await scanStore(did, bytesToHex(groupAddr(hexToBytes(groupId))), signPubHex).load());
 
 /**
- * Stores up to where a group's messages were fetched, while one before that still waits for its
- * key.
+ * Stores how far a pull has read beyond group messages whose keys are missing. The saved cursor
+ * stays before these messages.
  */
 function scanStore(did: Did, addressHex: string, signPubHex?: string) {
   const place = [cursorKeyOf(did, addressHex), 'keyscan', ...(signPubHex ? [signPubHex] : [])];

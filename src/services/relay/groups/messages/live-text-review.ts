@@ -124,8 +124,8 @@ export function createLiveTextReview({
           ts > since && isFromElsewhere(message, conversation, session) && !mayStay(message);
         return isDue && order && !kept.has(id) ? { ...order, id } : [];
       });
-    // While the store is being asked, the relay may deliver more texts that need a check, so the
-    // search is repeated until there are none.
+    // While the store is being asked, the relay may deliver more texts that the store may have
+    // refused, so the search is repeated until there are none.
     for (let texts = findSuspects(); texts.length > 0; texts = findSuspects()) {
       const refused = await findRefused(session, groupId, texts.slice(-MOST_TEXTS));
       if (!account.sameAccount(session)) return;

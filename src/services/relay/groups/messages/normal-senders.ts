@@ -39,7 +39,9 @@ interface NormalSenderPorts
   epochs: EpochCatchUp;
   /** Asks the group's members for the key of the given epoch, or for the newest one. */
   askForKey(groupId: string, epoch?: number): void;
-  /** Asks the group's members for its newest key, because a text has waited for it in vain. */
+  /**
+   * Asks the group's members for its newest key, because this user's text can't be sent without it.
+   */
   recoverReplacedKey(groupId: string): void;
 }
 
@@ -74,8 +76,8 @@ export function createNormalSenders({
       .getGroupMembers(groupId)
       .find(({ memberRef }) => bodyOf(memberRef) === bodyOf(did));
     const { muteUntil = 0 } = membership ?? {};
-    // The mute is only written if it has changed, because a change cancels a running refresh of the
-    // group's members.
+    // This user's mute is only saved if it has changed, because saving it cancels a running refresh
+    // of the group's members.
     if (own && (own.muteUntil ?? 0) !== muteUntil) {
       groupStore.upsertGroupMember({ ...own, muteUntil });
     }
@@ -121,9 +123,9 @@ export function createNormalSenders({
   }
 
   /**
-   * Refuses a text if the user is muted. The relay would take it, but no member would show it. A
-   * refusal is final, and this phone may not know yet that a mute was lifted. So only the store's
-   * answer counts, and the text waits for it.
+   * Fails if the user is muted, because the relay would take the text, but no member would show it.
+   * A text that was refused isn't sent again. So if this device thinks that the user is muted, it
+   * first asks the store whether that is still true.
    */
   async function catchUpUnlessMuted(groupId: string): Promise<void> {
     await catchUp(groupId);

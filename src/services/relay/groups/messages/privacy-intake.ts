@@ -287,7 +287,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
         async isStillSaid({ sender, word }) {
           if (typeof word === 'string') return !(await isMember(sender));
-          // Only the type allows `mutedAt` here, because nobody can be muted in a private group.
+          // `word` is what the store said about the sender. Nobody can be muted in a private group,
+          // so only its type requires the check for `mutedAt`.
           return 'mutedAt' in word || !(await mayGetKey(word.epoch, await readRoster(), to));
         },
 

@@ -22,7 +22,7 @@ export function createPrivacyMerge(
   { chats, groupStore }: Pick<GroupFlowPorts, 'chats' | 'groupStore'>,
   keys: Pick<GroupKeyFlows, 'takePrivacyAnnouncementKey'>,
 ) {
-  /** Applies an edit, if the text is the sender's own. */
+  /** Applies an edit if its sender also wrote the edited message. */
   function applyEdit({ rawGroupId, raw, senderSignPubHex, order }: PrivacyGroupItem): void {
     const log = logFailure('[merge] 隐私群 EDIT 解析失败:');
     const edit = decodeOrLog(() => decodeEdit(raw, { hlc: order }), log);

@@ -222,7 +222,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
 }
 
 /**
- * How a private group's member is named in the order of messages: by the first half of their
- * signing key.
+ * What stands for the device in the `MessageOrder` of a private group's messages: the first half of
+ * the sender's public signing key.
  */
 const devOf = ({ sign }: GroupIdentity): string => bytesToHex(sign.publicKey).slice(0, 32);

@@ -11,7 +11,7 @@ interface RefusedTextsPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
   /** Asks the store whether this user may write in the group. Fails if not. */
   requireVoice(groupId: string): Promise<void>;
-  /** Finds the texts that the store doesn't have. */
+  /** Returns those of the user's `texts` that the group's store doesn't have. */
   findMissing(
     session: DeviceSession,
     groupId: string,
@@ -95,8 +95,8 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
     groupId: string,
     { order, isRepeated, publish }: OutgoingText,
   ): Promise<void> {
-    // Looks whether the store already has a repeated text. Sent again, it would be a new message to
-    // the store, and phones would get a second notification.
+    // An earlier attempt may have brought the text to the store. Sent again, it would be a new
+    // message there, and phones would get a second notification.
     const checkStore = () =>
       limitTime(isStored(session, groupId, order), LOOK_MS, () => new Error('late'));
     const log = logFailure('[group] store not asked whether it has the text:');

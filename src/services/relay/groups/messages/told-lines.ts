@@ -24,8 +24,9 @@ export function linesIn(
 }
 
 /**
- * Whether a line repeats what the conversation says already. Two phones of the owner can announce
- * the same change, and newcomers have seen another line about their own joining.
+ * Whether the group's chat already shows the event that a new system line announces. Two phones of
+ * the owner can announce the same change, and newcomers have seen another line about their own
+ * joining.
  */
 export async function isToldAlready(
   { chats, lookUpNameForOthers }: Pick<GroupFlowPorts, 'chats' | 'lookUpNameForOthers'>,

@@ -42,8 +42,8 @@ export interface Chain extends ChainName {
   cutoff: number | undefined;
   /**
    * A message encrypted up to this time may be a repeat, even if `order` hasn't noted it as
-   * received. The sequence number can't tell that, because a text that is sent again is encrypted
-   * anew but keeps its number.
+   * received. A low sequence number doesn't make it one: a text that is sent again keeps its
+   * number, but may arrive for the first time.
    */
   takenUpTo: number;
   /** The positions of messages that were decrypted before their turn. */

@@ -58,8 +58,8 @@ export function createOrderGate<Entry>() {
     next: (): number | null => head,
 
     /**
-     * The position of the first message that wasn't passed on yet. The caller saves it as the
-     * progress. Null before the first message.
+     * The position in the chain of the first message that the caller hasn't handled yet. The caller
+     * saves it as the progress. Null before the first message.
      */
     safeProgress(): number | null {
       if (head === null) return null;

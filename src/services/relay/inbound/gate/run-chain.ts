@@ -61,8 +61,8 @@ interface ChainRun extends GateRun {
 }
 
 /**
- * Takes in new messages of one chain, which a device has sent in a row, and passes on those whose
- * turn it is. The returned function saves how far the chain has come.
+ * Takes in new messages of one chain, which a device has sent in a row. Decrypts those whose turn
+ * it is and adds them to `output`. The returned function saves how far the chain has come.
  */
 export async function runChain(
   chain: Chain,
@@ -71,8 +71,8 @@ export async function runChain(
 ): Promise<() => Promise<void>> {
   const run: ChainRun = { ...gateRun, chain, highestSeq: -1, latestTime: -1, handled: new Set() };
   const items = await tryLikelyRepeats(run, withoutFormer(chain, received));
-  // The chain's position before this run. If the run brings nothing new, it isn't saved again: only
-  // a few chains are stored, and an old one must not displace a newer one.
+  // The chain's position before these messages. If none of them is new, the position isn't saved
+  // again: only a few chains are stored, and an old one must not displace a newer one.
   const before = chain.order.safeProgress();
   takeIn(chain, items);
   await openEarly(run, items);
@@ -108,9 +108,9 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 }
 
 /**
- * Decrypts at once the messages that look like repeats, and returns the rest. The next pull repeats
- * each live message, and the chain's position may be forgotten by then. Decrypting a real repeat
- * fails, because its key is already gone.
+ * Decrypts at once the messages that look like repeats, and returns the rest. The next pull brings
+ * each live message again. If the chain's position is forgotten by then, the message would wait in
+ * vain for earlier ones. Decrypting a real repeat fails, because its key is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;

@@ -35,8 +35,8 @@ const ERROR_LENGTH = 120;
 export type ReceiveSource = 'waku' | 'push' | 'store';
 
 /**
- * The journal in an identity's database. `queueKey` is the peer's DID. When the peer calls, the
- * database runs tasks with this key first.
+ * The journal in an identity's database. `queueKey` is the peer's DID: while this peer is calling
+ * the user, the database runs tasks with this key first.
  */
 interface JournalStore {
   existingMessageIds(ids: readonly string[], queueKey?: string): Promise<string[]>;

@@ -12,7 +12,9 @@ import { envelopeFromMessage } from '@/services/relay/inbound/relay-envelope';
 import { decodeMessage } from '@/services/wire/relay-codec';
 import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
 
-/** After this many tries, the conversation shows that there is a message which can't be read. */
+/**
+ * After this many failed attempts to decrypt a message, the chat may show that it can't be read.
+ */
 const TRIES_UNTIL_SHOWN = 3;
 
 /** The journal in the open database. */
@@ -44,8 +46,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
     if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;
-    // Mentions unreadable messages from the user's other devices, but not from a peer who may not
-    // write to the user: those could bring back a deleted conversation.
+    // A message from a peer who may not write to the user gets no line, because the line could
+    // bring back a deleted conversation. Messages from the user's other devices get one.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
     chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });

@@ -38,7 +38,10 @@ interface RetryOutcome {
 interface Standing {
   gens: readonly number[];
   currentGen: number;
-  /** The highest sequence number among the decrypted messages of the sending device. */
+  /**
+   * The highest sequence number among the sending device's decrypted messages. Older messages that
+   * aren't decrypted get one last attempt, unless keys for them are still missing.
+   */
   cutoff: number;
 }
 
@@ -159,8 +162,8 @@ export function decodeRow(row: PendingInboundItem) {
 }
 
 /**
- * How often the current session has failed with a message that it should have decrypted. Messages
- * older than the newest decrypted one don't count.
+ * The most failed attempts at any one message that the current session should have decrypted.
+ * Messages older than the newest decrypted one don't count.
  */
 function mostTries(failures: readonly Failure[], currentGen: number, cutoff: number): number {
   const telling = failures.filter(

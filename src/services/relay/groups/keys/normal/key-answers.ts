@@ -120,8 +120,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const isAnswered = await answer(session, groupId, requester, epoch);
     if (!account.sameAccount(session)) return;
     if (isOwner(groupId) && (isAnswered || epoch !== undefined)) {
-      // `recoverMissingGroupKey` makes the group's new key if another device of this owner has
-      // removed somebody, but was interrupted before it made one.
+      // Checks that this device has the group's newest key, and makes a new one if nobody has it:
+      // another device of the owner may have been interrupted after removing a member.
       const log = logFailure('[group-key] own key not checked:');
       ports.recoverMissingGroupKey(groupId).catch(log);
     }
@@ -136,8 +136,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
       );
       if (isNewKeyNeeded) {
         await noteOwedRotation(session.did, groupId);
-        // Lets the next search for the key start at once. One that has just run didn't know yet
-        // that a new key is needed.
+        // Ends the pause after the last search for the group's key, because that search didn't know
+        // yet that a new key is needed.
         ports.recoveries.allowNext(session.did, groupId);
         await ports.recoverMissingGroupKey(groupId);
       }

@@ -77,8 +77,8 @@ export function createKeyIngest(
     });
     followUps.set(entry, work);
     void work.then((isDone) => {
-      // If the group's messages couldn't be read, the entry is removed, so that another message
-      // with the same key leads to a new attempt.
+      // If the group's messages couldn't be fetched, the entry is removed from `followUps`, so that
+      // another message with the same key leads to a new attempt.
       if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
     });
   }
@@ -175,8 +175,8 @@ export function createKeyIngest(
           const former = await step(getGroupKey(self, groupId, keyEpoch));
           if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
           const isAllowed = await step(mayGive(sender, group, frame, !!former));
-          // Several members send a newcomer the same key. Once this device has it, the others'
-          // messages are skipped.
+          // Several members send a newcomer the same key. Once this device has it, further messages
+          // with it are skipped, unless they come from the group's owner.
           if (!isAllowed && former && equals(former, frame.key)) return;
           const people = {
             self,
@@ -184,8 +184,8 @@ export function createKeyIngest(
             owner: group.ownerDid,
             allowed: isAllowed ? [sender] : [],
           };
-          // Nobody may replace a key that the owner has given. On the owner's device that holds for
-          // every key, since nobody else could correct it.
+          // Nobody else may replace a key that the owner has sent. On the owner's device nobody may
+          // replace any key, because nobody else knows which one is right.
           const isFinal = [sender, self].some((did) => bodyOf(did) === bodyOf(group.ownerDid));
           const taken = await step(
             ingestKeyDist(isFinal ? putOwnersKey : putMembersKey, people, bytes).catch((error) => {
@@ -196,8 +196,9 @@ export function createKeyIngest(
             }),
           );
           if (!taken) return;
-          // If the new key replaces a wrong one, the group's messages are read again, because the
-          // wrong key couldn't decrypt them.
+          // If the new key replaces a wrong one, the group's messages are fetched again below,
+          // because the wrong key couldn't decrypt them. An entry in `followUps` would prevent
+          // that.
           if (former && !equals(former, frame.key)) followUps.delete(entry);
 
           if (announcement) {

@@ -71,8 +71,7 @@ export function createKeyRecovery(
    */
   const inTurn = createQueue();
   /**
-   * Groups whose key on this device must be outdated, because a text has waited in vain for a newer
-   * one.
+   * Groups that have a newer key than this device, so that a text of this user couldn't be sent.
    */
   const replaced = new Set<string>();
 
@@ -206,7 +205,10 @@ export function createKeyRecovery(
   return {
     recoverMissingGroupKey,
 
-    /** Asks the group's members for its newest key, because a text has waited for it in vain. */
+    /**
+     * Asks the group's members for its newest key, because this user's text can't be sent without
+     * it.
+     */
     recoverReplacedKey(groupId: string): void {
       replaced.add(groupId);
       recoverMissingGroupKey(groupId).catch(logFailure('[group-key] replaced key not found:'));

@@ -26,8 +26,8 @@ interface KeyClaimsPorts
   recoveries: KeyRecoveries;
   pullGroup(groupId: string): Promise<boolean>;
   /**
-   * Notes that a member has sent keys in the group, so that this device doesn't answer the same
-   * request.
+   * Notes that a member has sent keys in the group, so that this device doesn't answer the request
+   * for them as well.
    */
   noteKeyUpdate(groupId: string): void;
   /** Asks the store whether this user was removed from the group. */

@@ -19,8 +19,8 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
   const sent = new Set<string>();
 
   /**
-   * Asks a private group's members for its keys. Never fails: the next message without a key asks
-   * again.
+   * Asks a private group's members for its keys. Never fails, because this device asks again when
+   * it receives a message whose key it lacks.
    */
   async function sendPrivacyKeyReq(groupId: string): Promise<void> {
     await asMember(ports, groupId, async (member, step) => {

@@ -91,7 +91,8 @@ test('who has asked while nobody was there gets the key once the owner is back',
   await ann.flows.keepPrivacyKeys(groupId);
   expect(await cat.keysOf(groupId)).toEqual([3]);
 
-  // The phone reads the request and its answer again, as after a restart.
+  // Ann's phone reads Cat's request and its own answers again, as after a restart. It must not
+  // answer a second time.
   const answers = heard.mock.calls.map(([message]) => decodeKeyUpdate(message.messageContent));
   readQuestion();
   for (const answer of answers) ann.flows.noteStoredKeyUpdate(groupId, answer);
