@@ -32,7 +32,11 @@ export interface RelayOptions {
   nodeKey?: string;
   clusterId?: number;
   shards?: number[];
-  /** Behaves like older relays: only light push 2, only mplex, a new stream for each message. */
+  /**
+   * Behaves like older relays: they accept messages only by light push 2 (newer ones also by 3),
+   * run several streams over one connection only by mplex (newer ones also by yamux), and deliver
+   * each message over a new stream (newer ones reuse one).
+   */
   legacy?: boolean;
   /** Called for each message before it is passed on. An error becomes the reason of a refusal. */
   onMessage?(message: Message, pubsubTopic: string): void | Promise<void>;

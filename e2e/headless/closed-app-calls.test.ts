@@ -9,7 +9,12 @@ const expectShown = ({ phone }: Person, ...texts: string[]) =>
 /** Calls somebody whose app is closed. The system starts it when the push arrives. */
 async function callClosedApp(caller: Person, callee: Person): Promise<void> {
   await callee.phone.stop();
-  await caller.phone.call(callee.did);
+  // The app refuses a third call to the same person within a few seconds, so the caller tries again.
+  const tryToCall = async () => {
+    await caller.phone.call(callee.did);
+    return (await caller.phone.ownCall()).phase;
+  };
+  await expect.poll(tryToCall, SLOW).not.toBe('idle');
   await callee.phone.startHidden();
   await expectShown(callee, '语音通话来电');
 }
@@ -82,7 +87,7 @@ test('when the caller gives up, the call that was missed is notified', async ({
   network.overhearPushes(() => {
     pushes += 1;
   });
-  // The server refuses a new call right after the last one, so Ann calls again until a push goes
+  // The app refuses a new call right after the last ones, so Ann calls again until a push goes
   // out.
   const tryToCall = async () => {
     await ann.phone.call(ben.did);
@@ -120,6 +125,36 @@ test('an invitation to a meeting rings a closed app', async ({ startPhone }) => 
   await ben.phone.answerNotification('reject');
   await expectShown(ben);
   await expect.poll(ben.phone.invitedTo, SLOW).toBeUndefined();
+});
+
+test('an invitation that rings when the system ends the app can still be answered', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'abe', 'bev');
+  await ann.phone.startMeeting(await ann.phone.makeGroup('Walks', [ben.did]));
+  const isStored = async () =>
+    Object.keys(await ben.phone.kept()).some((name) => name.includes('conference.ringing'));
+  async function ringUntilTheAppEnds(): Promise<void> {
+    await ben.phone.stop();
+    expect(await ann.phone.inviteToMeeting(ben.did)).toBe(true);
+    await ben.phone.startHidden();
+    await expect.poll(isStored, SLOW).toBe(true);
+    await ben.phone.stop();
+    await ben.phone.startHidden();
+  }
+
+  await ringUntilTheAppEnds();
+  await ben.phone.answerNotification('accept');
+  await ben.phone.openApp();
+  await expect.poll(ben.phone.hasAcceptedInvitation, SLOW).toBe(true);
+  expect(await ben.phone.joinMeeting()).toBe(true);
+  await expect.poll(isStored, SLOW).toBe(false);
+  await ben.phone.leaveMeeting();
+
+  await ringUntilTheAppEnds();
+  await ben.phone.answerNotification('reject');
+  await expect.poll(() => ben.phone.log().includes('rejected-before-arrival'), SLOW).toBe(true);
+  expect([await ben.phone.invitedTo(), await isStored()]).toEqual([undefined, false]);
 });
 
 test('a closed app stays silent for strangers when only contacts may call', async ({

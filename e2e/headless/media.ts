@@ -76,7 +76,7 @@ export function sendFile(
   return chats.sendMediaMessage(conversationOf(peer), uri, mimeFromUri(name), 0, 0, details);
 }
 
-/** Sends a real video or voice note. */
+/** Sends a video or voice note that can be played, unlike those of `sendVoiceNote`. */
 export function sendRecording(
   peer: Did,
   bytes: Uint8Array,

@@ -38,6 +38,9 @@ export const inviteToMeeting = (did: Did, channel: 'group' | 'direct' = 'group')
 /** The meeting that this phone is invited to. */
 export const invitedTo = () => pendingInvite()?.invite.meetingId;
 
+/** Whether the user has accepted the invitation, so that the meeting's page joins by itself. */
+export const hasAcceptedInvitation = () => pendingInvite()?.autoJoin;
+
 /** Joins the meeting that this phone is invited to. Returns whether it worked. */
 export async function joinMeeting(): Promise<boolean> {
   const pending = pendingInvite();

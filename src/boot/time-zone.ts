@@ -5,8 +5,8 @@ import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 
 /**
- * After a shorter absence the app isn't restarted, because the user may be in the middle of a text,
- * a sign-in or a payment.
+ * The app restarts if the user returns to it in another time zone, but not after a shorter absence
+ * than this: they may be in the middle of a text, a sign-in or a payment.
  */
 const GLANCE_MS = 300_000;
 

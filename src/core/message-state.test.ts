@@ -93,7 +93,7 @@ test('of a burst that others write, the first shows at once and the rest togethe
   expect(shown()).toEqual([4]);
   state.replace('1', (old) => ({ ...old, muted: true }));
   expect([changed.mock.calls.length, shown()]).toEqual([4, [5]]);
-  // Messages that are held back must not show after the identity has changed.
+  // This change isn't on the screens yet. It must not appear there after the identity has changed.
   arrive();
   state.clear();
   expect(shown()).toEqual([]);
@@ -114,7 +114,7 @@ test('what is held back of a burst is written together, at the latest before its
   state.conversations = [conversation('group')];
   const arrive = (text: string) => {
     state.receive('group', (old) => ({ ...old }));
-    if (state.isMerging) collected.push(text);
+    if (state.isCollecting) collected.push(text);
     else written.push(text);
     state.persistConversation('group');
   };

@@ -37,7 +37,7 @@ export class MessageState {
   idSequence = 0;
 
   syncing = false;
-  /** Whether the first offline sync since the identity signed in has finished. */
+  /** Whether a sync with the stores has ended since the identity signed in. */
   syncedOnce = false;
 
   private idBase = '';
@@ -65,7 +65,7 @@ export class MessageState {
     return `${prefix}${this.idBase}-${this.idSequence}`;
   }
 
-  /** Registers commands. They replace earlier ones with the same name. */
+  /** Registers commands for `requireCommand`. They replace earlier ones with the same name. */
   bindCommands(commands: CommandShare): void {
     for (const [name, command] of Object.entries(commands)) this.commands.set(name, command);
   }
@@ -80,8 +80,8 @@ export class MessageState {
   }
 
   /**
-   * Sets the functions that write conversations. `persistMerged` writes the messages that were held
-   * back since the merge began.
+   * Sets the functions that write conversations to the database: `persist` a single one,
+   * `persistMerged` those whose received messages were collected to be written together.
    */
   bindPersistence(
     persist: (conversationId: string) => void,
@@ -99,18 +99,22 @@ export class MessageState {
     this.batchDepth += 1;
   }
 
-  /** Ends a merge. Must be called in a `finally`, because no conversation is written before. */
+  /**
+   * Ends what `beginMergeBatch` began. Must be called in a `finally`, because conversations are
+   * only written afterwards.
+   */
   endMergeBatch(): void {
     this.batchDepth = Math.max(0, this.batchDepth - 1);
-    if (this.batchDepth === 0) this.release(() => true);
+    if (!this.isMerging) this.release(() => true);
   }
 
   /**
-   * Writes and shows these peers' changes now, even if another merge is still running. This
-   * includes all groups, because a peer's messages may also contain group keys and receipts.
+   * Saves and shows at once what received messages have changed in the chats with `peers` and in
+   * all groups, although others are still being merged. A peer's message can change a group's chat,
+   * because it may contain the group's key or a receipt.
    */
   flushMergeBatch(peers: readonly Did[]): void {
-    if (!this.isMerging) return;
+    if (!this.isCollecting) return;
     const bodies = new Set(peers.map(bodyOf));
     const due = this.conversations.filter(({ did }) => !did || bodies.has(bodyOf(did)));
     const ids = new Set(due.map(({ id }) => id));
@@ -159,19 +163,25 @@ export class MessageState {
     if (this.held) this.emit();
   }
 
+  /** Whether received messages are being merged into the chats. */
+  private get isMerging(): boolean {
+    return this.batchDepth > 0;
+  }
+
   /**
-   * Whether received messages are collected, to be written together. This is so between
-   * `beginMergeBatch` and `endMergeBatch`, and in a burst of live messages until the screens show
-   * the newest ones. Written one by one, they would hold up what the user writes in the meantime.
+   * Whether received messages are collected, to be written to the database together. This is so
+   * while a batch is merged into the chats, and in a burst of live messages until the screens show
+   * the newest ones. Written one by one, they would delay the saving of what the user writes in the
+   * meantime.
    */
-  get isMerging(): boolean {
-    return this.batchDepth > 0 || this.held !== undefined;
+  get isCollecting(): boolean {
+    return this.isMerging || this.held !== undefined;
   }
 
   /** Tells the screens that the conversations have changed. */
   emit(): void {
     this.held = undefined;
-    if (this.batchDepth === 0) {
+    if (!this.isMerging) {
       this.writeCollected();
       this.announce();
       return;
@@ -184,7 +194,7 @@ export class MessageState {
   }
 
   persistConversation(id: string): void {
-    if (this.isMerging) this.batchConversations.add(id);
+    if (this.isCollecting) this.batchConversations.add(id);
     else this.persistConversationNow(id);
   }
 
@@ -238,7 +248,10 @@ export class MessageState {
   readonly subscribe = (listener: () => void) => subscribeTo(this.listeners, listener);
   readonly subscribeSync = (listener: () => void) => subscribeTo(this.syncListeners, listener);
   readonly snapshot = () => this.conversations;
-  /** The conversations as the screens last got them, without the changes that are held back. */
+  /**
+   * The conversations for the screens. In a burst of received messages, the newest ones are held
+   * back for a moment.
+   */
   readonly shown = () => this.held ?? this.conversations;
   readonly isLoaded = () => this.loaded;
   readonly isSyncing = () => this.syncing;

@@ -69,15 +69,13 @@ test('a runtime makes room for the next one before it is disposed', async () => 
   expect(session.runtime.dispose).toHaveBeenCalledTimes(2);
 });
 
-test('an invitation rings unless it came to the whole group, and a damaged one is dropped', async () => {
+test('an invitation rings unless it came to the whole group', async () => {
   const { runtimes, receive } = setUp();
   const onInvite = vi.fn();
   runtimes.installMeetingListener(onInvite);
-  await receive({ hostDid: new Uint8Array(5) });
-  await receive({ hostDid: new Uint8Array(16) }, { type: 'call.group_rekey' });
-  await receive({ hostDid: new Uint8Array(16) }, { groupId: GROUP });
+  await receive({}, { type: 'call.group_rekey' });
+  await receive({}, { groupId: GROUP });
   expect(onInvite).not.toHaveBeenCalled();
-  await receive({ hostDid: new Uint8Array(16) });
-  const invite = { meetingId: MEETING, mediaType: 'video', mms: MMS };
-  expect(onInvite).toHaveBeenCalledWith(expect.objectContaining(invite), '', BOB);
+  await receive({});
+  expect(onInvite).toHaveBeenCalledWith(expect.objectContaining({ peerDid: BOB }));
 });

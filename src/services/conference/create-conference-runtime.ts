@@ -1,6 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { canonicalDid, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import type { liveKitClient } from '@/services/call-media/media-client';
 import { createMediaCrypto, type MediaCrypto } from '@/services/call-media/media-crypto';
@@ -8,7 +9,6 @@ import type { CallSignalBody } from '@/services/relay/call-signal';
 import type { CallEventHandler } from '@/services/relay/dispatch/call-signal-intake';
 import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
 import type { ConferenceState } from './conference-store';
-import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invites';
 import { createMmsDistributor, type MmsDistributor } from './keys/mms-distributor';
 import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
@@ -16,13 +16,6 @@ import type { GroupMeetingSession } from './sessions/group-meeting-session';
 export type InviteChannel = 'group' | 'direct';
 
 export type MeetingAdmission = Omit<CallSignalBody, 'ts' | 'hostDid'> & { hostDid: Uint8Array };
-
-export type OnGroupInvite = (
-  invite: GroupMeetingInvite,
-  /** Empty if the invite names no group. */
-  originGroupId: string,
-  inviterDid: Did,
-) => void;
 
 /** Everything that this device holds while it is in a group meeting. */
 export interface ConferenceRuntime {
@@ -73,7 +66,8 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     const { channel } = session;
     const crypto = input.crypto ?? createMediaCrypto();
 
-    // Group meetings keep the keys that they began with, so new ones are neither sent nor accepted.
+    // The distributor manages the secret that encrypts the meeting's sound and pictures. It could
+    // replace the secret when members change, but this is switched off.
     const refuse = async (): Promise<never> => {
       throw new Error('group rekey is disabled in 0.6.0');
     };
@@ -182,17 +176,16 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
      * Passes on invitations to group meetings. Those that were sent to a whole group are ignored,
      * because only invitations to a single person may ring.
      */
-    installMeetingListener(onInvite: OnGroupInvite): void {
+    installMeetingListener(onInvite: (event: CallSignalEvent) => void): void {
       relay.setMeetingDirectHandler(async (event) => {
-        const { type, signal, groupId, peerDid } = event;
+        const { type, signal, groupId } = event;
         if (type === 'call.group_rekey') {
           console.log('[conference] ignored obsolete Waku rekey');
           return;
         }
         const about = { meeting: signal.meetingId.slice(0, 8), rings: !groupId };
         console.log('[conference] 收到群会议邀请', about);
-        const invite = groupId ? undefined : readGroupInvite(event);
-        if (invite) onInvite(invite, invite.groupId ?? '', peerDid);
+        if (!groupId) onInvite(event);
       });
     },
 

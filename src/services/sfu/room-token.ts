@@ -1,6 +1,7 @@
 /**
- * Tokens with which a device enters the rooms of media servers. The device gets one by sending the
- * server a signed request or, for a meeting, over the meeting's channel.
+ * Tokens with which a device enters the rooms of media servers. For a call or conference, the
+ * server sends one over the meeting's channel. Only the developers' test page, which enters a room
+ * without a meeting, sends a signed request for one.
  *
  * The signed bytes may never change: tag · meeting id · DID · 16 random bytes · time, 104 bytes.
  */

@@ -16,8 +16,8 @@ export type RemoteService = Exclude<TranslateServiceKind, 'offline'>;
 export interface TranslationJob {
   text: string;
   /**
-   * The codes of both languages are spelled as the servers expect. The proxy to other translation
-   * services also accepts "auto" as `src`.
+   * The codes of both languages are spelled as the servers expect. `src` may be "auto" for the
+   * service "thirdparty", but not for the app's own translation server.
    */
   src: LanguageCode;
   tgt: LanguageCode;

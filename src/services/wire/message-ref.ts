@@ -1,7 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { decMessageId, encMessageId, type MessageId } from './relay-codec';
 
-/** Names a relay message in calls, receipts and pushes. It is an encoded `MessageId` in hex. */
+/** Names a message, for example in the push that announces it. An encoded `MessageId` in hex. */
 export type MessageRef = string;
 
 export const messageRefHex = (id: MessageId): MessageRef => bytesToHex(encMessageId(id));

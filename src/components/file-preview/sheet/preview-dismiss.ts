@@ -46,8 +46,8 @@ export function createPreviewDismiss(
       completeIfGone();
     },
     /**
-     * Stops waiting for the panel and the keyboard, so that `onComplete` no longer closes the
-     * preview.
+     * Stops waiting for the panel to slide out and the keyboard to close, so that `onComplete` no
+     * longer closes the preview.
      */
     dispose(): void {
       isOver = true;

@@ -217,8 +217,8 @@ export function createAdmission(ports: AdmissionPorts) {
    */
   return async (signal: InboundCallSignal): Promise<void> => {
     const { meetingId } = signal.signal;
-    // Each call has a new meeting. If this device already knows the meeting, the sender may be
-    // trying to take over its place there.
+    // Each call has a new meeting. If the invite names one that this device already knows, the
+    // caller may be trying to take over this device's place there.
     if (records.has(meetingId) || knowsMeeting(meetingId)) return;
     const invite = readInvite(signal);
     if (!invite) {

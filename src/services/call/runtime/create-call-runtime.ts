@@ -8,7 +8,6 @@ import type { CallManagerPorts } from '@/services/call/call-manager';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
 import type { CallRuntimeHost } from '@/services/call/device-store/call-store-types';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
-import { bindCallRefLinkAccount, linkCallRef } from '@/services/call/signals/call-ref-links';
 import { ONE_TO_ONE_CLIENT_VERSION } from '@/services/call-media/participant-identity';
 import { createPeerLinkWatch, type PeerLinkWatch } from '@/services/call-media/peer-link-watch';
 import {
@@ -181,7 +180,8 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       });
       await journal.recovery.load();
       const ringing = createRingingInvite({
-        owner: selfDid,
+        kind: 'call.invite',
+        owner: deviceSession.did,
         storage: ports.secrets,
         mayRing: (peer) => mayRing(ports, selfDid, peer),
         now: serverTimeNow,
@@ -195,13 +195,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         ringing.keep(event);
         await host.onSignal(event);
       }
-      if (ringsOn) {
-        // The call was ringing when the app ended. Its notification is linked with its meeting
-        // again, so that the notification's buttons work.
-        bindCallRefLinkAccount(deviceSession.did);
-        linkCallRef(invite.notificationRef ?? '', invite.signal.meetingId);
-        takeSignal(invite).catch(logFailure('[call] does not ring on:'));
-      }
+      if (ringsOn) takeSignal(invite).catch(logFailure('[call] does not ring on:'));
       relay.setCallSignalHandler((event) => {
         if (event.fromSelf) journal.noteOwnSignal(event);
         return event.signal.terminal ? journal.receiveTerminal(event) : takeSignal(event);
@@ -246,7 +240,10 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       };
     },
 
-    /** Whether this phone still has the same device id. Signing in again gives it a new one. */
+    /**
+     * False if the user has signed in again since their calls were set up, because the phone then
+     * has another device id.
+     */
     async isCurrentDevice(): Promise<boolean> {
       const session = await ports.loadDeviceSession();
       return session?.did !== device?.did || session?.deviceId === device?.deviceId;

@@ -1,16 +1,19 @@
 import { expect, test } from 'vitest';
+import { callRefLink } from '@/services/call/signals/call-ref-links';
 import { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 import { createRingingInvite } from './ringing-invite';
 
 const [FIRST, SECOND] = ['ABEiM0RVZneImaq7zN3u_w', 'ABEiM0RVZneImaq7zN3u_g'] as const;
 
-function setUp() {
+type Kind = Parameters<typeof createRingingInvite>[0]['kind'];
+
+function setUp(kind: Kind) {
   const stored = new Map<string, string>();
   const clock = { now: 0 };
   const start = () =>
     createRingingInvite({
+      kind,
       owner: `did:zq:${'a'.repeat(32)}`,
-      mayRing: () => true,
       now: () => clock.now,
       storage: {
         get: async (key) => stored.get(key) ?? null,
@@ -19,7 +22,7 @@ function setUp() {
       },
     });
   const inviteTo = (meetingId: string) => ({
-    ...{ type: 'call.invite' as const, mediaType: 'video' as const, fromSelf: false },
+    ...{ type: kind, mediaType: 'video' as const, fromSelf: false },
     ...{ peerDid: `did:zq:${'b'.repeat(32)}`, notificationRef: 'ref' },
     signal: {
       ...{ meetingId, ts: 5, mms: new Uint8Array(32).fill(7) },
@@ -29,17 +32,21 @@ function setUp() {
   return { clock, start, inviteTo };
 }
 
-test('the call that rings is known after a start, until its deadline or its end', async () => {
-  const { clock, start, inviteTo } = setUp();
-  const ringing = start();
-  ringing.keep(inviteTo(FIRST));
-  ringing.keep(inviteTo(SECOND));
-  ringing.forget(SECOND);
-  expect(await start().take()).toEqual(inviteTo(FIRST));
-  expect(await start().take()).toBeNull();
+test.each<Kind>(['call.invite', 'call.group_invite'])(
+  'a ringing "%s" is known after a start, until its deadline or its end',
+  async (kind) => {
+    const { clock, start, inviteTo } = setUp(kind);
+    const ringing = start();
+    ringing.keep(inviteTo(FIRST));
+    ringing.keep(inviteTo(SECOND));
+    ringing.forget(SECOND);
+    expect(await start().take()).toEqual(inviteTo(FIRST));
+    expect(callRefLink('ref')).toBe(FIRST);
+    expect(await start().take()).toBeNull();
 
-  ringing.forget(FIRST);
-  ringing.keep(inviteTo(SECOND));
-  clock.now = 60_001;
-  expect(await start().take()).toBeNull();
-});
+    ringing.forget(FIRST);
+    ringing.keep(inviteTo(SECOND));
+    clock.now = 60_001;
+    expect(await start().take()).toBeNull();
+  },
+);

@@ -3,11 +3,20 @@ import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { CallRuntimeHost } from '@/services/call/device-store/call-store-types';
+import { bindCallRefLinkAccount, linkCallRef } from '@/services/call/signals/call-ref-links';
 import { decodeCallSignal, encodeCallSignal, messageTypeFor } from '@/services/relay/call-signal';
 
-type CallSignalEvent = Parameters<CallRuntimeHost['onSignal']>[0];
+/** The storage keys of the invites. The owner is added to them. */
+const KEYS = {
+  'call.invite': 'call.ringing.v1',
+  'call.group_invite': 'conference.ringing.v1',
+} as const;
+
+export type CallSignalEvent = Parameters<CallRuntimeHost['onSignal']>[0];
 
 interface RingingInvitePorts {
+  /** Whether invites to 1:1 calls are stored, or those to group meetings. */
+  kind: keyof typeof KEYS;
   owner: Did;
   /**
    * Where the invite is stored. This must be encrypted storage, because the invite contains the
@@ -18,17 +27,20 @@ interface RingingInvitePorts {
     set(key: string, text: string): Promise<void>;
     remove(key: string): Promise<void>;
   };
-  /** Whether this person may call the user. */
-  mayRing(peer: Did): boolean;
+  /** Whether this person may call the user. If missing, the caller has checked that before. */
+  mayRing?(peer: Did): boolean;
   now(): number;
 }
 
+export type RingingInvite = ReturnType<typeof createRingingInvite>;
+
 /**
- * Stores the invite of a ringing call until the call is over. The relay doesn't deliver the invite
- * again, so without this copy the phone couldn't ring on after a restart of the app.
+ * Stores the invite of a ringing call or meeting until it no longer rings. The relay doesn't
+ * deliver the invite again, so without this copy the phone couldn't ring on after a restart of the
+ * app.
  */
-export function createRingingInvite({ owner, storage, mayRing, now }: RingingInvitePorts) {
-  const key = `call.ringing.v1.${bodyOf(owner)}`;
+export function createRingingInvite({ kind, owner, storage, mayRing, now }: RingingInvitePorts) {
+  const key = `${KEYS[kind]}.${bodyOf(owner)}`;
   const inTurn = createQueue();
   /** The stored invite. A second call doesn't ring, so its invite must not replace this one. */
   let kept: { meetingId: string; deadlineMs: number } | null = null;
@@ -37,11 +49,14 @@ export function createRingingInvite({ owner, storage, mayRing, now }: RingingInv
     /** Stores the signal if it is an invite that may ring. Other signals are ignored. */
     keep({ type, fromSelf, signal, ...event }: CallSignalEvent): void {
       const { meetingId, inviteWindow } = signal;
-      if (type !== 'call.invite' || fromSelf || !inviteWindow) return;
-      if ((kept && now() <= kept.deadlineMs) || !mayRing(event.peerDid)) return;
+      if (type !== kind || fromSelf || !inviteWindow) return;
+      if ((kept && now() <= kept.deadlineMs) || mayRing?.(event.peerDid) === false) return;
       kept = { meetingId, deadlineMs: Number(inviteWindow.deadlineMs) };
-      const text = JSON.stringify({ ...event, payload: bytesToHex(encodeCallSignal(signal)) });
-      inTurn(() => storage.set(key, text)).catch(logFailure('[call] ringing invite not kept:'));
+      const save = () => {
+        const payload = bytesToHex(encodeCallSignal(signal));
+        return storage.set(key, JSON.stringify({ ...event, payload }));
+      };
+      inTurn(save).catch(logFailure('[call] ringing invite not kept:'));
     },
 
     /** Removes the invite after its call is over. */
@@ -53,16 +68,24 @@ export function createRingingInvite({ owner, storage, mayRing, now }: RingingInv
 
     /** Returns the invite from an earlier run of the app, if it can still be answered. */
     async take(): Promise<CallSignalEvent | null> {
-      const text = await inTurn(() => storage.get(key));
+      const text = await inTurn(async () => {
+        const stored = await storage.get(key);
+        if (stored) await storage.remove(key);
+        return stored;
+      });
       if (!text) return null;
-      await inTurn(() => storage.remove(key));
       const { payload, ...event } = JSON.parse(text);
-      const messageType = messageTypeFor('call.invite', event.mediaType) ?? 0;
-      const decoded = decodeCallSignal(messageType, hexToBytes(payload));
+      const decoded = decodeCallSignal(
+        messageTypeFor(kind, event.mediaType) ?? 0,
+        hexToBytes(payload),
+      );
       const deadlineMs = decoded?.signal.inviteWindow?.deadlineMs ?? 0n;
-      return decoded && now() <= Number(deadlineMs)
-        ? { ...event, ...decoded, fromSelf: false }
-        : null;
+      if (!decoded || now() > Number(deadlineMs)) return null;
+      // The earlier run's notification may still be shown. It is linked with its meeting again, so
+      // that its buttons work.
+      bindCallRefLinkAccount(owner);
+      linkCallRef(event.notificationRef ?? '', decoded.signal.meetingId);
+      return { ...event, ...decoded, fromSelf: false };
     },
   };
 }

@@ -10,7 +10,10 @@ export interface BannerPress {
   kind: 'accept' | 'reject';
   /** When the user pressed this button, in server time like all times in this file. */
   at: number;
-  /** Set when the call arrives and the app reacts to the press, so that it never reacts twice. */
+  /**
+   * Set when the call arrives and the app reacts to the button that the user pressed on its
+   * notification, so that it never reacts twice.
+   */
   redeemed?: true;
 }
 

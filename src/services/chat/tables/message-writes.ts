@@ -53,12 +53,12 @@ export interface MessageWritePorts
 /**
  * Writes every change in memory to the database:
  *
- *   changed ── at once, or at the end of its merge batch ──> written
+ *   changed ── at once, or with other received messages ───> written
  *                 └── disk full ── every 10 s, in its newest version ──┘
  *
  * After any other failure, messages that were written together are tried once more, each alone. If
- * that fails too, the change stays in memory only. Screens don't wait for writes. Code that moves a
- * cursor or clears the journal must ask `isAllWritten` first.
+ * that fails too, the change stays in memory only. Screens don't wait for writes. Before received
+ * messages are removed from the journal, or count as fetched, `isAllWritten` must be asked.
  */
 export function createMessageWrites(state: MessageState, ports: MessageWritePorts) {
   /**
@@ -73,14 +73,17 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
    */
   const rows = new Set<string>();
   /**
-   * The new messages of a merge batch, in which many arrive in a row. The keys are conversations.
-   * Each conversation's messages are written together.
+   * Received messages that are written a little later, all of a conversation at once. The keys are
+   * conversations.
    */
   const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
   /** Conversations with messages that couldn't be written and exist only in memory. */
   const unwritten = new Set<string>();
-  /** Failed writes that are repeated, most of them because the disk was full. */
-  const crowdedOut = new Set<Write>();
+  /**
+   * Failed writes that are tried again. Either the disk was full, or the message was part of a
+   * batch, which fails as a whole if one of its messages can't be written.
+   */
+  const toRepeat = new Set<Write>();
   let writing: Promise<unknown> = Promise.resolve();
   const { recountUnread, forgetCount } = createUnreadRecount(state, {
     persistable,
@@ -155,8 +158,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   }
 
   /**
-   * Takes over the ids that the database has chosen. It changes an id if an older message, no
-   * longer in memory, already has it.
+   * Gives the messages in memory the ids under which the database has saved them. The database
+   * changes an id that another message already has.
    */
   function noteIds(
     conversationId: string,
@@ -196,8 +199,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
         // failed, so each is tried again alone. A single one is only tried again if the disk was
         // full.
         if (writes.length === 1 && !hadNoSpace(write, error)) continue;
-        if (crowdedOut.size === 0) setTimeout(writeCrowdedOut, FULL_MS);
-        crowdedOut.add(write);
+        if (toRepeat.size === 0) setTimeout(repeatFailed, FULL_MS);
+        toRepeat.add(write);
       }
     });
     writing = Promise.all([writing, end]).then(() => {});
@@ -205,11 +208,11 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
   }
 
   /**
-   * Repeats the writes for which the disk was too full, one after another and with the newest
-   * versions, until it is full again.
+   * Repeats the failed writes one after another, with the newest versions of the messages. If the
+   * disk is still full, it tries the rest again after a pause.
    */
-  async function writeCrowdedOut(): Promise<void> {
-    for (const write of crowdedOut) {
+  async function repeatFailed(): Promise<void> {
+    for (const write of toRepeat) {
       const { conversationId, message, isLoaded, isDeleted } = write;
       const conversation = conversationById(state, conversationId);
       const latest = isLoaded ? messageById(conversation, message.id) : message;
@@ -220,12 +223,12 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
         logWriteFailure(error);
         if (hadNoSpace(write, error)) {
           // The failed write goes to the end, because smaller ones may still fit on the disk.
-          crowdedOut.delete(write);
-          crowdedOut.add(write);
-          return void setTimeout(writeCrowdedOut, FULL_MS);
+          toRepeat.delete(write);
+          toRepeat.add(write);
+          return void setTimeout(repeatFailed, FULL_MS);
         }
       }
-      crowdedOut.delete(write);
+      toRepeat.delete(write);
     }
   }
 
@@ -258,8 +261,9 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     const { id, messages } = conversationById(state, name) ?? { messages: [] };
     const isOpen = id === state.activeConversationId;
     const older = messages.length > MOST_LOADED ? messages.slice(0, -LEFT_LOADED) : [];
-    // All texts that wait to be sent must stay in memory, because they get their final places in
-    // the chat in the order in which they were written.
+    // All messages stay in memory while one of the older ones is a text that waits to be sent. If a
+    // newer text is sent first, `takeClock` gives the waiting one its place in the chat, but looks
+    // for it only in memory.
     if (!id || isOpen || older.length === 0 || older.some(isWaiting)) return;
     state.replace(id, (conversation) => {
       const { unreadBefore = 0, lastReadTs = 0 } = conversation;
@@ -291,18 +295,18 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     persistConv: (id: string): void => state.persistConversation(id),
 
     /**
-     * Resolves when the message is written, or when writing has failed. With `isNew`, the write may
-     * be left to the end of a merge batch.
+     * Resolves when the message is written, or when writing has failed. With `isNew`, it may
+     * resolve earlier: messages that arrive in a row are written together later.
      */
     async persistMsg(conversationId: string, message: ChatMessage, isNew?: boolean): Promise<void> {
       const { db, id } = rowFor(conversationId) ?? {};
       if (!db || !id) return;
       const isInMemory = isLoaded(id, message);
       if (!isInMemory) {
-        // The message isn't in memory, so it may change the number of unread messages that the
-        // database counts.
+        // The database counts the unread messages that aren't in memory, like this one, so it has
+        // to count them again.
         forgetCount(id);
-      } else if (isNew && state.isMerging) {
+      } else if (isNew && state.isCollecting) {
         const { messages } = merged.get(id) ?? { messages: [] };
         merged.set(id, { db, messages: [...messages, message] });
         return;
@@ -334,21 +338,22 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
 
     async isAllWritten(): Promise<boolean> {
       await writing;
-      return crowdedOut.size === 0;
+      return toRepeat.size === 0;
     },
 
     /**
-     * Deletes a message from the database. If it is also passed as `setAside`, it can return later.
+     * Deletes a message from the database. One that is passed as `setAside` is only moved out of
+     * the conversation, so that it can return later.
      */
     persistDelMsg(name: string, id: MessageRowId, setAside?: ChatMessage): void {
       const db = persistable();
       const { id: conversationId } = conversationById(state, name) ?? { id: name };
       if (db) deleteRow(db, conversationId, id, setAside);
-      // Cancels pending writes of the message, which would store it again. If one was about to give
-      // the message its final id, the row with the former id is deleted here.
+      // Cancels pending writes of the deleted message, which would store it again. If one was about
+      // to give the message its final id, the row with the former id is deleted here.
       const batch = merged.get(conversationId);
       if (batch) batch.messages = batch.messages.filter((message) => message.id !== id);
-      for (const write of crowdedOut) {
+      for (const write of toRepeat) {
         if (write.conversationId !== conversationId || write.message.id !== id) continue;
         write.isDeleted = true;
         if (db && write.formerId) deleteRow(db, conversationId, write.formerId);

@@ -5,6 +5,9 @@ import { createQueue } from '@/lib/queue';
 import { kvGet, kvSet } from '@/state/persist';
 import type { GroupMeetingInvite } from './group-invites';
 
+/** How many used invites are saved. Older ones have expired, so they can't ring anyway. */
+const SAVED = 100;
+
 type Invite = Pick<GroupMeetingInvite, 'meetingId' | 'sfuApiUrl' | 'inviteWindow'>;
 
 interface AdmissionsPorts {
@@ -44,7 +47,7 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
     async consumeConferenceAdmission(invite: Invite): Promise<void> {
       if (!account) throw new Error('conference admission account unavailable');
       consumed.add(keyOf(invite));
-      const [key, all] = [storageKey(), [...consumed]];
+      const [key, all] = [storageKey(), [...consumed].slice(-SAVED)];
       try {
         await inTurn(() => kvSet(key, all));
       } catch (error) {

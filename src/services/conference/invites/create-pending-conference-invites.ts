@@ -78,7 +78,8 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
       intake.stopReceiving();
       state.bindAccount(account);
       await leaveMeeting();
-      // A server that doesn't answer holds up the closing of its connection for half a minute.
+      // Waits at most `LEAVE_MS`. A server that doesn't answer would hold up the closing of its
+      // connection for half a minute.
       await Promise.race([sessions.closeAllConferenceSessions(), pause(LEAVE_MS)]);
       if (!isLatest()) return;
       await admissions.restoreConferenceAdmissions(account ?? '');
@@ -89,7 +90,7 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
 
     if (account) {
       installConferenceLifecycle();
-      intake.startReceiving();
+      if (isNew) intake.startReceiving(account);
       installMeetingListener(intake.receiveInvite);
       setMeetingEndedNotifier(state.clearInviteForEndedMeeting);
       if (isNew) {

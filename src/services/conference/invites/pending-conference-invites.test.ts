@@ -1,10 +1,12 @@
 import { randomBytes } from 'node:crypto';
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
+import { bodyOf } from '@/lib/did';
+import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
 import { createIncomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { createMeetingAnswers } from '@/services/call/signals/meeting-answers';
 import { createConferenceStore } from '@/services/conference/conference-store';
-import type { OnGroupInvite } from '@/services/conference/create-conference-runtime';
 import type {
   ConferenceSession,
   ConferenceSessionRequest,
@@ -127,13 +129,20 @@ async function setUp({ wasReloaded = true } = {}) {
   };
   const joinGroupMeeting = vi.fn();
   const control = { bindConference: vi.fn(), sendConferenceLeave: vi.fn(async () => {}) };
-  let listener: OnGroupInvite | null = null;
+  let listener: ((event: CallSignalEvent) => void) | null = null;
+  const ringing = new Map<string, CallSignalEvent>();
   const invites = createConferenceInvites({
     ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
     mayCall: async () => people.mayCall,
     isMyGroup: (groupId) => groupId !== '' && people.isMyGroup,
     isPrivateGroup: async () => people.isPrivate,
     isUnaskedGroup: async () => people.isUnasked,
+    isAccountLoaded: async () => true,
+    openRingingInvite: () => ({
+      keep: (event) => void ringing.set(event.signal.meetingId, event),
+      forget: (meetingId) => void ringing.delete(meetingId),
+      take: async () => null,
+    }),
     getGroupMembers: () => [...members],
     refreshGroup,
     serverTimeNow: Date.now,
@@ -164,7 +173,11 @@ async function setUp({ wasReloaded = true } = {}) {
   /** Delivers the meeting's invite over the relay. */
   async function receive(meeting: Meeting, sender = ANN): Promise<void> {
     meetings.add(meeting);
-    listener?.(meeting.invite, 'group', sender);
+    const { mediaType, hostDid, ...signal } = meeting.invite;
+    listener?.({
+      ...{ type: 'call.group_invite', mediaType, peerDid: sender, fromSelf: false },
+      signal: { ...signal, groupId: 'group', hostDid: hexToBytes(bodyOf(hostDid)) },
+    });
     await vi.advanceTimersByTimeAsync(0);
   }
   const see = (meetingId: string, seededFromInvite: boolean) =>
@@ -174,7 +187,8 @@ async function setUp({ wasReloaded = true } = {}) {
   return {
     ...{ ...invites, admissions, call, conference, control, hints, joinGroupMeeting, meetings },
     ...{ isBlocked, makeWayForMeeting, members, people, refreshGroup, resumeMeeting },
-    ...{ receive, see, sessions, stored, withdrawn, isListening: () => listener !== null },
+    ...{ receive, ringing, see, sessions, stored, withdrawn },
+    isListening: () => listener !== null,
   };
 }
 
@@ -191,12 +205,13 @@ test('an invite rings once its meeting has confirmed it, up to its deadline', as
   await phone.receive(meet('first', { sfuApiUrl: 'https://false/sfu/v1' }));
   expect(phone.pendingInvite()).toBe(record);
   expect(phone.sessions.openConferenceSession).toHaveBeenCalledOnce();
+  expect([...phone.ringing.keys()]).toEqual(['first']);
 
   vi.advanceTimersByTime(60_000);
   expect(record && phone.conferenceInviteRinging(record, Date.now())).toBe(true);
   vi.advanceTimersByTime(1);
   expect(phone.pendingInvite()).toBeNull();
-  expect(meeting.watchers.size).toBe(0);
+  expect([meeting.watchers.size, phone.ringing.size]).toEqual([0, 0]);
   expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith(PLACE);
 });
 
@@ -401,6 +416,7 @@ test('a newer invite takes the place of one that nobody has answered', async () 
   await phone.receive(meet('first'));
   await phone.receive(meet('second'));
   expect(phone.pendingInvite()?.invite.meetingId).toBe('second');
+  expect([...phone.ringing.keys()]).toEqual(['second']);
   phone.answerPendingConference();
   await phone.receive(meet('third'));
   expect(phone.pendingInvite()?.invite.meetingId).toBe('second');
@@ -441,6 +457,12 @@ test('joins with the time of the first answer, and the meeting is on', async () 
   const inviteId = Buffer.from(meeting.invite.inviteWindow?.inviteId ?? []).toString('hex');
   const key = `first ${inviteId} https://sfu/sfu/v1`;
   expect([...phone.stored]).toEqual([[`conference-consumed:v1:${SELF}`, [key]]]);
+
+  // The phone's own call screen shows the running meeting, which another invite to it must not end.
+  await phone.receive(meeting);
+  phone.isBlocked.mockReturnValue(true);
+  await phone.receive(meet('first'));
+  expect(phone.withdrawn()).toEqual([]);
 });
 
 test.each<[string, () => unknown, boolean]>([
@@ -550,7 +572,7 @@ test('invites are for whoever is signed in last', async () => {
   expect(phone.pendingInvite()).toBeNull();
   await Promise.all([other, phone.bindConferenceAccount(null)]);
   expect(phone.withdrawn()).toEqual([[SELF, 'first']]);
-  expect(phone.isListening()).toBe(false);
+  expect([phone.isListening(), phone.ringing.size]).toEqual([false, 0]);
 
   phone.stored.get = () => {
     throw new Error('locked');

@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { firstPageShown } from '@/platform/first-page';
 import { wasReloaded } from '@/platform/was-reloaded';
+import { createRingingInvite } from '@/services/call/runtime/ringing-invite';
 import { sameCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import * as answers from '@/services/call/signals/meeting-answers';
@@ -13,6 +14,7 @@ import * as chats from '@/state/chats';
 import { isBlocked } from '@/state/contacts';
 import { getGroupMembers, getMyGroup } from '@/state/groups';
 import { mayCall } from '@/state/may-call';
+import { secureGet, secureRemove, secureSet } from '@/state/persist';
 import * as admissions from './conference-admissions';
 import { createConferenceInvites } from './create-pending-conference-invites';
 
@@ -39,6 +41,12 @@ export const {
   isUnaskedGroup: (account, groupId) => isUnaskedGroup(account, groupId),
   getGroupMembers: (groupId) => getGroupMembers(groupId),
   wasReloaded,
+  isAccountLoaded: (account) => chats.waitForLocalAccountData(account),
+  openRingingInvite: (owner) =>
+    createRingingInvite({
+      ...{ kind: 'call.group_invite', owner, now: serverTimeNow },
+      storage: { get: secureGet, set: secureSet, remove: secureRemove },
+    }),
   // The functions below import modules that are only needed once an invite arrives.
   async isPrivateGroup(groupId, account) {
     const { getGk } = await import('@/services/groups/privacy/privacy-gk');

@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { createTaskLimit } from '@/lib/task-limit';
 import type { currentCallState } from '@/services/call/device-store/call-store';
 import { CHECKED_AT_ONCE } from '@/services/call/manager/call-manager-limits';
+import type { CallSignalEvent, RingingInvite } from '@/services/call/runtime/ringing-invite';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
@@ -17,7 +18,7 @@ import {
   type Snapshot,
 } from '@/services/wire/gen/signal-v1-meeting';
 import type * as Admissions from './conference-admissions';
-import { type GroupMeetingInvite, meetingOf } from './group-invites';
+import { type GroupMeetingInvite, meetingOf, readGroupInvite } from './group-invites';
 import {
   INVITE_FRESH_MS,
   type PendingConferenceInvite,
@@ -45,19 +46,27 @@ export interface InviteIntakePorts {
   /** Whether the user was added to this group without being asked. */
   isUnaskedGroup(account: Did, groupId: string): Promise<boolean>;
   getGroupMembers(groupId: string): Parameters<typeof memberIn>[0];
-  /** Fetches the group's current members from its store. */
+  /** Downloads the current list of the group's members. */
   refreshGroup(groupId: string, account: Did): Promise<unknown>;
   loadCall(): Promise<{ currentCallState: typeof currentCallState }>;
   loadIngress(): Promise<{
     callEventIngress: Pick<typeof callEventIngress, 'noteVerifiedGroupInvite'>;
   }>;
   serverTimeNow(): number;
+  /** Resolves when the identity's chats and groups are read, to whether it is still signed in. */
+  isAccountLoaded(account: Did): Promise<boolean>;
+  /** Returns where the identity's ringing invite is stored in case the app ends. */
+  openRingingInvite(account: Did): RingingInvite;
 }
 
 export type PendingInviteIntake = ReturnType<typeof createPendingInviteIntake>;
 
-/** An invite that is being checked. After each wait, check that its identity is still signed in. */
+/**
+ * An invite that is being checked. After each wait, check that `account`, the identity that was
+ * invited, is still signed in.
+ */
 interface Arrival {
+  event: CallSignalEvent;
   invite: GroupMeetingInvite;
   originGroupId: string;
   inviterDid: Did;
@@ -76,9 +85,11 @@ interface Arrival {
 export function createPendingInviteIntake(state: PendingInviteState, ports: InviteIntakePorts) {
   const { admissions, conference, sessions, serverTimeNow } = ports;
   const checks = createTaskLimit(CHECKED_AT_ONCE);
-  /** The invites about which a media server is being asked. */
+  /** The invites that a media server is being asked to confirm. */
   const arriving = new Set<Arrival>();
   let isReceiving = false;
+  /** Where the invite that rings is stored. Null before anybody has signed in. */
+  let ringing: RingingInvite | null = null;
 
   function skip(invite: GroupMeetingInvite, reason: string, details: object = {}): void {
     const about = { reason, mid: invite.meetingId.slice(0, 8), ...details };
@@ -90,13 +101,15 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     [state.pendingInvite(), ...arriving].flatMap((live) => live?.invite ?? []);
 
   /**
-   * Removes the meeting's notification if this was its last invite that could ring. Otherwise a
-   * stranger could remove it with a false invite to the same meeting.
+   * Removes the meeting's notification, unless the user is in the meeting or another invite to it
+   * could ring. Otherwise a stranger could remove it with a false invite to the same meeting.
    */
   function withdraw(arrival: Arrival): void {
     arriving.delete(arrival);
     const { meetingId } = arrival.invite;
-    const isNeeded = liveInvites().some((live) => live.meetingId === meetingId);
+    const current = conference.conferenceState();
+    const isJoined = current.meetingId === meetingId && !current.seededFromInvite;
+    const isNeeded = isJoined || liveInvites().some((live) => live.meetingId === meetingId);
     if (!isNeeded && state.account() === arrival.account) state.withdrawPlaceholder(meetingId);
   }
 
@@ -266,6 +279,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       skip(invite, 'noteInvite-declined');
       return false;
     }
+    ringing?.keep(arrival.event);
     watch(record, conference);
     return true;
   }
@@ -274,8 +288,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     const { invite, inviterDid } = arrival;
     if (!(await passes(arrival)) || !(await isFreeOfCalls(arrival))) return;
 
-    // Counts the invite as one of the inviter's running checks, whose number is limited. Invites to
-    // a server that never answers would otherwise use up all connections.
+    // Limits how many invites from one person are checked with media servers at once. Servers that
+    // never answer would otherwise use up all connections.
     const endCheck = checks.take(inviterDid);
     if (!endCheck) return skip(invite, 'too-many-at-once');
     arriving.add(arrival);
@@ -324,31 +338,46 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }, ringMs + 1);
     const stops = [channel.subscribe(update), channel.subscribeStatus(update)];
     state.whenDropped(() => {
+      ringing?.forget(meetingId);
       clearTimeout(timer);
       for (const stop of stops) stop();
     });
     update();
   }
 
-  return {
-    /** Starts checking an invite in the background. */
-    receiveInvite(invite: GroupMeetingInvite, groupId: string, inviterDid: Did): void {
-      const account = state.account();
-      if (!account || !isReceiving) {
-        skip(invite, 'not-receiving', { account: account !== null, enabled: isReceiving });
-        return;
-      }
-      originOf(groupId, inviterDid, account)
-        .then((originGroupId) => take({ invite, originGroupId, inviterDid, account }))
-        .catch(logFailure('[conference-invite] observer preparation failed'));
-    },
+  /** Starts checking an invite in the background. */
+  function receiveInvite(event: CallSignalEvent): void {
+    const invite = readGroupInvite(event);
+    if (!invite) return;
+    const account = state.account();
+    if (!account || !isReceiving) {
+      skip(invite, 'not-receiving', { account: account !== null, enabled: isReceiving });
+      return;
+    }
+    const inviterDid = event.peerDid;
+    originOf(invite.groupId ?? '', inviterDid, account)
+      .then((originGroupId) => take({ event, invite, originGroupId, inviterDid, account }))
+      .catch(logFailure('[conference-invite] observer preparation failed'));
+  }
 
+  /** Checks the invite again that was ringing when the app ended. */
+  async function ringOn(account: Did, { take }: RingingInvite): Promise<void> {
+    const event = await take();
+    // Whether the inviter may call depends on the user's groups, so these must be read first.
+    if (event && (await ports.isAccountLoaded(account))) receiveInvite(event);
+  }
+
+  return {
+    receiveInvite,
     release,
     watch,
 
     isReceiving: (): boolean => isReceiving,
-    startReceiving(): void {
+    /** Accepts invites for this identity, also the one that was ringing when the app ended. */
+    startReceiving(account: Did): void {
       isReceiving = true;
+      ringing = ports.openRingingInvite(account);
+      ringOn(account, ringing).catch(logFailure('[conference-invite] does not ring on:'));
     },
     /**
      * Stops accepting invites to group meetings. Also cancels those that are still being checked.

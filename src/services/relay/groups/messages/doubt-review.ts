@@ -1,3 +1,4 @@
+import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { createSharedRuns } from '@/lib/shared-runs';
@@ -12,6 +13,12 @@ import type { Doubt, GroupReader } from './intake';
  * because of its answers. After the last pause, the group's next pull starts another review.
  */
 const PAUSES_MS = [0, 10_000, 30_000, 60_000, 60_000, 60_000, 60_000];
+/**
+ * If no message was left out for this long, the store is asked at most once in this time, because it
+ * probably told the truth, and each question fetches the whole list of members. For example, a
+ * newcomer never gets the key of a text whose author didn't know yet that they had joined.
+ */
+const REST_MS = 10 * 60_000;
 const QUESTIONS_AT_ONCE = 16;
 
 interface DoubtReviewPorts {
@@ -38,15 +45,22 @@ interface DoubtReviewPorts {
  */
 export function createDoubtReview({ account, openReader, readAgain }: DoubtReviewPorts) {
   const reviews = createSharedRuns<void>();
+  /** When the store was last asked again about a group's senders, by identity and group. */
+  const askedAt = new Map<string, number>();
 
   async function review(session: DeviceSession, groupId: string): Promise<void> {
     const group = groupId.slice(0, 8);
+    const key = keyOf(session, groupId);
     for (const ms of PAUSES_MS) {
       await pause(ms);
       const open = account.sameAccount(session) ? await openReader(session, groupId) : null;
       if (!open) return;
       const doubts = await createGroupDoubts(session.did, groupId, open.signPubHex).list();
-      if (doubts.length === 0) return;
+      const restsSince = serverTimeNow() - REST_MS;
+      const isNew = doubts.some(({ at }) => at > restsSince);
+      const isDue = isNew || (askedAt.get(key) ?? 0) <= restsSince;
+      if (doubts.length === 0 || !isDue) return;
+      askedAt.set(key, serverTimeNow());
       if (await hasLied(open.reader, doubts)) {
         await readAgain(groupId).catch(logFailure('[group] messages not read again:', { group }));
       }
@@ -57,14 +71,16 @@ export function createDoubtReview({ account, openReader, readAgain }: DoubtRevie
     const session = account.session();
     if (!session) return;
     await reviews
-      .run(`${session.did}:${groupId}`, () => review(session, groupId))
+      .run(keyOf(session, groupId), () => review(session, groupId))
       .catch(logFailure('[group] doubts not reviewed:', { group: groupId.slice(0, 8) }));
   };
 }
 
+const keyOf = ({ did }: DeviceSession, groupId: string): string => `${did}:${groupId}`;
+
 /**
- * Asks the store again about the senders whose messages were left out of the chat. Returns whether
- * an answer has changed.
+ * Asks the store again about the senders whose messages were left out of the chat, for example
+ * whether they are still muted. Returns whether an answer has changed.
  */
 async function hasLied(
   reader: Pick<GroupReader, 'newPage' | 'isStillSaid'>,

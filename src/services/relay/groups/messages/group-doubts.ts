@@ -22,7 +22,10 @@ interface Doubts {
    * sender. Undefined: from the beginning.
    */
   before?: PullCursor | undefined;
-  /** The senders whose messages weren't shown. `at` is when that last happened. */
+  /**
+   * The senders whose messages were left out of the chat because of what the store said about them.
+   * `at` is when that last happened.
+   */
   list: readonly (Doubt & { at: number })[];
 }
 
@@ -42,7 +45,7 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
   }
 
   return {
-    list: async (): Promise<readonly Doubt[]> => (await load())?.list ?? [],
+    list: async (): Promise<Doubts['list']> => (await load())?.list ?? [],
 
     /**
      * Remembers senders whose messages were left out of the chat. `cursor` is a place in the store
@@ -67,8 +70,8 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
       if (!doubts) return;
       const { before } = doubts;
       await (before ? chatKv().set(cursorKey, before) : chatKv().remove(cursorKey));
-      // The remembered senders are only removed after the cursor was set back, because the app may
-      // end between the two.
+      // The list of senders whose messages were left out is only deleted after the group's pull
+      // cursor was set back, because the app may close between the two.
       await chatKv().remove(key);
     },
 

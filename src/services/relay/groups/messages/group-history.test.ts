@@ -150,6 +150,20 @@ test('a message that was left out comes again if the store has lied, else never'
   await vi.waitFor(() => expect(read).toEqual(['2']));
 });
 
+test('a store that has stood by its word for an hour is asked about it only now and then', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] });
+  const { groupId, process, isStillSaid, pullGroup } = setUp();
+  process.mockResolvedValueOnce({ doubt: { sender: 'b2', word: { epoch: 1 } } });
+  await pullGroup(groupId);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  isStillSaid.mockClear();
+  for (let pulls = 0; pulls < 9; pulls += 1) {
+    await pullGroup(groupId);
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  expect(isStillSaid).toHaveBeenCalledOnce();
+});
+
 test('whoever asks during a pull gets what came meanwhile', async () => {
   const { groupId, process, pullGroup } = setUp();
   let second: Promise<boolean> | undefined;
