@@ -45,6 +45,7 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   // Ben opens the app, which the first push has already started in the background.
   await ben.phone.openApp();
   await expect.poll(() => textsOf(ben, ann), SLOW).toEqual(['Hello']);
+  await shown().toMatchObject({ badge: 3 });
   await ben.phone.open(ann.did);
   await shown().toEqual({ titles: ['Kelbo', 'Walks'], badge: 2 });
   await ben.phone.open(masks);

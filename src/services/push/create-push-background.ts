@@ -103,15 +103,20 @@ export function createPushBackground(ports: PushBackgroundPorts) {
    *   read in the list of chats, or reads them on another device
    * - after each change of the chats while nobody looks at the app, because a message can arrive
    *   later than its push, for example if the key of its group is missing
+   * - once the chats are loaded. If a push has started the app, they are loaded again when the user
+   *   opens it, and until then none of them counts as unread
    */
   function followChats(): void {
     const inTurn = createQueue();
     let isDue = false;
     let before = 0;
+    let wasLoaded = false;
     chats.subscribeConversations(() => {
       const unread = chats.totalUnread();
-      const isUnseen = chats.getChatsLoaded() && !ports.attention.isHere();
-      if (!isDue && (unread < before || isUnseen)) {
+      const isLoaded = chats.getChatsLoaded();
+      const isJustLoaded = isLoaded && !wasLoaded;
+      const isUnseen = isLoaded && !ports.attention.isHere();
+      if (!isDue && (unread < before || isJustLoaded || isUnseen)) {
         isDue = true;
         void inTurn(async () => {
           isDue = false;
@@ -119,6 +124,7 @@ export function createPushBackground(ports: PushBackgroundPorts) {
         });
       }
       before = unread;
+      wasLoaded = isLoaded;
     });
   }
 
