@@ -186,7 +186,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         mayRing: (peer) => mayRing(ports, selfDid, peer),
         now: serverTimeNow,
       });
-      const invite = await ringing.take().catch(logFailure('[call] ringing invite not read:'));
+      const invite = await ringing.restore().catch(logFailure('[call] ringing invite not read:'));
       const ringsOn = invite && journal.recovery.ringsOn(invite.signal.meetingId);
       cleanups.push(journal.watchSnapshots(), journal.stop);
       journal.flushRecovery();
@@ -196,6 +196,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         await host.onSignal(event);
       }
       if (ringsOn) takeSignal(invite).catch(logFailure('[call] does not ring on:'));
+      else if (invite) ringing.forget(invite.signal.meetingId);
       relay.setCallSignalHandler((event) => {
         if (event.fromSelf) journal.noteOwnSignal(event);
         return event.signal.terminal ? journal.receiveTerminal(event) : takeSignal(event);

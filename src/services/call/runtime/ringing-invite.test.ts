@@ -40,13 +40,14 @@ test.each<Kind>(['call.invite', 'call.group_invite'])(
     ringing.keep(inviteTo(FIRST));
     ringing.keep(inviteTo(SECOND));
     ringing.forget(SECOND);
-    expect(await start().take()).toEqual(inviteTo(FIRST));
+    // The app may end a second time before the invite rings again.
+    for (const _ of [1, 2]) expect(await start().restore()).toEqual(inviteTo(FIRST));
     expect(callRefLink('ref')).toBe(FIRST);
-    expect(await start().take()).toBeNull();
 
     ringing.forget(FIRST);
+    expect(await start().restore()).toBeNull();
     ringing.keep(inviteTo(SECOND));
     clock.now = 60_001;
-    expect(await start().take()).toBeNull();
+    expect(await start().restore()).toBeNull();
   },
 );

@@ -45,6 +45,17 @@ export function createRingingInvite({ kind, owner, storage, mayRing, now }: Ring
   /** The stored invite. A second call doesn't ring, so its invite must not replace this one. */
   let kept: { meetingId: string; deadlineMs: number } | null = null;
 
+  /** Reads a stored invite. Returns null if it can't be read or answered any more. */
+  function read(text: string): CallSignalEvent | null {
+    const { payload, ...event } = JSON.parse(text);
+    const messageType = messageTypeFor(kind, event.mediaType) ?? 0;
+    const decoded = decodeCallSignal(messageType, hexToBytes(payload));
+    const deadlineMs = decoded?.signal.inviteWindow?.deadlineMs ?? 0n;
+    return decoded && now() <= Number(deadlineMs)
+      ? { ...event, ...decoded, fromSelf: false }
+      : null;
+  }
+
   return {
     /** Stores the signal if it is an invite that may ring. Other signals are ignored. */
     keep({ type, fromSelf, signal, ...event }: CallSignalEvent): void {
@@ -59,33 +70,32 @@ export function createRingingInvite({ kind, owner, storage, mayRing, now }: Ring
       inTurn(save).catch(logFailure('[call] ringing invite not kept:'));
     },
 
-    /** Removes the invite after its call is over. */
+    /** Removes the invite once it no longer rings. */
     forget(meetingId: string): void {
       if (kept?.meetingId !== meetingId) return;
       kept = null;
       inTurn(() => storage.remove(key)).catch(logFailure('[call] ringing invite not removed:'));
     },
 
-    /** Returns the invite from an earlier run of the app, if it can still be answered. */
-    async take(): Promise<CallSignalEvent | null> {
-      const text = await inTurn(async () => {
-        const stored = await storage.get(key);
-        if (stored) await storage.remove(key);
+    /**
+     * Returns the invite from an earlier run of the app, if it can still be answered. It stays
+     * stored until `forget`, because the app may end again before the invite rings.
+     */
+    async restore(): Promise<CallSignalEvent | null> {
+      const invite = await inTurn(async () => {
+        const text = await storage.get(key);
+        const stored = text ? read(text) : null;
+        if (text && !stored) await storage.remove(key);
         return stored;
       });
-      if (!text) return null;
-      const { payload, ...event } = JSON.parse(text);
-      const decoded = decodeCallSignal(
-        messageTypeFor(kind, event.mediaType) ?? 0,
-        hexToBytes(payload),
-      );
-      const deadlineMs = decoded?.signal.inviteWindow?.deadlineMs ?? 0n;
-      if (!decoded || now() > Number(deadlineMs)) return null;
+      if (!invite) return null;
+      const { meetingId, inviteWindow } = invite.signal;
+      kept ??= { meetingId, deadlineMs: Number(inviteWindow?.deadlineMs) };
       // The earlier run's notification may still be shown. It is linked with its meeting again, so
       // that its buttons work.
       bindCallRefLinkAccount(owner);
-      linkCallRef(event.notificationRef ?? '', decoded.signal.meetingId);
-      return { ...event, ...decoded, fromSelf: false };
+      linkCallRef(invite.notificationRef ?? '', meetingId);
+      return invite;
     },
   };
 }

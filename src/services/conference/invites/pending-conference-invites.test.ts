@@ -141,7 +141,7 @@ async function setUp({ wasReloaded = true } = {}) {
     openRingingInvite: () => ({
       keep: (event) => void ringing.set(event.signal.meetingId, event),
       forget: (meetingId) => void ringing.delete(meetingId),
-      take: async () => null,
+      restore: async () => null,
     }),
     getGroupMembers: () => [...members],
     refreshGroup,

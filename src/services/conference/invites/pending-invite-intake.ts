@@ -110,7 +110,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     const current = conference.conferenceState();
     const isJoined = current.meetingId === meetingId && !current.seededFromInvite;
     const isNeeded = isJoined || liveInvites().some((live) => live.meetingId === meetingId);
-    if (!isNeeded && state.account() === arrival.account) state.withdrawPlaceholder(meetingId);
+    if (isNeeded || state.account() !== arrival.account) return;
+    state.withdrawPlaceholder(meetingId);
+    ringing?.forget(meetingId);
   }
 
   /** Closes the session of an invite that doesn't ring, unless other invites use it too. */
@@ -361,8 +363,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
   }
 
   /** Checks the invite again that was ringing when the app ended. */
-  async function ringOn(account: Did, { take }: RingingInvite): Promise<void> {
-    const event = await take();
+  async function ringOn(account: Did, { restore }: RingingInvite): Promise<void> {
+    const event = await restore();
     // Whether the inviter may call depends on the user's groups, so these must be read first.
     if (event && (await ports.isAccountLoaded(account))) receiveInvite(event);
   }
