@@ -22,7 +22,7 @@ import { report, sized, timed } from './measure.ts';
 import { pause } from './phones.ts';
 
 const ROUNDS = sized(10, 1);
-/** The server refuses a new call to the same person before this time is over. */
+/** In a row of calls to the same person, the app allows only one in this time. */
 const BETWEEN_CALLS_MS = 3000;
 
 const folder = await mkdtemp(join(tmpdir(), 'bench-calls-'));

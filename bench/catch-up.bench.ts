@@ -47,8 +47,8 @@ await compare('10,000 stored texts of 20 people, against opening and storing one
   },
   yardstick: openAndStore,
 });
-// Ben's idle phone is measured after the catch-up, when its code has been optimised. A slower idle
-// phone would make the busy one look too good.
+// Ben's phone is measured idle only after the catch-up, when its code has been optimised. Slower
+// idle times would make those during the catch-up look too good.
 const idle: number[] = [];
 await timeTexts(idle, () => idle.length === IDLE_TEXTS);
 report('a new text meanwhile, against one for an idle phone', {

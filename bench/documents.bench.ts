@@ -114,7 +114,9 @@ async function openChatWith(phone: Page, name: string, file: Uint8Array): Promis
 const fileCard = (phone: Page, name: string) =>
   phone.getByRole('button', { name: name.slice(0, name.indexOf('.')) });
 
-/** Taps on the file, and waits until its page reports this message. */
+/**
+ * Taps on a file in the chat, and waits until its preview sends the app a message of type `wanted`.
+ */
 const tap = (phone: Page, name: string, wanted: string) =>
   fileCard(phone, name).evaluate(
     (card, wanted) =>

@@ -84,7 +84,9 @@ export function createPhone(name: string, page: Page) {
 
     see: (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor(),
 
-    /** Saves a screenshot, the log, and the texts and buttons that a screen reader finds. */
+    /**
+     * Saves a screenshot, the browser's log, and the texts and buttons that a screen reader finds.
+     */
     async keep(folder: string): Promise<void> {
       await keepLog(folder, name, `${log.join('\n')}\n`);
       await writeFile(join(folder, `${name}.yml`), await page.locator('body').ariaSnapshot());

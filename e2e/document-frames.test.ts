@@ -74,8 +74,8 @@ const letterWith = (server: string) =>
   );
 
 /**
- * Slides with a chart. Its library shows the name as HTML when the mouse is over a point, so a name
- * could contain a script.
+ * Slides with a chart of one series, which has this name. The chart library shows the name as HTML
+ * when the mouse is over a point, so it could contain a script.
  */
 function chartNamed(name: string): Promise<Uint8Array> {
   const office = 'http://schemas.openxmlformats.org';

@@ -4,7 +4,10 @@ declare global {
   var watchedMedia: { connections: RTCPeerConnection[]; devices: MediaStreamTrack[] };
 }
 
-/** Reloads the page, and then measures the sound and video that its calls receive and record. */
+/**
+ * Reloads the page, and then measures the sound and video that it receives in calls, and tells
+ * which microphones and cameras are on.
+ */
 export async function watchMedia(page: Page) {
   await page.addInitScript(() => {
     const watched = { connections: [] as RTCPeerConnection[], devices: [] as MediaStreamTrack[] };

@@ -24,7 +24,10 @@ export interface Table<T> {
   delete(...key: Key): boolean;
   /** Returns all records whose keys begin with these parts. */
   list(...start: Key): T[];
-  /** Returns at most 500 of the records whose keys begin with these parts. */
+  /**
+   * Returns at most `limit` of the records whose keys begin with these parts, and never more than
+   * 500.
+   */
   page(start: Key, options: { after?: string | undefined; limit: number }): Page<T>;
 }
 

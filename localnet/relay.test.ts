@@ -24,7 +24,10 @@ async function relay(options?: RelayOptions): Promise<Relay> {
 const base64 = (text: string): string => Buffer.from(text).toString('base64');
 const peerOf = (address: string): string => address.slice(address.lastIndexOf('/') + 1);
 
-/** A node connected to a relay. It collects the parsed answers and the events. */
+/**
+ * Connects a client to a relay. `received` collects the messages that reach it, and `health` its
+ * reports on whether its subscriptions work.
+ */
 async function client({ address }: Relay, config = {}) {
   const node = new RelayNode();
   running.push(node);

@@ -137,7 +137,10 @@ export function openState(file?: string) {
     /** Who has blocked whom. The key is the DIDs of both, in this order. */
     blocks: table<{ blockedDid: string; createdAt: string }>('blocks'),
     profiles: table<Profile>('profiles'),
-    /** Preferences of conversations. The key is the owner and the conversation's address. */
+    /**
+     * Preferences of conversations. The key is the owner and the address to which the
+     * conversation's messages are sent.
+     */
     preferences: table<Preference>('preferences'),
     privacy: table<Privacy>('privacy'),
     settings: table<Settings>('settings'),

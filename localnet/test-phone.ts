@@ -104,7 +104,10 @@ export async function registerPhone(network: LocalNetwork, address: string) {
   return { accountIk, registration, registered, ...phoneOf(network, accountIk, did, first) };
 }
 
-/** Makes another device of the same identity. The device still has to publish itself. */
+/**
+ * Makes another device of the same identity. The servers don't know it until it is sent to
+ * `/v1/devices/publish`.
+ */
 export const addDevice = (network: LocalNetwork, { accountIk, didText }: TestPhone) =>
   phoneOf(network, accountIk, didText, createDevice(accountIk, didText));
 

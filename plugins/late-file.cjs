@@ -29,7 +29,8 @@ exports.withLateFile = (config) => {
   return config;
 
   /**
-   * Makes the module `late` import all modules that are loaded later, so that they share one file.
+   * Makes the module `late` import the app's modules that are loaded with `import()`, so that they
+   * share one file.
    */
   function joined(graph) {
     const dependencies = new Map(graph.dependencies);
@@ -46,7 +47,7 @@ exports.withLateFile = (config) => {
     }
     dependencies.set(late, { ...dependencies.get(late), dependencies: comeLate });
     // Metro iterates over `dependencies` to find the modules for which it starts a new file. This
-    // leaves out the modules that `late` contains already.
+    // leaves out the modules that are already in the file of `src/boot/late.ts`.
     dependencies[Symbol.iterator] = () =>
       [...dependencies.entries()].filter(([path]) => !comeLate.has(path)).values();
     return { ...graph, dependencies };

@@ -94,7 +94,8 @@ test('a call without any sound does not count as answered', async ({ startPhone 
   await ann.phone.hangUp();
   const results = async ({ phone }: Person, { did }: Person) =>
     (await phone.callRecords(did)).map(({ result }) => result);
-  // In the end both phones show the same result. Which one depends on who reports first.
+  // In the end both phones show the same result. Which one depends on which phone first tells the
+  // other how the call ended.
   await expect
     .poll(async () => `${await results(ann, ben)} ${await results(ben, ann)}`, SLOW)
     .toMatch(/^failed,(canceled|failed) failed,\1$/);

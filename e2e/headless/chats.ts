@@ -29,7 +29,7 @@ const seen = new Set<string>();
 export function watchOrder(peer: Did): void {
   chats.subscribeConversations(() => {
     const own = talk(peer).filter(({ fromMe }) => fromMe);
-    // Other chats may change before the phone's first text, when there is no order yet.
+    // Nothing is recorded until this phone's first text appears.
     if (own.length > 0 || seen.size > 0) seen.add(own.map(({ text }) => text).join(' '));
   });
 }

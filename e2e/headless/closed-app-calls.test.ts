@@ -87,7 +87,7 @@ test('when the caller gives up, the call that was missed is notified', async ({
   network.overhearPushes(() => {
     pushes += 1;
   });
-  // The app refuses a new call right after the last ones, so Ann calls again until a push goes
+  // Ann's app limits how often she can call the same person, so she tries again until a push goes
   // out.
   const tryToCall = async () => {
     await ann.phone.call(ben.did);

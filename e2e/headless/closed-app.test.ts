@@ -177,8 +177,8 @@ test('a text in a group whose key comes later keeps its only notification', asyn
   await expect.poll(async () => (await rob.phone.talk(walks)).at(-1)?.status, SLOW).toBe('sent');
   const chat = directSessionId(sue.did.slice(7), rob.did.slice(7));
   const allow = network.refuse('/v1/messages', chat);
-  // Sue must not get the group's new key before `allow` is called. If Rob's phone were on, it would
-  // send her the key again.
+  // Sue must not get the group's new key before `allow` lets her fetch it. Rob's phone could also
+  // send it to her over the relay, so it is off.
   await rob.phone.stop();
   const handled = () => sue.phone.log().split('push_sync_done').length;
   const handledBefore = handled();

@@ -40,7 +40,7 @@ export const commands = {
   finishCleanups: chats.finishCleanups,
   /** The identity that is signed in, and its sign-in method. */
   auth: identityContext.auth,
-  /** The keys of this phone. */
+  /** This phone's device keys for the identity that is signed in. */
   deviceSession: loadDeviceSession,
   devices: () => storeListDevices(currentIdentity() ?? ''),
   wake,

@@ -153,8 +153,8 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
   };
   await expect.poll(understandEachOther, SLOW).toBe(true);
 
-  // Each sync tries again to decrypt the lost messages, and in the end puts a notice in their
-  // place. Then both phones list the same messages.
+  // Each sync tries again to decrypt the lost messages, and in the end replaces them with notices
+  // that have the same ids. Then both phones list the same ids.
   const talks = () => Promise.all([ann.phone.talk(ben.did), ben.phone.talk(ann.did)]);
   const countVersions = async () => {
     await Promise.all([ann.phone.sync(), ben.phone.sync()]);
@@ -196,8 +196,8 @@ test('junk on the inbox topic shows nothing and stops nobody', async ({ startPho
   await ann.phone.write(ben.did, 'on we go');
   await expect.poll(() => textsOf(ben, ann)).toEqual(['from Una', 'on we go']);
 
-  // After a restart, the phone fetches the same invalid messages from the store, and must ignore
-  // them there too.
+  // After a restart, Ben's phone fetches the invalid messages again, now from the store, and must
+  // still ignore them.
   await ben.phone.stop();
   await ben.phone.start();
   await ben.phone.sync();

@@ -155,8 +155,8 @@ test.for(['normal', 'private'])(
       const isSince = ({ id }: { id: string }) => (epochs.get(id) ?? 0) >= member.joinedEpoch;
       const right = await shown(owner);
       const known = new Set(right.map(({ id }) => id));
-      // Leaves out what this person, but not the owner, has received from somebody who then left or
-      // was removed.
+      // Leaves out messages that the owner lacks and whose author has left or was removed. The
+      // relay may have delivered them to this person, but the store refused them.
       const theirs = (await shown(person)).filter(
         (each) => known.has(each.id) || (isSince(each) && each.isByMember),
       );

@@ -117,8 +117,8 @@ test('nobody who was muted or removed a moment ago sees a tick', async ({ startP
   expect(await write(masks, 'hello')).toBe('sent');
   await ida.phone.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
   expect(await write(masks, 'can you hear me?')).toBe('failed');
-  // No server tells Jon of his removal. His phone asks about it when it gets a text whose key it
-  // lacks.
+  // No server tells Jon of his removal. His phone asks the group's store about it when it gets a
+  // text whose key it lacks.
   await ida.phone.write(masks, 'we are alone');
   const groups = async () => (await jon.phone.myGroups()).map(({ groupId }) => groupId);
   await expect.poll(groups, SLOW).not.toContain(masks);

@@ -126,7 +126,9 @@ export async function groupMembers(groupId: string): Promise<string[]> {
     .map(({ memberRef }) => memberRef);
 }
 
-/** The group's keys on this phone. In a private group, the member's own identity is among them. */
+/**
+ * The group's keys on this phone and, for a private group, the keys that this user has as a member.
+ */
 export const groupSecrets = async (groupId: string) => ({
   keys: await heldGroupKeys(self(), groupId),
   identity: await getGk(self(), groupId),

@@ -126,7 +126,9 @@ function fetchItem(item: MediaItem, mediaType: MediaFrame['mediaType']): Promise
     : resolveImageUri(ref);
 }
 
-/** Returns the copies that were made for sending and still exist. */
+/**
+ * Returns the names of the copies of media that the app made for sending and hasn't deleted yet.
+ */
 export function copiesToSend(): string[] {
   const filesIn = (folder: string): string[] =>
     fileSystem.list(folder).flatMap((name) => {

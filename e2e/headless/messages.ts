@@ -1,4 +1,7 @@
-/** The messages between a test and a headless phone. */
+/**
+ * The messages between a test and a headless phone: a process that runs the app without its
+ * screens.
+ */
 
 export interface Call {
   id: number;

@@ -274,7 +274,10 @@ const viewOf = ({ page }: Person) => page.evaluate(() => device.view());
 const setKeys = ({ page }: Person, secret: string, keyIndex: number) =>
   page.evaluate((all) => device.setKeys(...all), [EVERYBODY, secret, keyIndex] as const);
 
-/** Waits for new sound and video, and returns how much of it was decoded. */
+/**
+ * Waits until the first person has received new sound and video from the second, and returns how
+ * much of it was decoded.
+ */
 async function decodedOfNextPackets({ page }: Person, { identity }: Person) {
   const read = () => page.evaluate((identity) => device.receivedFrom(identity), identity);
   const before = await read();
@@ -298,8 +301,8 @@ async function receives({ page }: Person, { identity }: Person) {
   await expect
     .poll(async () => {
       const { pictures, sound } = await read();
-      // `least` has the lowest counts so far, because they start again at zero when the page
-      // subscribes to the member's tracks anew.
+      // The counts of decoded pictures and sound start again at zero when the page subscribes to
+      // the member's tracks anew, so they are compared with the lowest ones so far.
       least = {
         ...least,
         pictures: Math.min(least.pictures, pictures),

@@ -42,8 +42,8 @@ export function createControlChannel({ state, known, nonces, meetings }: Ports) 
   const sockets = new WebSocketServer({
     noServer: true,
     maxPayload: FRAME_LIMIT,
-    // Selecting this protocol tells the client that its request to join was already read from the
-    // handshake.
+    // Selecting `JOIN_SUBPROTOCOL` tells the client that its request to join was already read from
+    // the handshake.
     handleProtocols: (offered, { headers }) =>
       offered.has(JOIN_SUBPROTOCOL) && headers['x-meeting-join'] !== undefined && JOIN_SUBPROTOCOL,
   });

@@ -14,7 +14,10 @@ import {
 import type { MediaRooms } from '../media-rooms/server.ts';
 import type { Rights, Tickets } from '../media-rooms/tickets.ts';
 
-/** How long a member may be missing from both the control channel and the room. */
+/**
+ * A member counts as gone if they are missing from both the control channel and the room for longer
+ * than this.
+ */
 const AWAY_MS = 20_000;
 const TICKET_MS = 10 * 60_000;
 

@@ -1,4 +1,4 @@
-/** A device on the control channel, with only what tests need. */
+/** A device that takes part in meetings, with only what tests need. */
 
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -126,8 +126,8 @@ export async function openChannel({ config }: LocalNetwork, meetingId: string, j
 export type TestDevice = Awaited<ReturnType<typeof joinMeeting>>;
 
 /**
- * Joins a meeting and returns the functions with which a device talks to its server. Fails with the
- * code of a refusal.
+ * Joins a meeting, and returns functions that send requests to the meeting's server. If the server
+ * refuses, this fails with its code.
  */
 export async function joinMeeting(network: LocalNetwork, phone: Phone, join: Join) {
   const channel = await openChannel(network, join.meetingId, join);

@@ -15,8 +15,8 @@ type Paths = '/v1/messages' | '/v1/reactions/list' | '/v1/relations/stranger';
 type PullIndex = { hlc: string; senderDeviceId: string; senderSeq: string };
 
 /**
- * Stores a message under the address of its session or group, and returns it if it is new. Errors
- * that it throws are sent to the sender. Payloads that aren't messages are ignored.
+ * Stores a message under the address of its chat, and returns it if it is new. Errors that it
+ * throws are sent to the sender. Payloads that aren't messages are ignored.
  */
 export function fileMessage(
   state: State,

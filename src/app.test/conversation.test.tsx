@@ -341,7 +341,8 @@ test('selected messages are forwarded in their order, without the people whom th
   await expect.element(quote).toBeVisible();
   await choose('Yes', '选择');
   await screen.getByRole('checkbox', { name: 'Shall we' }).click();
-  // While messages are being selected, nothing inside a message can be pressed or focused.
+  // While messages are being selected, the quote is still visible, but it can't be pressed and
+  // isn't found as a button.
   await expect.element(quote).not.toBeInTheDocument();
   await button('转发').click();
   expect(takeForwardBuffer().map(({ text }) => text)).toEqual(['Shall we?', 'Yes']);

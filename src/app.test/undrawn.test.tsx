@@ -36,8 +36,8 @@ test('a phone opens again that an earlier version has let strangers strike', asy
 });
 
 /**
- * Damaged values that neither the list nor the chat can draw. The app accepts none from others, so
- * the test puts them into the chat directly.
+ * Damaged values that neither the chat list nor the chat can draw. The app accepts none from
+ * others, so the test puts them into the chat directly.
  */
 const BROKEN = { meeting: { kind: 'started', hostDid: 7 }, reactions: { ann: 7 } };
 

@@ -63,7 +63,7 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
   const renewal = useInviteRenewal(request, { ver, reload, showToast });
   const isUsable = !!invite && !isInvalid && !renewal.isRenewing;
   const canShare = isUsable && link !== '';
-  // The owner can set the expiry even on a device that doesn't have the link.
+  // The owner can change a known expiry, even if this device doesn't have the invite's link.
   const canLimit = isUsable && invite.expiry !== undefined;
 
   function forward(): void {

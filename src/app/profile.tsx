@@ -44,7 +44,8 @@ function ProfileScreen() {
         return undefined;
       }
     }
-    // The user may have gone back meanwhile and opened the other editor, which must stay open.
+    // While the name was being saved, the user may have gone back and opened the other editor,
+    // which must stay open.
     setEditing((current) => (current === field ? null : current));
     tell(field === 'nickname' ? '昵称已保存' : '用户名已保存');
   }

@@ -36,9 +36,8 @@ test('a late file is awaited without a connection, and if it is gone the page as
   lostWorkers.tell();
   await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
 
-  // Closes the earlier question. After an update, the app asks for a reload even if it misses no
-  // file yet, because it could need one to answer a call. It waits until somebody looks at the
-  // page.
+  // Closes the question whether to reload the page. After an update the app asks again, even if it
+  // hasn't needed a missing file yet, but only once somebody looks at the page.
   await page.getByRole('button', { name: '稍后' }).click();
   const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   await vi.advanceTimersByTimeAsync(30 * 60_000);

@@ -124,13 +124,14 @@ function realThings(settings: BuildSettings): string[] {
   const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
   const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
     textsIn(value)
-      // Blanks are removed, because code that uses an address ignores them. A blank could otherwise
-      // hide the address of another machine from this check.
+      // Finds the servers that aren't on this machine. Blanks are removed first, because code that
+      // uses an address ignores them, but the patterns don't.
       .map((text) => text.replace(/\s/g, ''))
       .filter((text) => SERVER.test(text) && !HERE.test(text))
       .map((text) => [name, text]),
   );
-  // This name is looked up in the public DNS, so it always leads to another machine.
+  // `LOCAL_NETWORK` allows only servers on the developer's own machine. This name always leads to
+  // others, because it is looked up in the public DNS.
   if (THRESHOLD_SRV_NAME) elsewhere.push(['THRESHOLD_SRV_NAME', THRESHOLD_SRV_NAME]);
   const { APP_ENV, NETWORK_ENV } = settings;
   return [

@@ -42,7 +42,10 @@ export interface LogPort {
  */
 const messageStates = new WeakMap<object, MessageState>();
 
-/** The signed-in identity's messages, and the resources that are released when the core stops. */
+/**
+ * Creates the object through which the app reads and changes the signed-in identity's messages.
+ * When it stops, it releases the resources that were registered with it.
+ */
 export function createAppCore(ports: AppCorePorts) {
   const owner = {};
   const messageState = new MessageState();

@@ -53,7 +53,8 @@ interface RelayCommands {
   /**
    * Fetches the conversation that a push names, and returns the number of new messages. -1: more
    * may follow. null: the conversation is unknown, so the caller has to start a full sync. During a
-   * full sync this fetches nothing and returns -1, unless `afterCurrent` is set.
+   * full sync it returns -1 at once, but with `afterCurrent` it fetches the conversation all the
+   * same.
    */
   pullForPush(
     target: { peerDid: Did } | { groupAddrHex: string },
@@ -191,8 +192,8 @@ interface IncomingCommands {
     groupName?: string,
   ): void;
   /**
-   * Takes a text out of the chat because the group's server seems to have refused it. The text
-   * reappears if it is sent again, or with `returnTexts`.
+   * Takes a received text out of the chat because the group's server seems to have refused it. The
+   * text reappears if it arrives again, or with `returnTexts`.
    */
   setTextAside(conversationId: string, id: MessageRowId): void;
   textsSetAside(conversationId: string): Promise<ChatMessage[]>;

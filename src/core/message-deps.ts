@@ -40,7 +40,7 @@ export interface MessageDeps {
 }
 
 /**
- * The journal of received messages. It stays with the database that was open when `open` was
+ * The journal of received messages, in the database that was open when `pendingInbound.open` was
  * called.
  */
 export interface PendingInboundHandle {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
-// These modules import each other, so none may use another while it loads.
+// Any of these modules may be the first that a page or a push loads.
 test.each([
   ['state/persist', () => import('@/state/persist')],
   ['core/message-wiring', () => import('./message-wiring')],

@@ -13,7 +13,10 @@ import type { SyncTimingSummary } from './sync-timing';
 
 export const COLD_START_KEY = 'diag.coldstart.v1';
 
-/** After the chats are shown, the report waits this long for the offline sync. */
+/**
+ * After the chats are shown, the report waits at most this long for the messages that came while
+ * the app was closed.
+ */
 const CLOSE_DELAY_MS = 30_000;
 
 export interface ColdStartPorts {

@@ -38,8 +38,8 @@ interface PushDiagLogPorts {
 }
 
 /**
- * Log entries that repeat, such as those of a connection that comes and goes. Between calls most of
- * them are only counted, and the newest is written when the next call begins.
+ * Log entries that repeat, such as those of a connection that comes and goes. Between phone calls
+ * most of them are only counted, and the newest is written when the next phone call begins.
  */
 interface Noise {
   held: DiagEntry | null;
@@ -82,8 +82,8 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
   }
 
   /**
-   * Writes the entries that were held back before a phone call began, as they may explain its
-   * problems.
+   * When the user calls somebody or is called, logs the newest of the repeated entries that weren't
+   * written before, as they may explain the call's problems.
    */
   function writeHeld(at: number): void {
     for (const noise of noises.values()) {

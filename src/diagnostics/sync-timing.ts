@@ -12,7 +12,7 @@ type Timeline = Record<TimelineKind, number[]>;
 export interface SyncTimingSummary {
   total: number;
   msgs: number;
-  /** The average time for a message, or 0 if there were none. */
+  /** The duration of the whole sync divided by the number of messages. 0 if there were none. */
   perMsg: number;
   /** The total time of each phase. `counts` says how often each was measured. */
   phases: Record<string, number>;

@@ -30,7 +30,7 @@ export function clampImageZoom(scale: number): number {
 
 /**
  * Limits the offset so that no gap appears beside content that is large enough to fill the
- * viewport. Only the ratio of the content's sides matters.
+ * viewport. The size of `content` may be in any unit, because only the ratio of its sides matters.
  */
 export function clampImageOffset(
   offset: Point,

@@ -2,7 +2,8 @@ import { activateKeepAwakeAsync, deactivateKeepAwake } from 'expo-keep-awake';
 import { logFailure } from '@/lib/errors';
 
 /**
- * Keeps the screen on until the returned function is called. Each reason can be active only once.
+ * Keeps the screen on until the returned function is called. Don't use the same reason twice at the
+ * same time: the end of one would end both.
  */
 export function keepAwake(reason: 'call' | 'pairing'): () => void {
   activateKeepAwakeAsync(reason).catch(logFailure(`[${reason}] screen may go dark:`));

@@ -96,7 +96,7 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   };
 }
 
-/** Functions for the identity's chats, contacts and groups, in memory and in its database. */
+/** Loads an identity's chats, contacts and groups into memory, and clears them from it. */
 interface AccountDataHooks {
   chatOwnerDid(): Did | null;
   /** Settles when the most recently started load has ended. */

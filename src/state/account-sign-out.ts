@@ -25,8 +25,8 @@ export function createAccountSignOut(
   }
 
   /**
-   * Signs in another identity that has keys on this device. Removes those without keys from the
-   * list.
+   * Signs in another identity from this device's list. Removes those from the list that turn out to
+   * have no keys here.
    */
   async function switchToNext(did: Did): Promise<Did | null> {
     for (const entry of accounts.list()) {

@@ -43,8 +43,8 @@ export function createSealedTexts(
 
   async function leaveFormerPlace(name: string): Promise<void> {
     if (moved.has(name)) return;
-    // Earlier versions of the app kept the secret itself in the secure store. It is removed there
-    // without being read, because the phone may be unable to decrypt it.
+    // Earlier versions of the app kept the secret called `name` in the secure store. It is removed
+    // there without being read, because the phone may be unable to decrypt it.
     await secrets.remove(name);
     moved.add(name);
   }

@@ -35,9 +35,9 @@ export const IMG_META_ON_SCRIM = '#FFFFFF';
 export const RECEIPT_ON_SCRIM = '#FFFFFF';
 export const RECEIPT_ON_SCRIM_READ = '#22C55E';
 
-// The lines of a message are drawn with the height that the font needs (LH_FIT), but take up the
-// height of the design (LH). COMP is the negative margin at the top and bottom that makes up for
-// the difference.
+// The font size and line height of a message's text. Its lines are drawn with the height that the
+// font needs (LH_FIT), but take up the height of the design (LH). COMP is the negative margin at
+// the top and bottom that makes up for the difference.
 export const BODY_SIZE = 17;
 export const BODY_LH = 20.4;
 export const BODY_LH_FIT = 25;

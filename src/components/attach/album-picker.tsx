@@ -213,8 +213,8 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
           visible={hasPad}
           onPick={(emoji) => {
             setCaption((text = '') => cutText(text + emoji, CAPTION_MAX_LEN));
-            // On a computer the user can go on typing after picking an emoji. Focusing the field
-            // alone would close the emoji panel.
+            // On a computer the user can go on typing after picking an emoji. Focusing the text
+            // field closes the emoji panel, so `setEmojiOpen` opens it again.
             goOnTyping();
             setEmojiOpen(true);
           }}

@@ -11,7 +11,7 @@ const TONES = {
 
 interface Props {
   tone?: keyof typeof TONES;
-  /** Replaces the usual grey background. */
+  /** Replaces the grey background of the tone "normal". */
   normalBg?: string;
   /** Whether the "answer" button has a halo. */
   halo?: boolean;

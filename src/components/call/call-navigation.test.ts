@@ -23,7 +23,8 @@ test('an invite opens once, and not over another call', () => {
   // During another call the invitation doesn't open. It counts as handled, so it doesn't open after
   // that call either.
   expect(step({ view: viewOf('other', 'live') })).toEqual({ open: false, prev: invite });
-  // On another call's screen the invitation waits, and opens when the user leaves that screen.
+  // An invite to a meeting doesn't open over another call's screen. It opens when the user leaves
+  // that screen.
   expect(step({ pathname: '/call/x' })).toEqual({ open: false, prev: null });
   expect(step({ systemOwnsIncoming: true })).toEqual({ open: false, prev: null });
   expect(step({ systemOwnsIncoming: true, invite: { ...invite, autoJoin: true } }).open).toBe(true);

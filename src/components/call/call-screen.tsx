@@ -245,8 +245,8 @@ const styles = StyleSheet.create({
     left: 0,
     position: 'absolute',
     right: 0,
-    // The top row has to be above the video, which fills the whole height if there is no room for
-    // bars.
+    // The top row has to lie over the video, which fills the whole height if there is no room for
+    // bars above and below it.
     zIndex: 1,
   },
   minimize: {

@@ -6,7 +6,7 @@ import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { DESIGN_W } from '@/theme/call-design';
 import { BAND_DESIGN_H } from './hooks/use-call-band';
 
-/** How many pixels each wave moves to either side. */
+/** How many pixels the band's two wavy shapes move to either side. */
 const SWING = 16;
 const SWING_MS = 1400;
 

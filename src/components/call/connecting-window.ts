@@ -10,14 +10,17 @@ export interface ConnectingWindow {
   coldStart: boolean | null;
   /** Since when the user has been waiting for the call, or 0. */
   connectingSince: number;
-  /** How long the user had been waiting for the call at the last update. */
+  /**
+   * How long the user had waited for the call that started the app, when `observeConnectingWindow`
+   * last ran.
+   */
   elapsedMs: number;
 }
 
 interface Observation {
   /** Whether a notification shows a call that hasn't arrived in the app yet. */
   pushPending: boolean;
-  /** When the first notification of a call was shown, or 0. */
+  /** When the app showed its first call notification since it was started, or 0. */
   firstPushAt: number;
   onCallRoute: boolean;
   graceMs: number;

@@ -18,8 +18,8 @@ const NO_HANDLERS: ConvMenuHandlers = {
 };
 
 /**
- * The chat list's menu and its confirmation dialog. They are drawn here because they also cover the
- * tab bar.
+ * The chat list's menu and its confirmation dialog. The layout of the tabs draws them, not the
+ * list, because they also cover the tab bar.
  */
 export function ConversationOverlays() {
   const { menu, confirm } = useConvOverlay();

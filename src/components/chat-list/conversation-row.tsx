@@ -47,7 +47,7 @@ interface PreviewProps {
   preview: string;
   /** Whether a person wrote the preview, which then isn't translated. */
   previewRaw: boolean;
-  /** The author's name with a colon. */
+  /** The name of the last message's author, with a colon. */
   previewPrefix?: string;
   previewIcon?: keyof typeof PREVIEW_ICONS;
   mentionedMe: boolean;

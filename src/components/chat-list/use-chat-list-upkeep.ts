@@ -41,8 +41,8 @@ export function useChatListUpkeep(did: Did, conversations: readonly Conversation
 }
 
 /**
- * Restores the user's groups and counts their members, now and at intervals. Failures aren't
- * logged, because the next interval tries again.
+ * Fetches contacts and groups that this device lacks, and counts the members of private groups, now
+ * and at intervals. Failures aren't logged, because the next interval tries again.
  */
 function startUpkeep(did: Did, refreshMemberCounts: () => void) {
   const retry = () => void retryRestore(did).catch(() => {});
@@ -52,8 +52,8 @@ function startUpkeep(did: Did, refreshMemberCounts: () => void) {
     // Timers go on in a hidden browser page, but nobody looks at its list, so the servers are
     // spared.
     if (appState.current === 'background') return;
-    // Restores groups even if the phone reports that it is offline, because some phones report that
-    // wrongly.
+    // Tries again to restore missing contacts and groups, even if the phone reports that it is
+    // offline, because some phones report that wrongly.
     retry();
     if (isPhoneOffline()) return;
     refreshMemberCounts();

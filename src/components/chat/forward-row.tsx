@@ -25,7 +25,10 @@ interface Props {
   divider?: boolean;
 }
 
-/** A person or a conversation to choose from. The row is 80 pixels high, including its line. */
+/**
+ * A person or a conversation to choose from. The row is 80 pixels high, plus 1 for the line below
+ * it.
+ */
 export function ForwardRow({
   avatar,
   title,

@@ -13,7 +13,7 @@ interface Props {
   /** Whether the text is the name of a file. */
   isFile?: boolean;
   onClose: () => void;
-  /** The name of the message's author. */
+  /** Who wrote the message that is being answered. */
   senderLabel?: string;
   /** The heading. By default it is "回复 …" with the author's name. */
   title?: string;

@@ -120,8 +120,9 @@ function TopBar({ name, sub, onBack }: Pick<Props, 'name' | 'sub'> & { onBack: (
 }
 
 /**
- * The values behind the animations. `progress` and `corner` run from 0 (closed) to 1 (open), and
- * `drag` is how far the user has pulled the picture down.
+ * The values behind the animations. `progress` moves and enlarges the picture, and `corner` makes
+ * its round corners square: both run from 0 (closed) to 1 (open). `drag` is how far the user has
+ * pulled the picture down.
  */
 function useLightboxMotion(onClose: () => void) {
   const lasting = useLasting({ onClose });

@@ -13,7 +13,7 @@ export const TEXT_INSET = 104;
 interface Props {
   did: Did;
   name: string;
-  /** A DID, or an already translated text. */
+  /** The line below the name: a DID, or a text that is already in the app's language. */
   sub?: string | null;
   subColor?: string;
   avatarRef?: string;

@@ -10,7 +10,7 @@ const IDENTITY_SEARCH_DELAY_MS = 300;
 
 interface Answer {
   query: string;
-  /** The people who were found. Undefined if the name server couldn't be reached. */
+  /** The people who were found, or undefined if the search failed. */
   hits: NameCard[] | undefined;
 }
 

@@ -1,7 +1,7 @@
 import { utils, write } from '@e965/xlsx';
 import JSZip from 'jszip';
 
-/** A word that occurs in each of these documents. */
+/** The word that the tests search for in documents. */
 export const WORD = 'Quarterly';
 
 /** The password of the locked documents. */

@@ -125,7 +125,8 @@ const styles = StyleSheet.create({
   scroll: { flex: 1 },
   side: { alignItems: 'center', paddingHorizontal: S.xxl },
   info: { alignItems: 'center', gap: S.sm, maxWidth: WIDEST, width: '100%' },
-  // The frame is smaller than the picture, which reaches a little beyond it on all sides.
+  // The frame is smaller than the illustration in it, which reaches a little beyond it on all
+  // sides.
   frame: { alignItems: 'center', height: 117.6, justifyContent: 'center', width: 89.6 },
   title: { ...T.itemTitle, color: C.ink, textAlign: 'center' },
   description: { ...T.caption, color: C.textTertiary, textAlign: 'center' },

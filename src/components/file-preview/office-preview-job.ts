@@ -289,8 +289,8 @@ export function createOfficePreviewJob(
 
   return {
     /**
-     * Starts the job and reports the result to the preview. `name` is shown when a password is
-     * needed.
+     * Starts the job and reports the result to the preview. `name` is the file's name, which is
+     * shown when a password is needed.
      */
     async start(name: string): Promise<void> {
       if (state !== 'new') return;

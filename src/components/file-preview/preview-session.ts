@@ -118,7 +118,7 @@ export function createFilePreviewSession(
 
   function begin(target: PreviewTarget, phase: PreviewPhase) {
     if (!isActive()) return;
-    // Two viewers of the same file would otherwise abort each other for ever.
+    // A second task on the same file would stop the one that is still running.
     if (current?.busy && isSamePath(snapshot.get().target, target)) return;
     endTask();
     lastTaskId += 1;
@@ -188,8 +188,8 @@ export function createFilePreviewSession(
       },
 
       /**
-       * Marks the task as done. It stays the current one, but another task may now start on the
-       * same file.
+       * Marks this attempt to load or draw a file as done. It stays the current one, but another
+       * one may now start on the same file.
        */
       finish(phase: PreviewPhase, failure?: PreviewFailure): void {
         if (!isTaskActive()) return;

@@ -1,4 +1,4 @@
-/** Logs a warning about a preview without file names or addresses. */
+/** Logs a problem with a preview, but not the file's name or address. */
 export const warnPreview =
   (text: string, code: string) =>
   (error: unknown): undefined => {

@@ -46,8 +46,8 @@ export function requireGroupMembership(
     // A profile that was opened from outside a group has no such parameter, and everybody may see
     // it.
     if (!id && parameter === 'sourceGroupConversation') return <Screen />;
-    // The address can change while the screen stays. The key makes it start anew, so that text
-    // written for one group never goes to another.
+    // The page can get another group's `id` while it is open. React's `key` then resets the page,
+    // so that text written for one group never goes to another.
     return (
       <GroupMembershipGate key={id} id={id}>
         <Screen />

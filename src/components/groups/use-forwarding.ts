@@ -51,8 +51,9 @@ export function useForwarding(params: ForwardParams) {
   return {
     toast,
     /**
-     * Sends everything to each recipient, with the note at the end, and closes the screen a moment
-     * later. `name` is what the confirmation calls the recipients.
+     * Sends the forwarded messages, contact card or invitation to each recipient, followed by the
+     * user's note, and closes the screen a moment later. `name` is what the confirmation calls the
+     * recipients.
      */
     send(recipients: readonly Recipient[], name: string, note: string): void {
       if (isSent || hasNothing || recipients.length === 0) return;

@@ -28,7 +28,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** The page on the screen. This state survives a call that covers the gallery. */
+/** The picture or video on the screen. This state survives a call that covers the gallery. */
 interface Visit {
   index: number;
   interrupted: boolean;

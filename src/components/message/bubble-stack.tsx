@@ -7,7 +7,7 @@ interface Props {
   maxWidth: number;
   /** Whether the bubble shows a file. It may then take the whole width of the row. */
   file?: boolean;
-  /** Opens the same menu as a long press on the bubble. */
+  /** Called in browsers after a right click or a key press. Opens the same menu as a long press. */
   onMenu?: () => void;
   /** Whether a press on the bubble does something else, so that Enter must not open the menu. */
   isPressable?: boolean;

@@ -28,7 +28,7 @@ interface Props {
   /** Null while the file is being prepared for sending. */
   frame: MediaFrame | null;
   time: string;
-  /** Whether the message is in a group, where a video's time stands in a dark pill. */
+  /** Whether the message is in a group, where a video shows its sending time in a dark pill. */
   isInGroup: boolean;
   onLongPress: () => void;
   onResend: () => void;

@@ -185,8 +185,8 @@ const toOutput = (speaker: boolean): Partial<AudioMode> => ({
 function createLoop(sound: number | string) {
   let player: AudioPlayer | undefined;
   /**
-   * Identifies the latest start of the tone, and is `undefined` after `stop`. A start that was
-   * overtaken by a later one notices this and gives up.
+   * Identifies the latest start of the ringtone or ringback tone, and is `undefined` after `stop`.
+   * A start that was overtaken by a later one notices this and gives up.
    */
   let run: object | undefined;
 

@@ -3,8 +3,8 @@ import { DeviceEventEmitter, Dimensions, Platform } from 'react-native';
 import phone from 'react-native-incall-manager';
 
 /**
- * The size of the screen. Tablets and unfolded phones don't use the proximity sensor: many can't
- * turn the display off, and it would stay dim for good.
+ * Tablets and unfolded phones don't use the proximity sensor: many can't turn the display off but
+ * only dim it, and it would stay dim away from the ear.
  */
 const { width, height } = Dimensions.get('screen');
 const isPhoneSized = Math.min(width, height) < 600;

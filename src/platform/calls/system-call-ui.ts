@@ -22,7 +22,7 @@ export interface SystemCallAction {
   id: string;
   /** Present if the system waits until the app has carried out the action. */
   requestId?: string;
-  /** For "end": whether the call had been answered on the phone's call screen. */
+  /** Only with the action "end": whether the call had been answered on the phone's call screen. */
   answered?: boolean;
   /** For "mute": whether the microphone is to be muted. */
   muted?: boolean;

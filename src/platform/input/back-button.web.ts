@@ -2,8 +2,8 @@ import type * as Phones from './back-button';
 import { isOfInputMethod } from './input-method';
 
 /**
- * In the browser, Escape and the back gesture do what the back button does on phones: they close
- * what was opened last. React Native's modal windows handle Escape themselves.
+ * A listener of `onBackButton`. In the browser, Escape and the back gesture call the newest one,
+ * like the back button on phones. React Native's modal windows handle Escape themselves.
  */
 interface Entry {
   onBack: () => void;

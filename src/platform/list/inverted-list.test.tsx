@@ -145,8 +145,8 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
   onTestFinished(() => clock.mockRestore());
   scroller.click();
   showHigh(5000);
-  // Whether the list has its new height. This is checked together with the row's place, which
-  // changes one frame later.
+  // Whether the newest row has its new height. Its place can't tell, because that is the same
+  // before and after.
   const isHigh = () => scroller.scrollHeight > 5000;
   await expect.poll(() => [isHigh(), placeOf(21)]).toEqual([true, 550 - 720]);
 });

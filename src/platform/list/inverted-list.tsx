@@ -16,9 +16,9 @@ export interface InvertedListProps<Item extends { id: string }> {
   /** The first item is at the bottom. */
   items: readonly Item[];
   renderItem: (item: Item, index: number) => ReactElement;
-  /** Empty space below the first row. */
+  /** Empty space below the bottom row. */
   bottomSpace: number;
-  /** Empty space above the last row. */
+  /** Empty space above the topmost row. */
   topSpace: number;
   /** If `true`, new rows don't scroll the list, not even at its lower end. */
   isStill: boolean;
@@ -35,8 +35,9 @@ const MEASURE_MS = 120;
 const VIEWABILITY = { itemVisiblePercentThreshold: 50 };
 
 /**
- * A list that begins at its lower end, for conversations. If rows are added or removed elsewhere,
- * what people read stays in its place. If they are at the lower end, new rows come into view.
+ * A list that begins at its lower end, for conversations. When rows are added or removed, what the
+ * user reads stays in its place. But if the list is scrolled to its lower end, new rows there come
+ * into view.
  */
 export function InvertedList<Item extends { id: string }>({
   ref,

@@ -49,11 +49,11 @@ export function createListPage() {
    * seem to be at its end.
    */
   let isCovered = false;
-  /** Places the rows that React has rendered while the page was covered. */
+  /** Places the rows that React has rendered while another page covered this one. */
   let unsettled: (() => void) | undefined;
   /**
-   * Scrolls to the requested row once the page is visible again, which may take the browser a
-   * while.
+   * Set if `scrollToIndex` is called while another page covers this one. Scrolls to the row as soon
+   * as the list is visible again.
    */
   let awaited: (() => void) | undefined;
   const observed = new Set<Element>();

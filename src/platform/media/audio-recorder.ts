@@ -50,8 +50,8 @@ export function prefetchRecorder(): void {}
 export async function prepareRecorder(format: RecordingFormat): Promise<AudioRecorder> {
   await arrangeSound('recording');
   const { ios, android, ...options } = OPTIONS[format];
-  // This constructor expects the options of the current system at the top level, not under its
-  // name.
+  // `AudioModule.AudioRecorder` expects the options of the current system at the top level, not
+  // under `ios` or `android`.
   const own = Platform.OS === 'ios' ? ios : android;
   const recorder = new AudioModule.AudioRecorder({ ...options, ...own });
   try {

@@ -12,7 +12,7 @@ export interface JpegOptions {
   height?: number;
 }
 
-/** The size in pixels as the picture is shown. Rejects if the file is no picture. */
+/** The size in pixels, with the picture upright. Rejects if the file is no picture. */
 export const imageSize = (uri: string): Promise<{ width: number; height: number }> =>
   draw(ImageManipulator.manipulate(uri), ({ width, height }) => ({ width, height }));
 

@@ -16,7 +16,10 @@ const VIDEO_SETTLED_MS = 300;
  */
 const SILENCE_MS = 2000;
 
-/** Restores the sound settings of the current call. `null` if there is no call. */
+/**
+ * Restores the current call's sound settings after a video has changed them. `null` if there is no
+ * call.
+ */
 let reclaim: (() => Promise<void>) | null = null;
 
 /**

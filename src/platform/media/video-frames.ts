@@ -44,7 +44,8 @@ export async function saveFirstFrame(
 /**
  * To make thumbnails, Android opens the text after "file://" undecoded, so it finds no file with
  * "did%3Azq" in its path. It doesn't accept a colon either. So the app's own files use their
- * "content://" address. Files of the library have no colons.
+ * "content://" address. Videos of the phone's photo library don't need that, because their paths
+ * have no colons.
  */
 const addressFor = (uri: string): string =>
   Platform.OS === 'android' && uri.includes('%') ? new File(uri).contentUri : uri;

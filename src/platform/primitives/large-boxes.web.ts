@@ -4,7 +4,7 @@ import type { Answer, Task } from './large-boxes.worker';
 
 interface Helper {
   worker: Worker;
-  /** Rejects if the worker can't be loaded. */
+  /** Rejects if the worker, which encrypts and decrypts large files, can't be loaded. */
   failure: Promise<never>;
 }
 

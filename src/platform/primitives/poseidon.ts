@@ -4,7 +4,9 @@ import {
   grainGenConstants,
 } from '@noble/curves/abstract/poseidon.js';
 
-/** The order of BN254's scalar field, which the circuits for signing in use. */
+/**
+ * The order of BN254's scalar field, in which the zero-knowledge circuits for sign-in calculate.
+ */
 export const BN254_FIELD_PRIME =
   21888242871839275222246405745257275088548364400416034343698204186575808495617n;
 

@@ -47,7 +47,7 @@ export interface LocalNotification {
 }
 
 export interface NotificationPress {
-  /** The id of the notification. */
+  /** The id of the notification that the user pressed. */
   id: string;
   /**
    * The button's `action`. Missing if the user pressed beside the buttons, which only brings the

@@ -48,7 +48,7 @@ export interface NativeLog {
 
 /** The length of a log file. Each write replaces the whole newest file, so it has to stay small. */
 const FILE_MAX = 32 * 1024;
-/** The number of files that are kept for each channel of the log, 2 MB in all. */
+/** How many files are kept for the channel "key", and how many for "detail": 2 MB each. */
 const FILES_MAX = 64;
 
 const logFolder = () => `${fileSystem.documentFolder}app-log/`;

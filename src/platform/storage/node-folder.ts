@@ -20,8 +20,8 @@ function makeTemporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'messenger-'));
   const remove = () => rmSync(folder, { recursive: true, force: true });
   process.once('exit', remove);
-  // A signal without a handler ends the process without an "exit" event. Test runners send such
-  // signals.
+  // Test runners end the process by these signals. Without a handler there would be no "exit"
+  // event, and the folder would stay.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.once(signal, () => {
       remove();

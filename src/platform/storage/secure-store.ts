@@ -64,8 +64,8 @@ function createStore(store: typeof Package): SecureStore {
   });
 
   /**
-   * On Android the package doesn't check whether a new entry has reached the disk. It does check
-   * this for a deletion, which also covers earlier writes. So each write is followed by the
+   * On Android `expo-secure-store` doesn't check whether a new entry has reached the disk. It does
+   * check this for a deletion, which also covers earlier writes. So each write is followed by the
    * deletion of an entry that never exists.
    */
   async function setItem(key: string, text: string, options?: SecureStoreOptions): Promise<void> {

@@ -40,7 +40,8 @@ function outside(slop: Insets | number): Insets {
 
 /**
  * React Native gives each element a `zIndex`, and so a stacking context of its own. This style
- * removes it, so that the button's invisible child can lie behind the button's neighbours.
+ * removes it, so that the invisible child that enlarges a button's press area lies behind other
+ * buttons.
  */
 const NO_LAYER = Object({ zIndex: 'auto' });
 

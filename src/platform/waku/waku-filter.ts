@@ -4,7 +4,8 @@ import { checkErr, subscribeError, type WakuNativeModule } from './waku-native';
 const TIMEOUT_MS = 10_000;
 
 /**
- * "rejected" means that the relay has answered with a refusal, "threw" that it couldn't be asked.
+ * Why a subscription failed: "rejected" means that the relay refused it, "threw" that the relay
+ * couldn't be asked.
  */
 export interface Refusal {
   kind: 'rejected' | 'threw';

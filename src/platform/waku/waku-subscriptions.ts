@@ -174,9 +174,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     });
   }
 
-  /**
-   * Handles the result of the node's regular check whether the relay still holds the subscriptions.
-   */
+  /** Handles the report whether the relay still holds this device's subscriptions. */
   function noteHealth({ healthy, error = '' }: Partial<RelayEvents['filter_health']>): void {
     const ctx = { healthy, err: reasonTag(error) };
     logNoise('filter-native', healthy ? 'info' : 'warn', 'native filter ping', ctx);
@@ -196,8 +194,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     refresh,
     refreshIfLost: async (why: string): Promise<void> => {
       if (wasLostWhileIdle || confirmed.size === 0) await refresh(why);
-      // The subscriptions may have been lost unnoticed. If so, the check leads to a `filter_health`
-      // event.
+      // The relay may have lost the subscriptions without this device noticing. If so, this check
+      // leads to a `filter_health` event.
       else await node.checkNow(why === 'network' ? ALIVE_MS : PATIENT_MS);
     },
 

@@ -30,7 +30,7 @@ export interface WalletSession {
   /** Missing if the wallet has only sent its accounts. */
   chains?: string[];
   peerName: string;
-  /** The addresses that open the wallet app. */
+  /** The links by which this app opens the wallet app. */
   redirect?: WalletRedirect;
 }
 
@@ -54,7 +54,9 @@ export interface WalletProvider extends EthereumProvider {
 }
 
 export interface WalletProviderOptions {
-  /** Providers with different names don't share sessions. */
+  /**
+   * Wallet connections are stored under this name. Providers with different names don't share them.
+   */
   name: string;
   projectId: string;
   metadata: WalletMetadata;

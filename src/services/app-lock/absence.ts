@@ -35,8 +35,9 @@ export function createAbsence() {
     forgetDeparture,
 
     /**
-     * Notes that the user has left the app. `counts` is false if the app is locked already, or has
-     * no lock. If the user leaves several times before a return, the first time counts.
+     * Notes that the user has left the app. If the phone reports that several times before they
+     * return, the first time counts. `counts` is false if the app is locked already, or has no
+     * lock.
      */
     leave(now: number, counts: boolean): void {
       inForeground = false;

@@ -265,8 +265,8 @@ export function createAppLock(ports: AppLockPorts) {
 }
 
 /**
- * Whether a read error may be temporary. Damaged text stays damaged, and a phone without secure
- * storage won't get one.
+ * Whether an error in reading the lock's settings may be temporary. Damaged text stays damaged, and
+ * a phone without secure storage won't get one.
  */
 const mayPass = (error: unknown): boolean =>
   !(error instanceof SyntaxError || hasCode(error, SECURE_STORAGE_UNAVAILABLE));

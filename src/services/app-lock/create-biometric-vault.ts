@@ -97,8 +97,9 @@ export function createBiometricVault(ports: VaultPorts) {
   }
 
   /**
-   * Reads the token, which needs a biometric check. Null if the token no longer exists, for example
-   * because faces or fingerprints were changed. Undefined if the check failed.
+   * Reads the token that unlocks the app, which needs a biometric check. Null if the token no
+   * longer exists, for example because faces or fingerprints were changed. Undefined if the check
+   * failed.
    */
   async function readBiometricToken(biometricPrompt: string): Promise<string | null | undefined> {
     const reading = secureStore?.getItem(TOKEN_KEY, { service: TOKEN_SERVICE, biometricPrompt });

@@ -19,10 +19,10 @@ interface LocalIdentityPorts
 export function createLocalIdentity(ports: LocalIdentityPorts) {
   return {
     /**
-     * Finds the active identity on this phone that belongs to a sign-in. Use it instead of
-     * restoring the identity from its backup, which would register this phone as a new device, even
-     * if the user then cancels. Rejects if it can't be determined whether the identity is still
-     * active.
+     * Finds the identity on this phone that belongs to a sign-in and isn't revoked. Call this
+     * before restoring an identity from its backup: that would register this phone as a new device,
+     * even if the user then decides not to use the identity. Rejects if the store can't be asked
+     * whether the identity is revoked.
      */
     async liveLocalIdentity(
       method: AccountEntry['method'],

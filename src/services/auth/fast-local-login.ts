@@ -1,9 +1,9 @@
 import type { AccountEntry } from '@/services/account/account-list';
 
 /**
- * Whether the user can continue with the keys that are still on this phone, after signing in with
- * the same Google account. Not allowed for the identity that is signed in, because its keys may be
- * damaged.
+ * Whether a user who signs in with Google can go on using the keys that this phone still has for
+ * their identity. If that identity is already signed in, it gets new keys instead, because the old
+ * ones may be damaged.
  */
 export const canFastLocalLogin = (
   local: Pick<AccountEntry, 'did' | 'method' | 'owner'> | null | undefined,

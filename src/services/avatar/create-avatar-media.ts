@@ -120,7 +120,10 @@ export function createAvatarMedia({
         if (last && isCurrent() && !fallbacks.has(owner)) setFallback(owner, last.uri);
       }),
 
-    /** Tries to load the picture, until it succeeds or the signal aborts. */
+    /**
+     * Loads a person's picture. If that fails and `owner` is set, because it is the user's own
+     * picture, this tries again a few times.
+     */
     async scheduleAvatarResolution(
       key: AvatarRef,
       owner: DidHex,

@@ -101,7 +101,7 @@ export function createGroupAvatars({ kvGet, kvSet, kvRemove }: GroupAvatarsPorts
 
     /** Call this if the picture couldn't be uploaded. The group shows its former one again. */
     dropPick(group: string, picture: AvatarRef): void {
-      // The user may have picked another picture while this one was being uploaded.
+      // Forgets the picture that wasn't uploaded, unless the user has picked another one meanwhile.
       if (getLocalAvatar(group) === picture) setGroupAvatar(group, null);
     },
 

@@ -28,9 +28,9 @@ export interface CallGatePorts {
 }
 
 /**
- * Whether an invite may ring. It also rings if the contacts or the privacy settings aren't loaded
- * yet. Relays apply the same rules to calls, but not to invitations to meetings: `state/may-call`
- * covers those.
+ * Whether a call from this person may ring. If the contacts or the privacy settings aren't loaded
+ * yet, it may, because relays have already checked the call. They don't check invitations to
+ * meetings, so `mayCall` first waits for the contacts and settings.
  */
 export function mayRing(
   { contacts, privacyPrefs }: CallGatePorts,

@@ -141,7 +141,8 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     const wish = micWish;
     const inRun = run;
     const granted = await permissions.ensureMicrophone();
-    // If the user has switched the microphone in the meantime, that choice wins.
+    // If the user has switched the microphone on or off while the permission was asked for, that
+    // choice wins.
     if (run !== inRun || micWish !== wish) return;
     if (!granted) return patch({ micOn: false, permissionDenied: 'microphone' });
 

@@ -20,8 +20,8 @@ export const hasUnsent = ({ messages }: Pick<Conversation, 'messages'>): boolean
   );
 
 /**
- * Finds the newest unread message that mentions this member. `me` is the member's DID, or the
- * signing key in a private group. Null while `me` isn't known.
+ * Finds the newest unread message that mentions the user. `me` is the user's DID or, in a private
+ * group, their signing key. Returns null while `me` isn't known.
  */
 export function mentionTargetOf(
   {

@@ -87,7 +87,8 @@ export type ChatDao = ReturnType<typeof createChatDao>;
 
 interface ChatDaoPorts {
   /**
-   * Runs the tasks one after another. Tasks whose `key` names an urgent conversation come first.
+   * Runs the tasks one after another. `key` is a conversation id: while this conversation's peer is
+   * calling, its tasks come first.
    */
   dbWrite<T>(task: () => Promise<T>, key?: string): Promise<T>;
 }
@@ -289,8 +290,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
     },
 
     /**
-     * Gives a message its final id. If the app is killed on the way, exactly one of the two rows
-     * remains. Returns the id of the written row, like `upsertMessage`.
+     * Gives a message its final id. If the app is killed on the way, the message remains once,
+     * under its old id or the final one. Returns the id of the written row, like `upsertMessage`.
      */
     replaceMessageRow: (
       db: AccountDb,
@@ -315,7 +316,7 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
 
     /**
      * Whether the conversation has messages in the database. Texts in `set_aside_text` count too:
-     * the group's store has refused them, but they may return to the chat.
+     * the chat hides them because the server seems to have refused them, but they may return.
      */
     conversationHasMessages: (db: AccountDb, conversationId: string): Promise<boolean> =>
       dbWrite(async () => {
@@ -375,7 +376,10 @@ async function freeIdOf(
   return isHere ? freeRowId(message, messageOfRow(row)) : idWithTextHash(message);
 }
 
-/** Returns whether a row was written. */
+/**
+ * Returns whether the message was written. It never replaces one of another conversation, and with
+ * `isNew` only one that couldn't be decrypted.
+ */
 async function writeRow(
   db: AccountDb,
   conversationId: string,

@@ -29,8 +29,8 @@ export type MessageStatus =
 
 /**
  * One of these texts:
- * - prefix, time, "-" and number (`nextLocalId`): made on this device and not confirmed
- * - sending device, ":" and its sequence number: received or confirmed. In private groups the
+ * - prefix, time, "-" and number (`nextLocalId`): made on this device and not sent
+ * - sending device, ":" and its sequence number: received or sent. In private groups the
  *   sender's signing key takes the place of the device
  * - "call:" and the meeting's id: a call
  */

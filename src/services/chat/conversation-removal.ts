@@ -76,7 +76,9 @@ export function createConversationRemoval(
     return isMember || isOpen ? serverTimeNow() : undefined;
   }
 
-  /** With `since`, only messages from before that time are removed, and the conversation stays. */
+  /**
+   * With `since`, the conversation keeps its messages from that time on. Otherwise it is removed.
+   */
   function removeFromMemory({ id, messages }: Conversation, owner: Did | null, since?: number) {
     const isOver = ({ ts }: ChatMessage) => since === undefined || ts < since;
     ports.discardMediaSources(id, messages.filter(isOver), owner);
@@ -87,8 +89,7 @@ export function createConversationRemoval(
       return withUnread({ ...entry, messages: left, hasMore: false, unreadBefore: 0 });
     });
     state.emit();
-    // The conversation's row is written again, because it also holds the preview of the last
-    // message.
+    // The conversation stays, but its saved row may still hold the preview of a removed message.
     if (since !== undefined) state.persistConversation(id);
   }
 

@@ -444,7 +444,8 @@ test('a number that was used before costs no text, however long ago that was', a
 
   const before = start();
   await before.loadChatForDid(did);
-  // Older messages already have the numbers of these two: 1 in this chat, and 41 in another one.
+  // Two new messages whose numbers older ones already have: 1 in this chat, and 41 in another one.
+  // Both must be kept.
   add(before, 'a', text(`${key}:1`, 50, { text: 'from my new phone' }));
   add(before, 'a', text(`${key}:41`, 51, { text: 'next' }));
   const newest = ({ state }: typeof before) =>

@@ -21,13 +21,17 @@ export const canRetry = (retries: number): boolean => retries < OUTBOX_MAX_RETRY
 /** Whether sending to a group failed because its key hasn't arrived yet. */
 export const isAwaitingGroupKey = (reason: string): boolean => /群钥未就绪|无群钥/.test(reason);
 
-/** Whether the relay service was still starting. This doesn't count as an attempt. */
+/**
+ * Whether sending failed because the relay service was still starting. Such failures aren't
+ * counted.
+ */
 export const isTooEarly = (reason: string): boolean =>
   reason.startsWith('ERR_SEND_HANDLER_MISSING');
 
 /**
- * The time until the next attempt while the relay service is still starting. That usually takes
- * seconds. Later the time grows, so that a waiting text doesn't keep the phone busy.
+ * The time until the next attempt to send while the relay service is still starting. Starting
+ * usually takes seconds. If it takes longer, the attempts become rarer, so that they don't keep the
+ * phone busy.
  */
 export const senderWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs / 2, BACKOFF_MS[0]), OUTBOX_TICK_MS);
@@ -46,7 +50,7 @@ export const offlineWaitMs = (ageMs: number): number =>
 export const isRefusedByGroup = (reason: string): boolean =>
   /ERR_GROUP_MUTED|ERR_NOT_MEMBER/i.test(reason);
 
-/** Whether another attempt would fail in the same way. */
+/** Whether a text, edit or reaction that failed for this reason would fail again. */
 export const isPermanentFailure = (reason: string): boolean =>
   isRefusedByGroup(reason) || /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);
 

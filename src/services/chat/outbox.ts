@@ -45,14 +45,14 @@ export interface OutboxChat {
   /** Whether the phone reports that it has no network. */
   isOffline(): boolean;
   markFailed(conversationId: string, id: MessageRowId, reason: string): void;
-  /** Sends the text again. The code that sends it must call `done` or `fail` afterwards. */
+  /** Sends the text again, and afterwards calls the outbox's `done` or `fail`. */
   resend(conversationId: string, id: MessageRowId, seq?: number): void;
 }
 
 /**
  * Messages with media are sent by other code, but earlier versions of the app put them into the
- * outbox too. The outbox removes such a message, and stores the sequence number of its failed
- * attempt with the message in the chat.
+ * outbox too. The outbox removes such a message, and keeps its sequence number in the chat, so that
+ * the next attempt to send it uses the same number.
  */
 export interface OutboxMedia {
   message(conversationId: string, id: MessageRowId): ChatMessage | undefined;

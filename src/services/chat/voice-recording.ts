@@ -50,12 +50,14 @@ export interface VoiceRecordingPorts {
 /**
  * One voice note, from the microphone to its file:
  *
- *   preparing ──> recording <──> paused ──> listening ends the recording on devices that can't play
- *       │             │             │       unfinished files. A call ends it and keeps the note.
- *       └─────────────┴─────────────┴──> send, discard, leave or hold: the first one counts
+ *   preparing ──> recording <──> paused
+ *       │             │             │
+ *       └─────────────┴─────────────┴──> `send`, `discard`, `leave` (the page) or `hold` (app lock)
  *
- * Each of these ends frees the microphone. The file is only kept by sending, and by `hold` when the
- * app locks.
+ * Only the first of these four counts. It frees the microphone. `send` and `hold` keep the file.
+ *
+ * A call stops the recording for good, and so does listening to it on devices that can't play
+ * unfinished files. The user can then still send the note, but not continue it.
  */
 export function createVoiceRecording(ports: VoiceRecordingPorts) {
   const { held } = ports;

@@ -24,8 +24,9 @@ interface ConferenceParticipantsPorts {
 }
 
 /**
- * Copies into the store what the media room knows about the members: microphones, cameras and
- * connections. While the meeting's channel is connected, it alone decides who is a member.
+ * Updates the members that the meeting's screen shows with what the media room knows about them:
+ * microphones, cameras and connections. While the meeting's channel is connected, it alone decides
+ * who is a member.
  */
 export function createConferenceParticipants({
   store,

@@ -156,7 +156,9 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     };
   }
 
-  /** Copies the room's state into the store, now and after each change. */
+  /**
+   * Copies the media room's state into the store that the screens read, now and after each change.
+   */
   function follow(meetingId: string, runtime: ConferenceRuntime): void {
     const { session } = runtime;
     const applyState = watchConnection(meetingId);

@@ -66,8 +66,8 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     const { channel } = session;
     const crypto = input.crypto ?? createMediaCrypto();
 
-    // The distributor manages the secret that encrypts the meeting's sound and pictures. It could
-    // replace the secret when members change, but this is switched off.
+    // The distributor would call `refuse` to send members a new secret for sound and pictures. That
+    // never happens, because a meeting keeps the secret that its invitations contain.
     const refuse = async (): Promise<never> => {
       throw new Error('group rekey is disabled in 0.6.0');
     };

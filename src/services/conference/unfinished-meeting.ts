@@ -138,8 +138,8 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
    */
   async function finish(owner: Did, meeting: Meeting): Promise<void> {
     const isTold = await tell(owner, meeting);
-    // While the group was being told, the user may have joined another meeting. It is saved under
-    // the same key, so it must not be removed.
+    // While this device told the group that the meeting is over, the user may have joined another
+    // one. That one is saved under the same key, so it must not be removed.
     if (isTold && !noted) await inTurn(() => storage.remove(keyOf(owner)));
   }
 

@@ -42,7 +42,7 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
   return {
     resetIdRefreshMarks: (): void => refreshedAt.clear(),
 
-    /** Resolves to an empty card if the servers can't be reached. */
+    /** Resolves to a person's names and picture, or to `{}` if the servers can't be reached. */
     resolvePeerCard: (did: Did): Promise<PeerCard> =>
       ports.fetchPeerCard(normalizeDid(did)).catch(() => ({})),
 

@@ -21,7 +21,7 @@ interface ReconcilePorts {
   nameNewContacts(isNew: (contact: Contact) => boolean): void;
 }
 
-/** Replaces the local contacts with the lists from the store. Nothing is sent back. */
+/** Updates the contacts on this device from the servers' lists of contacts and blocked people. */
 export function createContactsReconcile(list: ContactList, ports: ReconcilePorts) {
   const refreshes = createSharedRuns<Did[]>();
   let awaitedFor: Did | null = null;
@@ -82,8 +82,8 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       const revision = ports.writeRevision();
       const pulled = await ports.pullBlocks(did);
       if (!list.isLoadedFor(did)) throw new Error('拉取屏蔽名单期间身份已切换');
-      // The user has blocked or unblocked somebody while the list was loading, so it is loaded
-      // again.
+      // The user has changed a contact while the list of blocked people was loading, so the list is
+      // loaded again.
       if (ports.writeRevision() !== revision) continue;
 
       const blocked = ports.withUnsentBlocks(did, pulled);

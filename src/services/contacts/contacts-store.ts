@@ -187,8 +187,8 @@ export function createContactsStore(repository: Repository, server: ContactServe
     },
 
     /**
-     * Sends the changes that the store doesn't have yet. Call this before loading the store's
-     * lists, because those would undo the changes here.
+     * Sends the server the changes to contacts and blocks that it doesn't have yet. Call this
+     * before loading the server's lists, because those would undo the changes here.
      */
     sendUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).flush(),
 

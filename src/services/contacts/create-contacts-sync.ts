@@ -12,9 +12,9 @@ import type { RelationEdge, RemoteContact } from './contact-types';
  */
 const REFUSALS_MS = 60_000;
 /**
- * If the contacts and privacy settings couldn't be loaded, they aren't requested again for this
- * long. Otherwise each message that the app is about to refuse would wait until its own request
- * times out.
+ * Before refusing a received message, the app reloads the contacts and privacy settings. If that
+ * fails, it isn't tried again for this long, so that not every such message waits for a request to
+ * time out.
  */
 const UNANSWERED_MS = 1000;
 
@@ -77,7 +77,8 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       const key = await ports.loadRemarkPdk(did).catch(() => null);
       const remote = contactsFrom(edges, key);
       if (!(await isCurrent())) return;
-      // The user has changed a contact while the lists were loading, so they are loaded again.
+      // The user has changed a contact while the contacts and blocked people were loading, so both
+      // are loaded again.
       if (ports.getContactWriteRevision() !== revision) continue;
 
       const lists = ports.withUnsentChanges(did, remote, blockedDids);

@@ -77,8 +77,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
 
   return {
     /**
-     * Remembers a change and sends it. Rejects if it couldn't be sent now. It is kept anyway, and
-     * sent later.
+     * Saves a change to a contact and sends it to the store. Rejects if it couldn't be sent now. It
+     * is kept anyway, and sent later.
      */
     add({ did, change }: UnsentChange): Promise<void> {
       const slot = slotOf({ did, change });
@@ -118,18 +118,18 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
       return storing(() => kvRemove(key));
     },
 
-    /** Applies the unsent changes to the store's list of contacts. */
+    /** Applies the unsent changes to the server's list of contacts. */
     withUnsentContacts(contacts: readonly RemoteContact[]): RemoteContact[] {
       const all = new Map(contacts.map((contact) => [bodyOf(contact.did), contact]));
       for (const { did, change } of unsent.values()) {
-        // Names and remark are left out, so `mergeRemoteContact` keeps those that this device has
-        // stored.
+        // An entry with only a DID lets `mergeRemoteContact` keep the names and the remark that
+        // this device has stored. The server's may be older.
         if (change === 'add' || change === 'remark') all.set(bodyOf(did), { did });
       }
       return [...all.values()];
     },
 
-    /** Applies the unsent changes to the store's list of blocked people. */
+    /** Applies the unsent changes to the server's list of blocked people. */
     withUnsentBlocks(blocked: readonly Did[]): Did[] {
       const all = new Map(blocked.map((did) => [bodyOf(did), did]));
       for (const { did, change } of unsent.values()) {

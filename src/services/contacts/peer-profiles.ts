@@ -74,8 +74,8 @@ const useCardField = (body: DidHex, field: keyof PeerCard): string | undefined =
   useSyncExternalStore(profiles.subscribe, () => profiles.cardSnapshot(body)?.[field]);
 
 /**
- * Requests the card of a person whom a screen shows. Waits a moment before that, so that scrolling
- * past people causes no requests.
+ * Requests the public names and picture of a person whom a screen shows. Waits a moment before
+ * that, so that scrolling past people causes no requests.
  */
 function useFreshCard(body: DidHex, did: Did | undefined): void {
   useEffect(() => {

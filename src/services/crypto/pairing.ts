@@ -26,7 +26,7 @@ export interface PairOffer {
   signerPub: string;
   deviceIkPub: string;
   pairEphPub: string;
-  /** When the offer expires, in milliseconds of server time. */
+  /** When the QR code expires, in milliseconds of server time. */
   expiry: number;
   /** The new device's signature for all other fields. */
   sigD2: string;

@@ -20,7 +20,8 @@ import { deriveRemarkKey, openRemark, sealRemark } from './remark';
 import { openSealedBox, sealToBox } from './sealed-box';
 
 // This file encrypts contact remarks, group announcements and the keys of private groups. The tag
-// marks the user's own keys in a private group.
+// is part of the encryption of the user's own keys in a private group, so that no other data can
+// pass for them.
 
 const IDENTITY_TAG = utf8ToBytes('privacy-gk:v1');
 

@@ -7,8 +7,8 @@ import { ed25519Sign, type KeyPair } from './primitives';
 import { sealedBoxOpen } from './sealed-box';
 import type { ShamirShare } from './shamir';
 
-// This file creates and reads the messages of the nodes that each store one share of an identity's
-// encryption key.
+// This file prepares requests to the nodes that each store one share of an identity's encryption
+// key, and decrypts their answers.
 
 /** The length of a share in bytes: the byte `x`, followed by the 32 bytes of `y`. */
 const SHARE_LENGTH = 33;

@@ -29,7 +29,8 @@ interface Collaborators extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccoun
  */
 export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPorts {
   /**
-   * Returns this phone's device session. Null if it no longer has the given identity and device id.
+   * Returns the keys that this phone has as the given device of the given identity. Null if it no
+   * longer has them.
    */
   async function sessionOf({ did, deviceId }: DeviceBinding): Promise<DeviceSession | null> {
     const session = await app.loadDeviceSession();

@@ -39,7 +39,10 @@ export function createKeyDiagnostics(
   now: () => number,
   gather = () => pause(GATHER_MS),
 ) {
-  /** The last entry for each event and device, so that unchanged keys aren't recorded again. */
+  /**
+   * The keys that were last recorded for each event and device, so that unchanged ones aren't
+   * recorded again.
+   */
   const remembered = new Map<string, string>();
   const queue = createQueue();
   let waiting: object[] = [];
@@ -76,7 +79,10 @@ export function createKeyDiagnostics(
       );
     },
 
-    /** Removes all entries, because they don't say which identity of this phone they belong to. */
+    /**
+     * Called when an identity is removed from this device. Removes all entries, because they don't
+     * say whose they are.
+     */
     clearKeyDiagnostics: (): Promise<void> =>
       queue(async () => {
         waiting = [];

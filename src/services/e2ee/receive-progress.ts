@@ -69,8 +69,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // The messages from this peer's device were counted by chains from the start. So its stored
-  // sequence number doesn't come from an earlier version of the app.
+  // There is no cutoff, because the first message from this peer's device already belonged to a
+  // chain. The stored sequence number was saved later.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);

@@ -10,7 +10,7 @@ export const ARCHIVE_TTL_MS = 14 * 24 * 60 * 60_000;
 export interface SessionArchive {
   /** The id of the peer's handshake that started the session. Missing if this device did. */
   currentId?: string;
-  /** The replaced sessions, newest first. */
+  /** The replaced sessions with one device of a peer, newest first. */
   entries: ArchiveEntry<RatchetSession>[];
   answered?: AnsweredHandshake[];
   /** Since when the current session has stored unusually many keys of skipped messages. */

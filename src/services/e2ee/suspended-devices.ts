@@ -96,8 +96,9 @@ export function createSuspendedDevices(
     },
 
     /**
-     * Activates a device that `recoverSuspendedDevice` has returned. Undoes this if `canReactivate`
-     * returns false.
+     * Makes this phone use the device keys again that it kept at the sign-out and that
+     * `recoverSuspendedDevice` has returned. Throws and undoes this if `canReactivate` returns
+     * false.
      */
     async reactivate(session: DeviceSession, canReactivate?: () => boolean): Promise<void> {
       const ensureWanted = () => {

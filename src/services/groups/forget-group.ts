@@ -15,8 +15,9 @@ export interface GroupRemovalPorts {
 }
 
 /**
- * Removes the keys and the announcement of a group that the identity has left. Messages and the
- * user's note about the group stay. Never fails: what can't be removed shows in the log.
+ * After the identity has left a group, removes the group's keys and its announcement from this
+ * device. Messages and the user's note about the group stay. Never fails: what can't be removed
+ * shows in the log.
  */
 export async function forgetStay(did: Did, groupId: string): Promise<void> {
   // All removals start at once. If the identity joins again in a moment, later ones would delete

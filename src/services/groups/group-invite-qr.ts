@@ -1,6 +1,9 @@
 export interface ScannedGroupInvite {
   gid: string;
-  /** The invite's version in decimal digits, "0" if the link has none. */
+  /**
+   * The invite's version in decimal digits, "0" if the link has none. Each new link of the group
+   * has a higher version.
+   */
   ver: string;
   /** How many members the group had when the code was drawn. */
   count?: number;

@@ -20,8 +20,8 @@ function setUp({ keyStep = true } = {}) {
     removeGroupMember: async () => 7,
   };
   const relay = {
-    // Giving new members the group's key always fails here. They are added all the same, because
-    // they ask for a missing key themselves.
+    // `true` makes `admitMembers` always fail. The new members still join, because they ask for a
+    // missing key themselves.
     admitMembers: note('admit', true),
     distributeGroupKey: note('give'),
     rotateGroupKeyAfterKick: note('rotate'),

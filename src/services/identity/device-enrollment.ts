@@ -19,7 +19,7 @@ import type { DeviceRecord } from '@/services/store/account-calls';
 import { bytesToB64, concatU8, hexToB64, toHex, u64BE, utf8 } from '@/services/store/bytes';
 import { wireDid } from '@/services/store/wire-did';
 
-/** The record of a new device that is sent to the store. */
+/** What the store gets to know about a new device, even if it isn't the identity's first. */
 export type FirstDevice = DeviceRecord;
 
 export interface DeviceFacts {
@@ -57,7 +57,7 @@ export function createDeviceEnrollment(ports: EnrollmentPorts) {
   }
 
   return {
-    /** Only creates the keys and records. Nothing is saved or sent. */
+    /** Creates a device's keys and its record for the store, but doesn't save or send them. */
     buildFirstDevice(accountIk: KeyPair, did: Did) {
       const keys = generateDeviceKeys();
       const signer = generateSignerKey();

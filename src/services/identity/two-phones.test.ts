@@ -34,13 +34,13 @@ interface Order {
    */
   turns: Turn[];
   /**
-   * Runs before the turns. Leaves on the servers what an earlier sign-in with this email address
-   * created.
+   * Runs before the two phones begin to sign in. Leaves on the servers what an earlier sign-in with
+   * this email address created.
    */
   remains?(address: string): Promise<unknown>;
   /**
-   * Whether the losing phone registers its identity, too, because it only notices afterwards that
-   * the other phone's identity is the one in use.
+   * Whether both phones register an identity for the same email address, because `loser` notices
+   * too late that the one of `winner` is in use.
    */
   loserRegisters?: true;
 }

@@ -20,7 +20,9 @@ const DEFAULT_MAX_EPOCH = 142;
  * the sign-in's proof is made. Texts are decimal numbers.
  */
 export interface ZkMaterial {
-  /** The key pair. `ephPkHi` and `ephPkLo` are the two halves of its public key. */
+  /**
+   * A new key pair for this sign-in. `ephPkHi` and `ephPkLo` are the two halves of its public key.
+   */
   eph: KeyPair & { ephPkHi: string; ephPkLo: string };
   randomness: string;
   salt: string;

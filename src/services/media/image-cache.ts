@@ -8,8 +8,8 @@ import { imageCacheKey } from './cache-keys';
 import { cachedCopy } from './media-folders';
 import { isReadable, placeFile } from './place-file';
 
-// This module stores decrypted pictures. Received ones are downloaded only once, and sent ones
-// never.
+// This file stores decrypted pictures on the device, so that received ones are downloaded only
+// once, and sent ones never.
 
 const saves = createSharedRuns<string>();
 

@@ -13,7 +13,7 @@ function cameraNotes(): Uint8Array {
     ...[0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 2],
     // Orientation 6: the picture must be turned clockwise.
     ...[0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0],
-    // The maker of the camera.
+    // The Exif field for the camera's maker. Its text begins at byte 38.
     ...[0x01, 0x0f, 0, 2, 0, 0, 0, text.length, 0, 0, 0, 38],
     ...[0, 0, 0, 0, ...text],
   ];

@@ -18,8 +18,8 @@ const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
 /**
- * Files that were chosen or recorded before this start can be deleted, because all code that needs
- * them has made its own copies.
+ * Files that were chosen or recorded before the app was started can be deleted, because all code
+ * that needs them has made its own copies.
  */
 const startedAt = Date.now();
 

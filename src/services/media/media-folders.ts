@@ -23,7 +23,8 @@ const PREVIEW_FOLDERS = [
 const LIBRARY_COVERS = 'album-video-covers-v1';
 
 /**
- * The folders where phones store recordings and copies of chosen files. Phones never delete them.
+ * The folders where phones store recordings and copies of chosen files. The app has to delete these
+ * files itself.
  */
 export const CHOSEN_FOLDERS = [
   'Audio',

@@ -55,7 +55,10 @@ export async function retainPendingSources(
   }
 }
 
-/** Copies a file. Fails if its size differs from the one that was checked before. */
+/**
+ * Copies a file before it is sent. Fails if the copy isn't `size` bytes long, because the file has
+ * then changed since the caller measured it.
+ */
 export async function retainPendingFile(
   owner: Did,
   messageId: string,

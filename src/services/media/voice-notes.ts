@@ -8,7 +8,7 @@ type VoiceNote = ReturnType<typeof createVoiceNote>;
  * its visible part, so scrolling or new messages would otherwise stop the sound.
  */
 export function createVoiceNotes() {
-  /** The notes that play while their rows aren't drawn, and the functions that stop them. */
+  /** The voice notes that play while their rows aren't drawn. `leave` stops the sound. */
   const playing = new Map<MessageRowId, { note: VoiceNote; leave: () => void }>();
   let isVisible = false;
 

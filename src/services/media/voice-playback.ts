@@ -26,7 +26,8 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
   return {
     peekVoicePlaybackUri(owner: Did, sha256 = ''): string | null {
       const file = files.get(voiceNoteFolder(owner) + sha256);
-      // The file is checked, because the system may have deleted it.
+      // Checks that the voice note's file still exists, because the system may have deleted it.
+      // `readableImageUri` works for any file.
       return file ? readableImageUri(file) : null;
     },
 

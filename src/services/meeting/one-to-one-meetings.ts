@@ -59,7 +59,7 @@ type SnapshotListener = (meetingId: string, snapshot: Snapshot | undefined) => v
 
 export type OneToOneMeetings = ReturnType<typeof createOneToOneMeetings>;
 
-/** Creates the meetings of one signed-in device. */
+/** Connects a signed-in device to the meetings of its 1:1 calls. */
 export function createOneToOneMeetings({
   createMeetingRuntime,
   identity,

@@ -38,7 +38,8 @@ function setUp(...replies: (ScanTransfer[] | Error)[]) {
   let now = NOW;
   const traces: (Record<string, unknown> & { stage: string })[] = [];
   const trace = (_: string, fields: object) => traces.push(fields as (typeof traces)[number]);
-  // The imports above have started the app's own core. `activate` warns that this one replaces it.
+  // `activate` warns that the test's core replaces the app's own, which the imports above have
+  // started.
   vi.spyOn(console, 'warn').mockReturnValue();
   activate(core, { log: { trace } } as never);
   const getRecentTransfers = vi.fn(async () => {

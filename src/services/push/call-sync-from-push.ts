@@ -12,7 +12,7 @@ interface CallSync {
   ingest(payload: Uint8Array, ref: string): Promise<boolean>;
   /** Fetches the call from the store, if the app doesn't know it from the push itself. */
   fallback(ref: string): Promise<unknown>;
-  /** Fetches the new messages besides the call that the push has announced. */
+  /** Fetches all new messages from the store. Called if the push itself has brought the call. */
   refresh(): Promise<unknown>;
 }
 

@@ -35,7 +35,8 @@ export function createHeadlessStart(ports: HeadlessStartPorts) {
     const { loggedIn } = await ports.accountFacts();
     await accounts.hydrateAccounts(loggedIn ? await chats.getLocalIdentity() : null);
     console.log(`[push] headless 载入账户清单：${accounts.listAccounts().length} 个`);
-    // The notification needs the names that the user gave to contacts. They are in the database.
+    // Opens the identity's database, because the notification needs the names that the user gave to
+    // contacts.
     const did = accounts.currentIdentity();
     if (did) await ports.openAccountDb(did);
   }

@@ -9,7 +9,7 @@ const BEN = `did:zq:${'b'.repeat(32)}`;
 const copyOf = (did: Did) => `notify.prefs.v1.${did.slice(7)}`;
 const { categories } = DEFAULT_NOTIFY_PREFS;
 
-/** `state` replaces the settings that the store keeps for the account. */
+/** `state` replaces parts of the simulated account settings. */
 function setUp(state: Partial<SettingsState> = {}) {
   vi.spyOn(console, 'warn').mockReturnValue();
   const identity = { did: ANN as Did | null, generation: 1 };

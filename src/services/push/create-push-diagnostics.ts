@@ -36,7 +36,7 @@ interface PushDiagnosticsPorts {
   notifyPrefsOf(did: Did): Promise<Pick<NotifyPrefs, 'preview' | 'version'>>;
   kvGet(key: string): Promise<unknown>;
   kvKeysWithPrefix(prefix: string): Promise<readonly string[]>;
-  /** The server's time. */
+  /** The device's time, corrected by the servers' clocks. */
   now(): number;
 }
 

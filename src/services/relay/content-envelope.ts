@@ -163,7 +163,7 @@ const envelope = recordCodec<ContentEnvelope>({
   editedAt: explicit(uint(11)),
 });
 
-/** Decoding fails for damaged input. */
+/** `decodeEnvelope` throws an error if its input is damaged. */
 export const { encode: encodeEnvelope, decode: decodeEnvelope } = envelope;
 export const { encode: encMedia, decode: decMedia } = media;
 

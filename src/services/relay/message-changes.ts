@@ -16,7 +16,7 @@ import {
 } from './content-envelope';
 
 // This file reads and writes reactions and edits, which are encrypted inside messages. All kinds of
-// conversations share this format.
+// conversations share this format. In it, `REMOVE` takes back a reaction.
 
 const REMOVE = 2;
 /**
@@ -30,7 +30,7 @@ export type ReactionChange = 'add' | 'remove';
 export interface TextChange {
   text: string;
   preview?: LinkPreview | undefined;
-  /** When the user has edited the text. 0 if they never did. */
+  /** When the author edited the text. 0 if they never did, and only a link card is added. */
   editedAt?: number | undefined;
 }
 

@@ -10,7 +10,7 @@ const RESEND_MS = [1500, 3500, 6000, 9000, 13_000, 20_000, 30_000, 45_000, 60_00
 
 /**
  * Sends a message to a new device that is being signed in with a code. Resolves when it was sent
- * for the first time, and repeats it afterwards.
+ * for the first time, and repeats it for 90 seconds, in case the new device is offline.
  */
 export async function publishPairChannel(
   transport: RelayTransport | null,

@@ -10,7 +10,8 @@ import type { RelayTransport } from './relay-transport';
 import { publishTopic } from './topics';
 import { findWrapHello, wireBundleToSdk } from './wire-bundle';
 
-// In these tests, Ann writes on her first phone. She has another one, Ben has two, and Cem has one.
+// Throughout this file, Ann writes on her first phone. She and Ben have two phones each, Cem has
+// one.
 
 const NOTHING_SENT = -1;
 
@@ -117,7 +118,7 @@ test('a message is sealed once for all devices but the one that writes', async (
     expect(await openOn(device, messageContent)).toBe('hello');
   }
 
-  // Ben's devices haven't answered yet, so each message repeats the handshake.
+  // The second message repeats the handshake, because Ben's devices haven't answered yet.
   expect(await send(ben.did, bytes('again'), { messageType: MSG_TYPE.REACTION })).toBe(seq + 1);
   expect(last()).toMatchObject({ messageType: MSG_TYPE.REACTION, helloParams: {} });
   const reuseHlc = { l: 5, c: 1 };

@@ -108,8 +108,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
 
   /**
    * Encrypts a message and publishes it after earlier ones to the same peer. Returns null if
-   * nothing had to be published. If the message fails after it got its number, the error has that
-   * number as `sentSeq`.
+   * `envelopeSink` is set, or if no device can take a receipt or a message to the user's other
+   * devices. If the message fails after it got its number, the error has that number as `sentSeq`.
    */
   function send(
     peer: Did,
@@ -183,8 +183,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   }
 
   /**
-   * Encrypts the message for each device. Returns undefined if there is no device, or if the
-   * encrypted message was passed to `envelopeSink`.
+   * Encrypts the message for the devices in `targets`. Returns undefined if there is nothing to
+   * publish, for example because `envelopeSink` was given the encrypted message.
    */
   async function seal(
     outgoing: Outgoing,

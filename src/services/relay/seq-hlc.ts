@@ -34,8 +34,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     >();
 
     /**
-     * Changes the number or clock with this key, and saves it. If the saved one is already above
-     * `past`, nothing is written, because the saved one is enough to go on from after a restart.
+     * Changes the number or clock with this key, and saves it. With `past`, the saved value only
+     * has to be higher than that, so nothing is written if it already is.
      */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };
@@ -55,8 +55,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
   }
 
   /**
-   * Reads a value. If that fails, the stored value may be higher than the one in memory, and must
-   * not be overwritten.
+   * Reads a saved number or clock. If that fails, it may be higher than the one in memory and must
+   * not be overwritten, unless it is damaged.
    */
   async function load(key: string): Promise<{ stored: unknown; mayWrite: boolean }> {
     try {
@@ -67,7 +67,7 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     }
   }
 
-  /** Saves a value. Returns true if that worked. */
+  /** Saves a value. Resolves to true, or to undefined if that failed. */
   const save = (key: string, value: unknown): Promise<unknown> =>
     kv()
       .set(key, value)

@@ -19,8 +19,9 @@ export function createWakuDiagnostics(did: Did) {
     },
     connect: () => transport.connect(),
     /**
-     * Receives the test messages. Send them after `delivering` has resolved, because the relay
-     * doesn't deliver earlier ones. Throws without a connection.
+     * Passes the test messages sent by `send` to `handler` when they come back. Call `send` after
+     * `delivering` has resolved, because the relay doesn't deliver earlier ones. Throws without a
+     * connection.
      */
     subscribe(handler: (payload: Uint8Array) => void): { delivering: Promise<void> } {
       const confirmed = new Promise<void>((resolve) => transport.onRealtimeRecovered(resolve));

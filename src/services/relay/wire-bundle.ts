@@ -75,7 +75,10 @@ export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvel
   };
 }
 
-/** The encrypted keys that a device should try: first its own, then those that name no device. */
+/**
+ * Which of a message's encrypted keys a device should try: first its own, then those that name no
+ * device.
+ */
 export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string): readonly Wrap[] {
   if (!deviceHex) return wraps;
   const own = wraps.filter(isFor(deviceHex));
@@ -98,8 +101,8 @@ export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): numb
   bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
 
 /**
- * The header of the encrypted key that this device would decrypt. It contains the message's number
- * in the sender's chain. Null if there is none, or if it is damaged.
+ * Returns the header of the message's key that is encrypted for this device. It contains the
+ * message's number in the sender's chain. Null if the message has no such key, or a damaged one.
  */
 export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): RatchetHeader | null {
   const wraps = bundle?.wraps ?? [];

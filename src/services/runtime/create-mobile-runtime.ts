@@ -160,7 +160,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
     hasMoved = false;
     if (awayMs > AWAY_MS) {
       await ports.reconnect();
-      // Sends the read receipts that couldn't be sent while messaging was disconnected.
+      // If the user is looking at the app, this marks the open conversation as read again, which
+      // sends the read receipts that couldn't be sent while messaging was disconnected.
       if (ports.attention.isHere()) ports.onAppForeground();
       await ports.syncOffline();
     } else {

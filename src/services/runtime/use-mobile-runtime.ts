@@ -88,7 +88,7 @@ async function bindPushes(did: Did | null): Promise<void> {
   await (await import('@/services/push/registration/push-account')).bindPushes(did);
 }
 
-/** Directs the pushes to an identity whose device is already registered with the push services. */
+/** Registers this phone for the identity's pushes again, because its device id may have changed. */
 async function rebindPushes(did: Did): Promise<void> {
   if (!hasPushService) return;
   await (await import('@/services/push/registration/push-lifecycle')).bindPushAccount(did);

@@ -41,7 +41,9 @@ function createRelaySelector({
   let probed: readonly RelayProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<readonly RelayProbe[]> | undefined;
-  /** Until when a relay is used last, because it has failed. The keys are the relays' peer ids. */
+  /**
+   * Until when a relay that has failed comes after all others. The keys are the relays' peer ids.
+   */
   const pushedBack = new Map<string, number>();
 
   const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;
@@ -77,7 +79,7 @@ function createRelaySelector({
   }
 
   /**
-   * Measures how fast and how busy all relays are. Calls during a running measurement share its
+   * Measures how fast and how busy all relays are. If a measurement is already running, returns its
    * result.
    */
   function probeAll(
@@ -149,7 +151,7 @@ function createRelaySelector({
       if (peerId) pushedBack.set(peerId, at + DEPRIORITIZE_MS);
     },
 
-    /** Forgets all measurements, because the network has changed. */
+    /** Forgets how fast and how busy the relays were, because the network has changed. */
     invalidate(): void {
       probed = [];
       probedAt = 0;

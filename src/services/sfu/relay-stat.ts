@@ -10,7 +10,7 @@ export interface RelayStat {
   sampledAt: number;
   clients: number;
   maxClients: number;
-  /** How busy the relay's processor is, from 0 to 1. */
+  /** How busy the message relay's processor is, from 0 to 1. */
   cpu: number;
   accepting: boolean;
   region?: string;

@@ -52,7 +52,7 @@ export interface RoomToken {
   expiresAt: number;
   roomExisted: boolean;
   numParticipants: number;
-  /** The id by which the list of media servers names this one. */
+  /** The id of the media server that the token is for. */
   peerId: string;
   meetingId: string;
 }

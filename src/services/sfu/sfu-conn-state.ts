@@ -35,7 +35,7 @@ export function createSfuConnState() {
     /** The listener gets no argument. It reads the new state with `getConnSnapshot`. */
     subscribeConn: subscribe,
 
-    /** Changes some fields of the state. New timings are added to the known ones. */
+    /** Changes some fields of the state. Timings that `change` doesn't contain are kept. */
     update(change: Partial<SfuConnState>): void {
       const now = get();
       const next = { ...now, ...change, timings: { ...now.timings, ...change.timings } };

@@ -25,7 +25,7 @@ export interface SfuEndpoint {
 }
 
 export interface SfuConnection {
-  /** The peer id of the media server. */
+  /** The media server's id in the list of media servers. */
   peerId: string;
   wsUrl: string;
   token: RoomToken;
@@ -54,7 +54,10 @@ export interface RoomEntry {
   onKeyProvider?: OnKeyProvider;
   standby?: boolean;
   isLoud?: boolean;
-  /** Fails if the meeting was given up while this device was still connecting. */
+  /**
+   * Fails if the user has left the meeting, or it has ended, while this device was still
+   * connecting.
+   */
   assertWanted(): void;
 }
 
@@ -168,7 +171,10 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
       }
     },
 
-    /** Lets a device that waits in the room speak and hear. Leaves the room if that fails. */
+    /**
+     * Once the user has answered the call, waits until the media server lets this device speak and
+     * hear. If that fails, this device leaves the room.
+     */
     async promoteStandbyMedia(meetingId: string, timeoutMs: number): Promise<boolean> {
       if (owner !== meetingId) return false;
       const promote = () => media.promoteStandby(meetingId, timeoutMs);

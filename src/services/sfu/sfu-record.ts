@@ -48,7 +48,7 @@ export class SfuRecordError extends Error {
 }
 
 export interface ReportedSfu {
-  /** The media server's peer id, as told by the relay. */
+  /** The media server's id, as told by the relay. */
   peerId: string;
   record: Uint8Array;
 }
@@ -110,7 +110,10 @@ export function decodeSfuRecord(bytes: Uint8Array) {
   return { ...record, signedBytes };
 }
 
-/** Fails with an `SfuRecordError` if the record isn't valid. */
+/**
+ * Checks the record in which a media server describes itself. Throws an `SfuRecordError` if it is
+ * damaged, forged or out of date.
+ */
 export function verifySfuRecord({ peerId, record }: ReportedSfu, now = serverTimeNow()) {
   const { peerIdBytes, sig, signedBytes, wsUrl, apiUrl, advertisedAt, ...rest } =
     decodeSfuRecord(record);

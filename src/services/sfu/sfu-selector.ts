@@ -147,8 +147,8 @@ export function createSfuSelector(ports: SelectorPorts) {
     },
 
     /**
-     * Forgets all measurements after the network has changed. Failed servers are still avoided for
-     * a while.
+     * Forgets how fast and how busy the media servers were, because the network has changed. Failed
+     * servers are still avoided for a while.
      */
     invalidate(): void {
       probed = [];

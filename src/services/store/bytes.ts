@@ -1,7 +1,7 @@
 import { numberToBytesBE } from '@noble/curves/utils.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 
-// Functions that convert bytes to and from the formats in requests.
+// Conversions between bytes, hex, base64, text and numbers.
 
 export {
   bytesToHex,

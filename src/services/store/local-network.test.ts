@@ -127,7 +127,7 @@ function createDevice(accountIk: KeyPair, did: string) {
   return { session, record };
 }
 
-/** A proof signed by the account key itself, instead of a device. */
+/** Signs a request to revoke a device or an identity with the account key. */
 function byAccount({ did, accountIk }: typeof ann, tag: string, ...fields: Uint8Array[]) {
   const now = Date.now();
   const signed = concatU8(utf8(tag), did16(did), ...fields, u64BE(now));

@@ -81,8 +81,8 @@ async function resolve(
     const endpoint = pickRoutableEndpoint(endpoints);
     return endpoint ? baseUrlOf(endpoint) : storeSwarm0Url;
   } catch (error) {
-    // The relays haven't named the store, so the first configured one is returned below. If a
-    // second one is configured, the first may be wrong, which some callers don't allow.
+    // The relays haven't said which store has the data, so the first configured one is returned
+    // below. If a second one is configured, the first may be wrong, which some callers don't allow.
     if (!mayGuess && storeSwarm1Url && isPassing(error)) throw error;
     const { code = '', message } = Object(error) as Partial<ServiceError>;
     const fallback = storeSwarm0Url || '**空 —— 公网无兜底,下游会报「地址未配置」**';

@@ -24,7 +24,7 @@ export interface PullRequest {
   /** The DID of the signed-in identity. */
   did: string;
   deviceId: string;
-  /** The address of the conversation or group. */
+  /** The store keeps each chat under a hash, made by `sessionAddr` or `groupAddr`. */
   sessionId: string;
   group?: true;
   limit: number;

@@ -13,7 +13,7 @@ export interface AppVersionInfo {
   url: string;
   platform: string;
   changelog: string;
-  /** For how many seconds this answer may be cached. */
+  /** For how many seconds the app may use this description before it asks the server again. */
   ttl?: number;
 }
 

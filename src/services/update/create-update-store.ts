@@ -89,7 +89,7 @@ export function createUpdateStore(ports: UpdateStorePorts) {
       return true;
     },
 
-    /** Opens the page or store with the new version. Returns whether that worked. */
+    /** Opens the web page or app store that offers the new version. Returns whether that worked. */
     async triggerUpgrade(): Promise<boolean> {
       const url = info.get()?.url;
       if (!url) return false;

@@ -141,8 +141,8 @@ test('opens the wallet once the app is in front; the time to sign counts from th
   await vi.advanceTimersByTimeAsync(1000);
   expect(settled).toHaveBeenCalledWith(new Error('MetaMask 签名超时,请重试'));
 
-  // In the background, the app doesn't open the wallet. But it still tells the caller if the user
-  // has refused to sign.
+  // While the app is in the background, it doesn't open the wallet. But if the user refuses in the
+  // wallet, `personalSign` still rejects.
   enter('background');
   provider.request.mockRejectedValue({ code: 4001 });
   connector.personalSign(METAMASK, provider, '0x1', 'a').catch(settled);

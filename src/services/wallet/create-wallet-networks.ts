@@ -101,8 +101,8 @@ export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPo
     detectNetwork,
 
     /**
-     * Chooses the chain to show for a wallet: preferably one on which the fee can be paid.
-     * Ethereum's main chain is only shown if there is no other.
+     * Chooses the chain to show for a wallet: preferably one on which the registration fee can be
+     * paid. Ethereum's main chain is only shown if there is no other.
      */
     resolveNetwork(chainIds: readonly number[] = []): NetworkInfo {
       const [payable] = approvedBy(chainIds);

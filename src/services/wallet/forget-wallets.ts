@@ -4,7 +4,7 @@ import { keyValue } from '@/platform/storage/key-value';
 import { reset } from './wallet-connector';
 import { appKit } from './wallet-kit';
 
-/** How long to wait for the connections to close. */
+/** How long to wait for the wallet connections to close. */
 const END_MS = 5000;
 
 /** Matches the wallet library's storage keys. It stores addresses and connection keys there. */

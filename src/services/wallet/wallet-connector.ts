@@ -11,7 +11,10 @@ import { hasPairingLink, type WalletId } from './wallet-spec';
 export type { WalletConnection, WalletSessionPeek } from './create-wallet-connector';
 export { sessionEvmChains } from './create-wallet-connector';
 
-/** On the local network the test wallet is part of this app, so no other app has to be opened. */
+/**
+ * Finds and opens wallet apps. With the test servers in `localnet`, it opens none, because this app
+ * then contains a test wallet.
+ */
 const links: Pick<typeof linking, 'canOpenUrl' | 'openUrl'> = {
   canOpenUrl: async (url) => LOCAL_NETWORK || linking.canOpenUrl(url),
   openUrl: async (url) => {

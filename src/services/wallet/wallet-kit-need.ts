@@ -3,7 +3,10 @@ import { createSnapshot } from '@/lib/snapshot';
 
 let needed = createSnapshot(false);
 
-/** Lets the wallet kit show its windows until the app ends. */
+/**
+ * Called when a screen may need a wallet. From then on, `WalletKitRootHost` renders the wallet
+ * kit's windows.
+ */
 export function requireWalletKit(): void {
   if (!needed.get()) needed.set(true);
 }

@@ -26,7 +26,7 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
       try {
         return await openUrl(url);
       } catch {
-        // If a link can't be opened, the next one may work.
+        // If this link to the wallet app can't be opened, the next one may work.
       }
     }
     if (links[0]) await openUrl(links[0].url);
@@ -34,7 +34,8 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
 
   return {
     async isInstalled({ schemes, wcLinks = [] }: WalletApp): Promise<boolean> {
-      // Complete links are tried too, because some Android apps don't react to their scheme alone.
+      // Asks the phone about complete links too, because some Android apps don't accept a link that
+      // consists only of their scheme.
       for (const link of [...schemes, ...wcLinks.map(({ build }) => build(''))]) {
         if (await canOpen(link)) return true;
       }

@@ -139,8 +139,8 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
 
   [MSG_TYPE.GROUP_KEY_DIST]: { ...NOTICE, handler: 'group keys' },
   [MSG_TYPE.GROUP_KEY_REQ]: { ...NOTICE, handler: 'group key requests', ownCopy: 'none' },
-  // This type is only sent in private groups, which process it by themselves, so its `handler` has no
-  // effect.
+  // Only private groups use this type. `privacy-intake` processes it without looking at its
+  // `handler`, which `CONTENT` sets.
   [MSG_TYPE.PRIVACY_KEY_UPDATE]: { ...CONTENT, isMissed: false, isPushed: false },
   [MSG_TYPE.ACCOUNT_SYNC]: { ...NOTICE, isAcknowledged: false },
 

@@ -18,7 +18,7 @@ import {
 export interface MessageId {
   senderDeviceId: Uint8Array;
   senderSeq: number;
-  /** The group's address, if the message was sent to a group. */
+  /** Only for messages to a group: the group's address, which is a hash of its id. */
   groupId?: Uint8Array;
 }
 
@@ -81,7 +81,7 @@ export interface GroupBundle {
 export interface PrivacyGroupMessage {
   groupId: Uint8Array;
   groupAddr: Uint8Array;
-  /** The member's signing key. It doesn't reveal their DID. */
+  /** The sender's signing key in this group. It doesn't reveal their DID. */
   signPub: Uint8Array;
   keyEpoch: number;
   nonce: Uint8Array;

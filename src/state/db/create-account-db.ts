@@ -78,8 +78,8 @@ export function createAccountDb({
 
   async function openFile(id: string, knownKey: string | null): Promise<AccountDb> {
     const key = knownKey ?? (await readKey(id));
-    // If there is no key, a new database has to be created. The former identity's stays open until
-    // that has succeeded.
+    // If the key of this identity's database is missing, a new database has to be created. The
+    // former identity's stays open until that has succeeded.
     if (key) await closeCurrent();
     const db = key ? await driver.open(fileOf(id), key) : await createFile(id);
     await closeCurrent();

@@ -8,7 +8,10 @@ const deadlines = new Map<string, number>();
 
 let conversationOf: (peerDid: string) => string | null | undefined = () => null;
 
-/** Lets tasks with this key run before others. Never shortens a running boost. */
+/**
+ * Lets database tasks with this key, a peer's DID or a conversation id, run before others. Never
+ * shortens a running boost.
+ */
 export function boostDbKey(key: string, durationMs = DEFAULT_BOOST_MS): void {
   if (!key) return;
   const deadline = performance.now() + durationMs;

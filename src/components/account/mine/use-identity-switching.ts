@@ -126,7 +126,7 @@ function useAddIdentity(onOffline: () => void) {
     }, [loggedIn, did]),
   );
 
-  /** Opens the sign-in screen. Resolves to false if it couldn't be opened. */
+  /** Opens the screen for registering or signing in. Resolves to false if it couldn't be opened. */
   return async (screen: Href): Promise<boolean> => {
     if (isAdding.current) return false;
     isAdding.current = true;

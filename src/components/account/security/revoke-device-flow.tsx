@@ -110,8 +110,8 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
 }
 
 /**
- * Signs out and deletes this device's keys. Otherwise the next sign-in on this phone would reuse
- * the removed keys.
+ * Signs out after the user has removed this device from their identity, and deletes the device's
+ * keys. Otherwise the next sign-in on this phone would use them again.
  */
 async function leaveIdentity(did: Did): Promise<void> {
   logout();

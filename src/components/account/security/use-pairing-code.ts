@@ -100,8 +100,8 @@ function waitForGrant(offer: PairQrOffer, setSigningIn: (isSigningIn: boolean) =
       console.warn('[pair] D2 acceptPairGrant ✗', messageOf(error));
       isHandled = false;
       setSigningIn(false);
-      // The other device sends its permission to sign in several times, and each copy is tried. The
-      // user is told only of the first failure.
+      // The other device repeats its permission to sign in, and each copy is tried. The user is
+      // told only of the first failure.
       if (hasFailed) return;
       hasFailed = true;
       const unknown = '授权验证未通过,请重试或换一台已登录设备。';

@@ -34,8 +34,8 @@ export interface PasswordChallenge extends OidcToken {
 
 /** Creates an identity from a Google or Apple account, unless the account already has one. */
 export function useRegister(autostart?: string) {
-  // The key that proves a sign-in with Google or Apple. All attempts share it, because their token
-  // is only valid with the key from which its nonce was made.
+  // The key that proves a sign-in with Google or Apple. It stays the same while the screen is open,
+  // because a token from them is only valid with the key from which its nonce was made.
   const [material] = useState(() => prepareZkMaterial());
   const [found, setFound] = useState<FoundIdentity | null>(null);
   const [toast, showToast] = useToast(NOTICE_MS);
@@ -75,8 +75,9 @@ export function useRegister(autostart?: string) {
     if (isAlreadyRegistered(outcome)) {
       console.log('[register] 该账号已有身份 → 提示登录(不新建),did=', didHex(outcome.did));
       const identity = { ...outcome, email, kind };
-      // If this phone already has the identity, the user is signed in without being asked: looking
-      // for the identity has restored its backup, which may have replaced keys on this phone.
+      // If this phone already has the account's identity, the user is signed in without the page
+      // that offers it: `recover` may have replaced the phone's keys, and only `enter` saves the
+      // new ones.
       if (await hasDeviceSession(outcome.did)) await enter(identity);
       else setFound(identity);
       return;

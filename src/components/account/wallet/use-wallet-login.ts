@@ -20,7 +20,7 @@ interface Options {
    * when the user leaves the screen.
    */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
-  /** Closes the connection if the user doesn't sign in with it. */
+  /** Closes the connection to the wallet. Called if the sign-in fails or the user cancels it. */
   disconnect: () => Promise<void>;
 }
 

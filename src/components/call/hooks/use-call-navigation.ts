@@ -31,7 +31,10 @@ interface Surroundings {
 export const openCall = (meetingId: string): void =>
   router.push({ pathname: '/call/[meetingId]', params: { meetingId } });
 
-/** Returns a function that opens the screen of the waiting invitation, if there is one. */
+/**
+ * Returns a function that opens the screen of the current invite to a group meeting, if there is
+ * one.
+ */
 export function useOpenInvite(): () => void {
   const pathname = usePathname();
   const nameOf = usePersonNameResolver();
@@ -57,7 +60,8 @@ export function useCallNavigation({ systemOwnsIncoming, appVisible }: Surroundin
   const mountedAt = useRef(0);
   const hasOpened = useRef(false);
 
-  // Opens the screen when a call begins.
+  // Opens the call screen when the user calls, is called, or answers on the phone's own call
+  // screen.
   useEffect(() => {
     const now = { phase, meetingId, pathname, systemOwnsIncoming, appVisible };
     const { push, memo } = callEntryStep(entry.current, now);

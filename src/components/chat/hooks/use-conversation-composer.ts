@@ -82,7 +82,7 @@ export function useConversationComposer(options: Options) {
     ...{ text: written.text, translateDraft },
     language: prefs?.sendLang,
     confirm: !!prefs?.sendOn && prefs.sendConfirm,
-    // Edits and replies are never translated.
+    // Edits and replies are sent as the user wrote them, without a translation.
     off: editing !== undefined || replyTo !== undefined || media.isRecording,
     onTooLong: onTooLongToTranslate,
   });
@@ -175,8 +175,8 @@ export function useConversationComposer(options: Options) {
    */
   function translateAgain(message: ChatMessage): void {
     sendAsPreferred(message.text, (text) => text);
-    // The untranslated message is deleted last: if the app is closed in between, the text is there
-    // twice rather than lost.
+    // The old message is deleted only after the new one was added: if the app is closed in between,
+    // the chat contains the text twice, rather than not at all.
     deleteMessageLocal(id, message.id);
   }
 
@@ -224,7 +224,7 @@ export function useConversationComposer(options: Options) {
     },
 
     record(): void {
-      // After sending, this button takes the place of "发送". A press right then was probably a
+      // After sending, the record button takes the place of "发送". A press right then was probably a
       // second one on "发送", and must not start a recording.
       if (media.hasJustSent()) awaitTyping();
       else {

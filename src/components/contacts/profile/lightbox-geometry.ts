@@ -15,8 +15,8 @@ export const LIGHTBOX = {
   minDragScale: 0.6,
   gestureThreshold: 6,
   /**
-   * Used if the pressed picture's place is unknown. Side and margin are shares of the window's
-   * width.
+   * The square from which a picture opens if the place of the pressed one is unknown. Its side and
+   * margin are shares of the window's width.
    */
   fallback: { side: 0.82, margin: 0.09 },
 } as const;

@@ -16,8 +16,8 @@ const READING: ParsingOptions = {
 const FORMAT_MAX = 255;
 
 /**
- * Literal parts of a format, with or without the quotation marks that the library requires. Many
- * programs write "dd.mm.yyyy" and "0元" without them.
+ * Text in a cell's number format, with or without the quotation marks that the spreadsheet library
+ * requires. Many programs write "dd.mm.yyyy" and "0元" without them.
  */
 const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 

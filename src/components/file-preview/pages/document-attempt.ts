@@ -171,7 +171,7 @@ export function createDocumentAttempt(
       }
     },
 
-    /** Must be called for each message from the page. */
+    /** Must be called for each message from the web page that shows the document. */
     receive(text: string): void {
       if (!isValid()) return;
       try {

@@ -49,8 +49,8 @@ export function createPdfPreview({ session, name, screen }: Options) {
 
   const isRunning = () => !isEnded && task?.isActive() === true;
   /**
-   * Whether an event counts. Events from earlier views are ignored, and so are all events while the
-   * user types a password.
+   * Whether to react when a PDF view reports that it has loaded or failed. Reports from earlier
+   * views are ignored, and so are all reports while the user types a password.
    */
   const isAwaited = (id: number) => isRunning() && !isAsking && current?.id === id;
 

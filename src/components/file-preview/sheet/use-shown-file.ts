@@ -53,8 +53,8 @@ export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
     setRetrying(true);
     // `file` itself reports a failed download. `run` only throws if the preview closes meanwhile.
     await task.run(file.onRetry).catch(() => {});
-    // Only one task can run at a time. This one must end before `setRetrying` shows the viewer,
-    // which starts its own.
+    // The preview runs only one task at a time. The download's task must end before `setRetrying`
+    // shows the viewer, which starts another.
     task.finish('rendering');
     setRetrying(false);
   }

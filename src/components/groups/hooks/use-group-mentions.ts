@@ -35,7 +35,7 @@ export function useGroupMentions(
      */
     onPickMention({ did, label }: MentionCandidate): void {
       mentions.pick({ did, label: did === MENTION_ALL ? label : nameForOthers(did) });
-      // Opens the on-screen keyboard again, which the tap on the list has closed.
+      // The tap on the list of members has closed the on-screen keyboard, so this opens it again.
       focus();
     },
   };

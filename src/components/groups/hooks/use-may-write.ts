@@ -10,7 +10,8 @@ import { getGroupMembers, getMuteAllUntil, useMyGroups, useMyGroupsReady } from 
  * muted in the group, or no longer belong to it.
  */
 export function useMayWrite(): (chat: Conversation) => boolean {
-  // Mutes depend on the store and the clock, which the React Compiler takes for constant.
+  // The React Compiler would keep old results, because it doesn't notice when a mute begins or
+  // ends.
   'use no memo';
   const { did } = useAuth();
   const groups = useMyGroups();

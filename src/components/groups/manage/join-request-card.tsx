@@ -11,7 +11,7 @@ import { Pressable } from '@/platform/views/pressable';
 import type { JoinApplication } from '@/services/groups/requests/group-types';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** Enough lines for the longest allowed text. */
+/** Enough lines for the longest text that an applicant can write to the group's owner. */
 const MEMO_LINES = 6;
 
 interface Props {

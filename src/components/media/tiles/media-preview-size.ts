@@ -7,7 +7,8 @@ interface Sides {
 
 /**
  * The size at which a picture fits into a message bubble. `w` and `h` are what the sender claims.
- * If they are invalid, or so extreme that nothing could be seen, the fallback counts.
+ * If they are invalid, or so extreme that nothing could be seen, the size is `maxWidth` by
+ * `fallbackHeight`.
  */
 export function mediaPreviewSize(
   w: number | undefined,

@@ -39,7 +39,7 @@ export function createVideoControls(player: VideoPlayer) {
   const interactions = new Set<Interaction>();
   let conditions: Conditions | undefined;
   let isInFront = appState.current === 'active';
-  /** Whether the video may still start by itself. */
+  /** Whether the video may start by itself. Leaving the app or the gallery page ends that. */
   let isArmed = false;
   let hasEnded = false;
   let hiding: ReturnType<typeof setTimeout> | undefined;

@@ -7,7 +7,7 @@ export const runningDevices = new Set<SfuLocalTrack>();
 export const microphone = { start: async (): Promise<void> => {} };
 
 export interface SilentTrack extends SfuLocalTrack {
-  /** The volume at which a real track would play. */
+  /** The volume that the app has set. The track itself makes no sound. */
   volume: number;
 }
 

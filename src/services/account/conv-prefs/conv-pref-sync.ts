@@ -8,8 +8,6 @@ import { createPrefSync } from './create-conv-pref-sync';
 export const { pullConvPrefs, pushConvPref, flushPendingPush, clearPrefSyncState } = createPrefSync(
   {
     ...requests,
-    // `getAccountDb` is looked up only when it is used, because its module is part of an import
-    // cycle.
     repository: { ...dao, getAccountDb: () => getAccountDb() },
     serverTimeNow,
     notifyMuteCommitted: notifyPrefCommitted,

@@ -128,7 +128,10 @@ test('a record of another device that could not be stored is taken back', async 
 
 const someTime = () => new Promise((resolve) => setTimeout(resolve, Math.random() * 4));
 
-/** Devices of one identity with a shared store. `isOnline` connects or disconnects a device. */
+/**
+ * Starts two devices of one identity, which use the same server. One whose `isOnline` is set to
+ * false can't reach it. `pause` delays each request and its answer.
+ */
 async function setUpDevices(pause: () => Promise<unknown> = async () => {}) {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
   const held = new Map<string, ConvPref>();

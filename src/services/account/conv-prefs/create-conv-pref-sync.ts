@@ -160,8 +160,8 @@ export function createPrefSync(ports: PrefSyncPorts) {
           console.warn('[convPref] 远端一条缺 sessionAddr,跳过');
           continue;
         }
-        // Waits for a write that is still running, because the merge must know which changes the
-        // store has.
+        // Waits until this device has finished sending its own changes to the conversation's
+        // settings. Those that the store doesn't have yet must survive the merge.
         const isNews = await own.inTurn(id, async () => {
           const unsent = fieldsOf(own.outbox.unsentOf(id));
           const held = prefs.read(id);

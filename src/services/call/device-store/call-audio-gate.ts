@@ -1,4 +1,7 @@
-/** Tells when an outgoing call's sound may start. Missing on systems without a call screen. */
+/**
+ * Tells when an outgoing call's sound may start. Missing if the system has no call screen of its
+ * own.
+ */
 export interface CallKitAudioGate {
   /**
    * Resolves when the system has registered the outgoing call. The system cuts off sound that

@@ -23,13 +23,15 @@ export type CallStateEffects = ReturnType<typeof createCallStateEffects>;
  *
  *   ringing      ringtone
  *   calling      ringback tone for the caller
- *   live         microphone, then the camera of a video call, then the notification
+ *   live         microphone, then the camera of a video call, then a notification that leads
+ *                back to the call
  *   over         all of it off, and a card with the reason if the call failed
  */
 export function createCallStateEffects(ports: CallEffectsPorts) {
   const { state, ringer, devices, camera, foreground, prompt, nameOf } = ports;
   /**
-   * The result of the call that is just ending. The manager reports it before the phase "ended".
+   * The result of the call that is just ending. The call manager reports it before the phase
+   * "ended".
    */
   let result: CallEndResult | null = null;
   /**

@@ -13,7 +13,7 @@ import type { CallStorePorts } from './call-store-types';
 /**
  * The 1:1 call, as the rest of the app sees it:
  *
- *   sign-in ─ binding ─> manager and devices of that identity
+ *   sign-in ──> call manager and devices, which are microphone, camera and loudspeaker
  *   screens, banners ─ actions ─> manager ─ its state ─> effects ─> sound, devices, notification
  *                                              └────────> state for the screens
  *

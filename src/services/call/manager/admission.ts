@@ -117,8 +117,8 @@ export function createAdmission(ports: AdmissionPorts) {
 
   /**
    * Lets the phone ring, or refuses the invite. Returns undefined if the meeting is closed or the
-   * chat history already tells how the call ended. Must not throw, because an error in the queue
-   * would end the current call.
+   * chat history already tells how the call ended. Must not throw, because it runs in `queue`,
+   * which ends the current call if a task fails.
    */
   function decide(invite: Invite, wasBusy: boolean): Refusal | 'rings' | undefined {
     const { meetingId } = invite;

@@ -47,7 +47,7 @@ export class SfuUnreachableError extends Error {
  */
 export const unreachableReason = (error: unknown): string | undefined =>
   error instanceof SfuUnreachableError ||
-  // The meeting's channel reports these codes when it has given up.
+  // The meeting's channel was closed, lost its connection, or got no answer in time.
   ['TIMEOUT', 'DISCONNECTED', 'CLOSED'].some((code) => hasCode(error, code))
     ? SFU_UNREACHABLE_REASON
     : undefined;

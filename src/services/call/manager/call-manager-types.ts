@@ -99,8 +99,8 @@ export interface CallEndRecord {
 }
 
 /**
- * Called before this device enters a room, to give the key provider the room's media keys.
- * `ownIdentity` is this device's name in the room.
+ * Called before this device enters a room, to set the keys that encrypt the participants' sound and
+ * pictures. `ownIdentity` is this device's name in the room.
  */
 export type KeyProviderHandler = (
   keyProvider: Pick<SfuKeyProvider, 'setKey'>,

@@ -250,7 +250,7 @@ export function createCallMedia(ports: CallMediaPorts) {
       );
     },
 
-    /** Mutes the microphone and the other person at once. Returns false if that failed. */
+    /** Turns off the microphone and the other person's sound. Returns false if that failed. */
     silence(meetingId: string): boolean {
       try {
         media.silenceAudio(meetingId);

@@ -23,7 +23,10 @@ interface HealthFeedPorts {
   sfu: Pick<typeof SfuConnection, 'getConnSnapshot' | 'subscribeConn'>;
 }
 
-/** Reports how good the connection of both sides is. Returns the function that stops it. */
+/**
+ * Notes in the call's state how good the connection of both sides is. Returns the function that
+ * stops it.
+ */
 export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPorts): () => void {
   let meetingId = '';
   let filter = createCallNetworkHealthFilter();

@@ -124,7 +124,7 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
      */
     noteOwnSignal: ({ signal }: CallSignalEvent): void => ownMeetings.add(signal.meetingId),
 
-    /** Takes the peer's report of how a call ended, and passes it on if it is credible. */
+    /** Handles the peer's report of how a call ended. Ignores it if it isn't credible. */
     async receiveTerminal(event: CallSignalEvent): Promise<void> {
       const { peerDid, signal, notificationRef } = event;
       const { terminal, meetingId } = signal;

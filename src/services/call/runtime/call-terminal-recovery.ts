@@ -63,7 +63,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
         throw error;
       });
       if (seen?.state === MeetingState.MEETING_STATE_ENDED) {
-        // If the server's report of the call's end is invalid, this device's own report counts.
+        // If the server's report is invalid, the call's end is worked out below from what this
+        // device knows.
         await snapshot(meetingId, seen).catch(() => {});
       } else if (seen && seen.state !== MeetingState.MEETING_STATE_NOT_FOUND && !isLongAgo) return;
     }

@@ -63,7 +63,8 @@ export interface CallRuntime {
 /**
  * Creates what the calls of the signed-in user need:
  *
- *   relay ─ signals, ends of calls ─→ journal ─→ manager ─→ 1:1 meetings ─→ media
+ *   relay ─ signals ─→ manager ─→ 1:1 meetings ─→ media
+ *   relay ─ "the call has ended" ─→ journal, which checks and stores it ─→ manager
  *   room and meeting ─ network, who is there ─→ call store
  *
  * The manager belongs to the call store. Only one runtime exists at a time. The old one is torn

@@ -62,10 +62,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
       }
     },
 
-    /**
-     * Adds a call. An existing entry is replaced only while the app doesn't know how the call
-     * ended.
-     */
+    /** Adds a call or updates its entry, unless the journal already says how the call ended. */
     track: (context: CallRecoveryContext): Promise<void> =>
       inTurn(async () => {
         const { meetingId } = context;
@@ -105,7 +102,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
         await save();
       }),
 
-    /** Resolves when the journal is saved. Repeats a save that has failed. */
+    /** Resolves when all changes to the stored calls are saved. Repeats a save that has failed. */
     catchUp: (): Promise<void> =>
       inTurn(async () => {
         if (!isStopped && !isSaved) await save();

@@ -100,8 +100,8 @@ export function createRecoveryWitnesses(
   /**
    * Whether this device knows better than the server how the call ended. Once a call was answered,
    * the server reports every end as a hang-up. But if the two people couldn't hear each other yet,
-   * the connection may have failed. After a restart, this device only assumes that if the server
-   * has seen both people in the room.
+   * the connection may have failed. After a restart of the app, the server's report is only doubted
+   * if the server has seen both people in the room.
    */
   const isBetterToldHere = (context: CallRecoveryContext, { answeredBy }: Snapshot): boolean =>
     context.isSilent === true &&

@@ -6,7 +6,7 @@ import type { CallRuntimeHost } from '@/services/call/device-store/call-store-ty
 import { bindCallRefLinkAccount, linkCallRef } from '@/services/call/signals/call-ref-links';
 import { decodeCallSignal, encodeCallSignal, messageTypeFor } from '@/services/relay/call-signal';
 
-/** The storage keys of the invites. The owner is added to them. */
+/** How the storage keys of the invites begin. The digits of the called user's DID follow. */
 const KEYS = {
   'call.invite': 'call.ringing.v1',
   'call.group_invite': 'conference.ringing.v1',
@@ -27,7 +27,10 @@ interface RingingInvitePorts {
     set(key: string, text: string): Promise<void>;
     remove(key: string): Promise<void>;
   };
-  /** Whether this person may call the user. If missing, the caller has checked that before. */
+  /**
+   * Whether this person may call the user. Missing for group meetings, whose invites are checked
+   * earlier.
+   */
   mayRing?(peer: Did): boolean;
   now(): number;
 }

@@ -54,7 +54,8 @@ const ENDS: readonly CallKind[] = [
  *     can a consumer handle it now? ── no ──> buffered ── flush ──┐
  *       └── yes ── one after another ────────────────────────────────> delivered
  *
- * An event that fails is forgotten, so that its message can deliver it again.
+ * If handling an event fails, the event is forgotten, so that its message can deliver it again. A
+ * buffered event returns to the buffer instead.
  */
 export function createCallEventIngress({
   terminals,
@@ -218,7 +219,8 @@ export function createCallEventIngress({
           await deliver(event);
           // The event's message is still in the journal and will be delivered again, maybe hours
           // later. An invite would then look like a missed call, and end the call that it has
-          // started. So the event is remembered without a time limit.
+          // started. So the event is remembered without a time limit, unless another user has
+          // signed in meanwhile.
           if (epoch === current) seen.set(keyOf(event), Number.POSITIVE_INFINITY);
         } catch (error) {
           if (epoch === current) buffer.push(event);
@@ -255,8 +257,8 @@ export function createCallEventIngress({
     holds: (ref: string): boolean => [...waiting(), ...arriving].some((event) => event.ref === ref),
 
     /**
-     * Calls the listener after each attempt to process a call event. `holds` may then no longer
-     * return true for the event's message.
+     * Calls the listener after each attempt to process a call event. The event may then have left
+     * the buffer.
      */
     subscribeHandover: handedOver.add,
     /** The listener gets the ids of meetings that must stop ringing. */

@@ -97,7 +97,5 @@ function isEndedMeeting(value: unknown): value is EndedMeeting {
 }
 
 export const callTerminalStore = createCallTerminalStore({
-  // Both functions are looked up only when they are used, because their module is part of an import
-  // cycle.
   kv: { get: (key) => kvGet(key), set: (key, value) => kvSet(key, value) },
 });

@@ -8,7 +8,10 @@ export const INCOMING_CALL_HINT_CAPACITY = 64;
 /** The button that the user pressed on the notification of a call. */
 export interface BannerPress {
   kind: 'accept' | 'reject';
-  /** When the user pressed this button, in server time like all times in this file. */
+  /**
+   * When the user pressed the button on the notification, in server time like all times in this
+   * file.
+   */
   at: number;
   /**
    * Set when the call arrives and the app reacts to the button that the user pressed on its

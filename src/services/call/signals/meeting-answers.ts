@@ -16,7 +16,7 @@ export interface MeetingAnswer {
   meetingId: string;
   /** The id of the device that has answered, as 32 hex digits in lower case. */
   deviceId: string;
-  /** When that device accepted the invite or started the meeting, in server time. */
+  /** When the device in `deviceId` accepted the invite or started the meeting, in server time. */
   ts: number;
   /** The address of the meeting's media server. */
   apiUrl?: string;
@@ -55,8 +55,8 @@ export function createMeetingAnswers() {
   let loading: Deferred<void> | undefined = createDeferred();
 
   /**
-   * The storage key of the answers. It contains the device id, so that they are deleted when a new
-   * device replaces this one.
+   * The storage key of the list that tells which of the user's devices has answered which invite.
+   * It contains the device id, so that the list is deleted when a new device replaces this one.
    */
   const keyOfOwner = (): string => `conference-answers:v1:${owner.deviceId}`;
 
@@ -137,9 +137,9 @@ export function createMeetingAnswers() {
     },
 
     /**
-     * Loads from the store which invites the user's devices have answered, and saves later answers
-     * there. `signedInAt` shows whether this device is so new that it must ask the others for
-     * theirs. Never rejects.
+     * Loads from this device's storage which invites the user's devices have answered, and saves
+     * later answers there. `signedInAt` shows whether this device is so new that it must ask the
+     * others for theirs. Never rejects.
      */
     async restoreMeetingAnswers(answerStore: AnswerStore, signedInAt = 0): Promise<void> {
       store = answerStore;
@@ -167,7 +167,7 @@ export function createMeetingAnswers() {
 
     /**
      * Notes another device's answer to a meeting's invite, if that device has sent it itself and
-     * belongs to this user. The sender must have been verified.
+     * belongs to this user. The caller must have verified who sent it.
      */
     rememberAuthenticatedMeetingAnswer(
       answer: MeetingAnswer,

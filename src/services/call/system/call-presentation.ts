@@ -18,11 +18,14 @@ interface PresentationSources {
   /** The calls that the system's call screen shows. */
   native: readonly SystemCallEntry[];
   platform: string;
-  /** Whether the system shows incoming calls now. `ownsCall` answers this for a single call. */
+  /**
+   * Whether an incoming call must appear on the system's call screen instead of in the app.
+   * `ownsCall` answers this for a single call.
+   */
   ownsIncoming: boolean;
   ownsCall?(key: string): boolean;
   links: Links;
-  /** Whether the call signal with this reference still waits to be handled. */
+  /** Whether a call signal still waits to be handled. `ref` names the message that contained it. */
   held?(ref: string): boolean;
 }
 

@@ -20,7 +20,7 @@ export interface SystemCallOptions {
   subscribe(listener: () => void): () => void;
   /** Whether the system should show incoming calls now. */
   owns(): boolean;
-  /** Whether the call signal with this reference still waits to be handled. */
+  /** Whether a call signal still waits to be handled. `ref` names the message that contained it. */
   held(ref: string): boolean;
   /** Whether this call has ended and can't come back. */
   terminated(key: string): boolean;

@@ -14,7 +14,10 @@ import {
 interface DesiredOptions {
   /** If true, the system's screen shows only one call, even if another one rings during it. */
   centralized: boolean;
-  /** Whether the system shows incoming calls now. `ownsCall` answers this for a single call. */
+  /**
+   * Whether an incoming call must appear on the system's call screen instead of in the app.
+   * `ownsCall` answers this for a single call.
+   */
   owns: boolean;
   ownsCall?(key: string): boolean | undefined;
   suppressed?(key: string): boolean;
@@ -31,7 +34,7 @@ interface ReconcileInput {
   memo: ReconcileMemo;
   /** How the last 1:1 call ended. */
   lastResult: CallEndResult | null;
-  /** Whether the system shows incoming calls now. */
+  /** Whether an incoming call must appear on the system's call screen instead of in the app. */
   owns: boolean;
   /** Whether this call has ended and can't come back. */
   terminated?(key: string): boolean;

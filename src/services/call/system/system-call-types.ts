@@ -49,15 +49,21 @@ export interface ReconcileMemo {
   inFlight: Set<string>;
   /** Keys of calls that the system has refused. The app shows these calls itself. */
   refused: Set<string>;
-  /** The last known state of each call, by its key. */
+  /**
+   * The last known state of each call, by meeting id, or by the push's reference until its invite
+   * arrives.
+   */
   seen: Map<string, SeenCall>;
   /** For the key of each call, whether the system was last told that the call has video. */
   video: Map<string, boolean>;
-  /** References of answered calls that the system was told are connecting or connected. */
+  /**
+   * The `SystemCallEntry.ref` of each answered call that the system was told is connecting or
+   * connected.
+   */
   confirmed: Set<string>;
   /**
-   * References of the calls that were answered on the system's screen and that the app has reported
-   * as ready to talk.
+   * The `SystemCallEntry.ref` of each call that was answered on the system's screen and that the
+   * app has reported as ready to talk.
    */
   readied: Set<string>;
 }

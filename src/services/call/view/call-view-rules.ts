@@ -27,7 +27,7 @@ export const secondCallDisposition: Rule<'ring' | 'waiting' | 'busy'> = ({ calls
   return calls.every(isInvite) ? 'ring' : 'busy';
 };
 
-/** The key of the call that this device rings for. */
+/** The meeting id of the call that this device rings for. */
 export const ringingCallKey: Rule<string | null> = ({ calls }) => {
   const call = calls.find((other) => isOneToOne(other) && isPrimary(other) && isUnanswered(other));
   if (call) return call.key;

@@ -6,7 +6,7 @@ export const INVITE_FRESH_MS = 60_000;
 
 /** The state of all stores that know about calls, read at the same moment. */
 export interface CallViewSources {
-  /** The 1:1 call. */
+  /** The current 1:1 call, also while it still rings. */
   call: {
     phase: CallPhase;
     meetingId?: string;

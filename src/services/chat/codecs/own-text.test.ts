@@ -26,8 +26,8 @@ test('an edit keeps what the text stands in', () => {
     all: false,
   });
   expect(withOwnText(mention, 'nobody')).toBe('nobody');
-  // Spaces around the typed text change nothing. If only spaces were typed, they are returned as
-  // they are.
+  // An edit that only adds spaces around the text returns the unchanged reply. An edit to nothing
+  // but spaces is returned as typed.
   expect(withOwnText(reply, ' see you ')).toBe(reply);
   expect(withOwnText(reply, ' \n')).toBe(' \n');
 });

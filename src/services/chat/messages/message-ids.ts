@@ -2,7 +2,10 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { primitives } from '@/platform/primitives';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 
-/** Identifies a message by its sending device, or in private groups by the sender's signing key. */
+/**
+ * Identifies a message by its sending device and number. In private groups, `deviceHex` is the
+ * sender's signing key.
+ */
 export interface MessageAnchor {
   deviceHex: string;
   seq: number;
@@ -37,8 +40,8 @@ export const sourceTextOf = ({ edits, text }: Pick<ChatMessage, 'edits' | 'text'
 const sha256Hex = (text: string): string => bytesToHex(primitives.sha256(utf8ToBytes(text)));
 
 /**
- * A member of a private group can use a number for two different texts. The second one gets "~" and
- * the hash of its text added to its id, so that both are kept.
+ * Returns the id for a message in a private group. If its sender has already used its number for
+ * another text, "~" and the hash of the new text are added, so that both are kept.
  */
 export function privacyMessageRowId(
   canonicalId: MessageRowId,
@@ -80,7 +83,7 @@ export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageR
     ? privacyMessageRowId(message.id, sourceTextOf(message), existing)
     : groupMessageRowId(message.id, message, existing);
 
-/** The id by which the group's members know the message. */
+/** Removes the hash that this device adds to an id if two messages have the same one. */
 export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;
 
 /**

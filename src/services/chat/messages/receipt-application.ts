@@ -141,9 +141,9 @@ export function createReceiptApplication(
 }
 
 /**
- * Finds unconfirmed messages that the receipt proves to have arrived. Only the named message
- * counts, because earlier ones may still be on their way. In private groups the author's devices
- * share their numbers, so a number alone may mean another message.
+ * Finds unconfirmed own messages that the receipt names. Earlier ones may still be on their way. In
+ * private groups, `marks` has only one number for all of the user's devices, so messages that only
+ * `references` names count too.
  */
 function namedUnconfirmed(
   { messages }: Conversation,

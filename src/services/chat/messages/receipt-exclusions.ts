@@ -2,7 +2,10 @@ import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payl
 
 export type { ReceiptMark } from '@/services/chat/codecs/payloads';
 
-/** The most ranges of refused messages that a receipt can name for one device. */
+/**
+ * A receipt lists the messages that its sender refused, in at most this many ranges for each device
+ * that sent them.
+ */
 export const MAX_EXCLUSION_RANGES = 255;
 
 /**
@@ -20,13 +23,13 @@ export type SeqRange = readonly [from: number, to: number];
  */
 export interface ExclusionState {
   /**
-   * The sequence numbers of the messages that this device refused, as ascending ranges that never
-   * touch each other.
+   * The sequence numbers of messages that this device refused because their sender may not write to
+   * the user. The ranges ascend and never touch each other.
    */
   ranges: readonly SeqRange[];
   /**
-   * Whether this device refused the newest message. If it refuses the next one too, any messages
-   * missing between the two count as refused.
+   * Whether the last message was refused because its sender may not write to the user. If the next
+   * one is refused too, any messages missing between the two count as refused.
    */
   open: boolean;
 }

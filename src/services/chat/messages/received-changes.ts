@@ -82,8 +82,8 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
   }
 
   /**
-   * The identity that has made an edit. In normal groups, edits from the user's other devices name
-   * only the device.
+   * The identity that has made an edit. Outside private groups, an edit that names a device but no
+   * DID counts as the user's own.
    */
   const editorDidOf = ({ did, deviceHex, privacy }: Editor): Did | undefined =>
     did ?? (deviceHex && !privacy ? ports.accountDid() : undefined);

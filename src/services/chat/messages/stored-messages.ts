@@ -24,9 +24,9 @@ export const storedMessages: StoredMessages = {
   async find(owner, conversationId, id) {
     const db = getAccountDb(owner);
     if (!db) return null;
-    // This device may have added "~" and hex digits to the id, so all ids up to "~g" are meant. The
-    // plus keeps SQLite from using the index on `conv_id`, with which it would read the whole
-    // conversation.
+    // If two messages have the same id, this device adds "~" and hex digits to one of them, so the
+    // query also finds ids up to "~g". The plus before `conv_id` keeps SQLite from using that
+    // column's index, with which it would read the whole conversation.
     const sql = `SELECT * FROM message
                  WHERE (id = ? OR (id > ? AND id < ?)) AND +conv_id = ? ORDER BY id`;
     const names = [id, `${id}~`, `${id}~g`];

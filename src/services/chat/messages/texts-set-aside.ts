@@ -14,8 +14,8 @@ interface TextsSetAsidePorts extends ReceivedMessagePorts {
 type Commands = Pick<MessageCommands, 'textsSetAside' | 'returnTexts'>;
 
 /**
- * Finds the texts that were taken out of a chat because the group's store seemed to refuse them,
- * and puts them back.
+ * Finds the received texts that were taken out of a chat because the group's store seemed to refuse
+ * them, and puts them back.
  */
 export function createTextsSetAside(
   state: MessageState,
@@ -31,8 +31,9 @@ export function createTextsSetAside(
     textsSetAside,
 
     async returnTexts(conversationId, ids) {
-      // Texts are set aside if the group's store seemed to refuse them. They are read again here,
-      // because the user may have deleted the chat since the caller read them.
+      // These texts were taken out of the chat because the server seemed to have refused them. They
+      // are read from the database again, because the user may have deleted the chat since the
+      // caller read them.
       for (const text of await textsSetAside(conversationId)) {
         const conversation = conversationById(state, conversationId);
         if (!conversation || !ids.includes(text.id) || messageById(conversation, text.id)) continue;

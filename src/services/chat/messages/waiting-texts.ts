@@ -30,7 +30,8 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
   const waitingIn = (conversationId: string) => messagesOf(conversationId).filter(isWaiting);
 
   /**
-   * Puts a message in the position that its order gives. It replaces the message with `formerId`.
+   * Puts a message where its `order` belongs in the chat. If the message has got a new id,
+   * `formerId` is the one under which the chat still has it.
    */
   function place(
     conversationId: string,

@@ -75,7 +75,7 @@ export const keptChanges = {
   removeUnsent: (owner: Did, { id, emoji }: UnsentChange): Promise<void> =>
     run(owner, 'DELETE FROM unsent_change WHERE message_id = ? AND emoji = ?', [id, emoji]),
 
-  /** The unsent changes, except those whose message was deleted. */
+  /** The user's unsent edits and reactions, except those to deleted messages. */
   unsent: (owner: Did): Promise<UnsentChange[]> =>
     read(owner, async (db) => {
       await db.runAsync(

@@ -303,8 +303,8 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
       if (!db || !id) return;
       const isInMemory = isLoaded(id, message);
       if (!isInMemory) {
-        // The database counts the unread messages that aren't in memory, like this one, so it has
-        // to count them again.
+        // The message isn't in memory, so writing it can change the number of unread messages that
+        // the database has counted.
         forgetCount(id);
       } else if (isNew && state.isCollecting) {
         const { messages } = merged.get(id) ?? { messages: [] };

@@ -5,16 +5,16 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import { changingColumnsOf, type MessageRow, messageOfRow } from './message-row';
 
 /**
- * How long a text that the group's store seems to have refused is kept, so that it can return to
- * its chat. The store itself deletes messages after two weeks, and can't show any more that it had
- * accepted one.
+ * How long this phone keeps a received text that the server with the group's messages seems to have
+ * refused. Until then, the text can return to its chat. The server itself deletes messages after
+ * two weeks, and can't show any more that it had accepted one.
  */
 const KEPT_MS = 14 * 24 * 3_600_000;
 
 /**
- * Moves a group's text out of its conversation. It isn't deleted, because only the group's store
- * says that it was refused, and a store can lie. The text returns if it arrives again, or if the
- * store turns out to have it.
+ * Takes a received text out of a group's chat, because the group's store seems to have refused it.
+ * The text isn't deleted, as a store can lie: it returns if it arrives again, or if the store turns
+ * out to have it.
  */
 export const setTextAside = (
   db: AccountDb,
@@ -36,7 +36,10 @@ export const setTextAside = (
     conversationId,
   );
 
-/** The texts that were taken out of the conversation and can still return to it, oldest first. */
+/**
+ * The texts that `setTextAside` has taken out of the conversation and that can still return, oldest
+ * first.
+ */
 export const listTextsSetAside = (db: AccountDb, conversationId: string): Promise<ChatMessage[]> =>
   dbWrite(async () => {
     await db.runAsync('DELETE FROM set_aside_text WHERE ts < ?', [serverTimeNow() - KEPT_MS]);

@@ -52,7 +52,8 @@ export function createRekeyCoalescer({
   async function runBatch(batch: string[]): Promise<void> {
     await run(batch).catch(logFailure(`[rekey-coalesce] 本批执行失败(${batch.length} 个触发):`));
     running = undefined;
-    // Sends new keys also for people who joined, left or asked for keys during this batch.
+    // More people may have joined or left while keys were being sent. If `timer` has already fired
+    // for them, the next keys are sent at once.
     if (pending.size > 0 && !timer) flush();
   }
 

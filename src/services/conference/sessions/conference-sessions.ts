@@ -32,8 +32,8 @@ export function createConferenceSessions({ loadSession }: ConferenceSessionsPort
   async function close(key: string, expected?: ConferenceSession): Promise<void> {
     const entry = sessions.get(key);
     if (!entry) return;
-    // Without `expected`, the session is closed in any case. It is forgotten at once, so that
-    // `openConferenceSession` can create a new one while this one closes.
+    // If the caller names no `expected` session, whichever is open gets closed. It is forgotten at
+    // once, so that `openConferenceSession` can create a new one while it closes.
     if (!expected) forget(key, entry);
     try {
       const session = await entry;

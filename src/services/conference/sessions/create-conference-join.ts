@@ -14,7 +14,7 @@ export interface JoinRequest {
   invite: GroupMeetingInvite;
   /** Empty if the invite names no group. */
   originGroupId: string;
-  /** An open session of the invite's meeting. */
+  /** The connection to the invite's meeting. It must already be open. */
   session: GroupMeetingSession;
   /** When the user answered, by the media server's clock. */
   answeredAtMs: number;

@@ -36,7 +36,7 @@ export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
  * Sends this device's requests in one group meeting. If an answer gets lost, the server may or may
  * not have carried out the request:
  *
- *   answered → done or refused: the next call sends a new request
+ *   answered → done or refused: another attempt sends a new request
  *   lost     → read a fresh snapshot ─ done: finished
  *                                    └ unclear: send the same request again
  *
@@ -67,8 +67,8 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
   const reconcile = () => (channel.getStatus() === 'ready' ? channel.sync() : channel.open());
 
   /**
-   * Forgets requests about this member whose outcome is unknown. The server carries out each
-   * request only once, so an action that was undone since needs a new request.
+   * Forgets the host's actions on this member whose outcome is unknown. Otherwise muting somebody
+   * again after an unmute could repeat the old request, which the server doesn't carry out twice.
    */
   function forgetControlsOf(target: Did): void {
     for (const [key, control] of controls) if (control.target === target) controls.delete(key);

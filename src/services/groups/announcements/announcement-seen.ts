@@ -7,8 +7,9 @@ import type { SecretStore } from '@/services/groups/secret-store';
 
 /**
  * `digest` stands for the announcement's present text, `seenDigest` for the one that the user has
- * read. Both are empty if there is no text. Earlier versions of the app stored a number: the
- * version of the group record up to which everything was read, or 0.
+ * read. Both are empty if there is no text. `revision` grows whenever the text changes. Earlier
+ * versions of the app stored a number: the version of the group record up to which everything was
+ * read, or 0.
  */
 type SeenRecord = number | { digest: string; revision: number; seenDigest: string };
 

@@ -45,8 +45,8 @@ async function read(key: string): Promise<Mutes> {
 }
 
 /**
- * Stores the mutes that are active now. A failure is only logged, because the store rejects
- * messages of muted members, too.
+ * Saves on this device who is muted now. A failure is only logged, because the group's store on the
+ * server rejects messages of muted members, too.
  */
 const note = (key: string, ends: readonly (readonly [who: string, until: number])[]) => {
   const since = serverTimeNow();

@@ -27,7 +27,10 @@ interface InviteConversationPorts extends MembershipPorts {
   addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string;
 }
 
-/** The group's conversation if the identity is a member, otherwise undefined. */
+/**
+ * Returns the conversation of the group that an invitation is for. Undefined if the user still has
+ * to join.
+ */
 export async function existingInviteConversationWith(
   ports: InviteConversationPorts,
   invitation: GroupInvitation,

@@ -48,7 +48,10 @@ export const isKeyInDoubt = async (did: Did, groupId: string, epoch: number): Pr
 export const isKeyCertain = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
   !!(await getGroupKey(did, groupId, epoch)) && !(await isKeyInDoubt(did, groupId, epoch));
 
-/** Stores a key that a member has sent. The key is in doubt unless this device had it before. */
+/**
+ * Stores a group key that a member has sent. Unless this device already had it, it is marked as
+ * possibly false, until the owner sends the right one.
+ */
 export const putMembersKey = (
   did: Did,
   groupId: string,
@@ -72,9 +75,9 @@ export const putSteppedKeys = (
   isOwner: boolean,
 ): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
-    // Only the group's owner knows whether derived keys are right. Other members mark them as
-    // doubtful before storing them, because a false key would otherwise count as certain after a
-    // crash.
+    // Only the group's owner knows whether keys that were derived from earlier ones are right.
+    // Other members mark them as doubtful before storing them, because a false key would otherwise
+    // count as certain after a crash.
     for (const { epoch } of isOwner ? [] : keys) {
       const isHeld = !!(await getGroupKey(did, groupId, epoch));
       if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);

@@ -90,9 +90,9 @@ interface Adoption {
 }
 
 /**
- * Whether this device has an older key from which the message's key could be derived. It may also
- * have a newer key: if somebody joins and another member is removed, the key that follows the
- * removal can arrive first.
+ * Whether this device has an older key from which the message's key could be derived. This is also
+ * true if the device has a newer key: if somebody joins and another member is removed, the key that
+ * follows the removal can arrive first.
  */
 export const isInReach = (held: readonly EpochKey[], target: number, kind: GroupKind): boolean =>
   basesOf(held, target, kind).length > 0;

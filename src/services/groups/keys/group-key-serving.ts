@@ -109,7 +109,9 @@ export async function serveGroupKey(
     kind: GroupKind;
     groupId: string;
     requester: Did;
-    /** The requester's membership, if the caller knows it. Otherwise the store is asked. */
+    /**
+     * The requester's membership, if the caller knows it. Otherwise it is fetched from the server.
+     */
     known?: ServedMember | undefined;
     onlyEpoch?: number | undefined;
   },
@@ -146,8 +148,9 @@ async function serve(
   const hasJoinKey = plan.give.some(
     ({ epoch }) => chainPosition(kind, epoch) === member.joinedEpoch,
   );
-  // This device may lack the key from when the requester joined. To derive it, `planFor` has to
-  // know who else has joined since this device's newest key.
+  // This device may lack the key from when the requester joined. It can derive that key from an
+  // older one if only joining members have changed the key since. `planFor` checks this in the list
+  // of members.
   if (!hasJoinKey && member.active && !sameAccount && isJoinSource(member.source)) {
     plan = planFor([member, ...ports.members(groupId)]);
   }

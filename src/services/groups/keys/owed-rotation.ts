@@ -6,7 +6,7 @@ import { currentGroupKey, putGroupKey } from './group-keyring';
 
 // To remove a member, the owner has the store delete the membership, and then sends a new key to
 // the others. If the owner is interrupted between the two, the removed member could still read new
-// messages. This note makes the owner's device finish the work:
+// messages. So the owner's device first stores a note, which makes it finish the work later:
 //
 //     noted ──> new key created ──> key sent to the others, note deleted
 //
@@ -75,9 +75,9 @@ export async function beginOwedEpoch(
 
 /**
  * Creates a group's new key, for example after a member was removed. The store has begun `epoch`
- * for it, which must be newer than all held keys, or nobody would use the key. It must not be far
- * ahead either, because no later epoch could replace it. If another removal has already created the
- * key, that one is kept.
+ * for it, which must be newer than all keys of this device, or nobody would use the new key. It
+ * must not be far ahead either: a dishonest store could name the highest possible epoch, and no
+ * later key could follow. If another removal has already created the key, that one is kept.
  */
 export async function drawOwedKey(did: Did, groupId: string, epoch: number): Promise<void> {
   const newest = await newestEpoch(did, groupId);

@@ -30,10 +30,7 @@ export function createGroupInviteState() {
       return held?.ver === ver ? held : undefined;
     },
 
-    /**
-     * Forgets the expiry of the invite with the version `ver`, or of any version if `ver` is
-     * missing.
-     */
+    /** Forgets when the group's invite expires. With `ver`, only if the invite has that version. */
     clearGroupInviteExpiry(did: Did, groupId: string, ver?: number): void {
       const key = keyOf(did, groupId);
       const held = states.get().get(key);

@@ -113,8 +113,8 @@ export function createGroupMessageSealing() {
         try {
           return opened(openGroupBundleRaw(bundle, key, sender, accountKey));
         } catch (error) {
-          // Another member may have given this device a false group key. If the message is signed
-          // correctly, it waits for the key from the group's owner.
+          // The message can't be decrypted, maybe because another member gave this device a false
+          // group key. If it is signed correctly, it waits for the key from the group's owner.
           const isSigned = verifyGroupBundleSig(bundle, sender, accountKey);
           if (!isSigned || !(await isKeyInDoubt(self, groupId, keyEpoch))) throw error;
           return { status: 'held', keyEpoch };

@@ -60,7 +60,10 @@ type Roster = readonly GroupMembership[];
  */
 export function createGroupRefresh(ports: GroupRefreshPorts) {
   const { authSnapshot, groups, chats } = ports;
-  /** Groups that are known to be in the identity's own list of groups, as "identity:group". */
+  /**
+   * Groups that are known to be in the list that the store keeps for the identity, as
+   * "identity:group".
+   */
   const indexed = new Set<string>();
 
   /**

@@ -28,8 +28,8 @@ interface Cards {
    */
   statuses: InviteCardStatuses;
   /**
-   * When the identity applied to join a group, by the invitation card's id and by the text that
-   * `slotOf` makes from the group's id.
+   * When the identity applied to join groups. An application is listed under `slotOf(groupId)`, and
+   * also under its invitation card's id if it has one.
    */
   appliedAt: Partial<Record<string, number>>;
 }

@@ -115,11 +115,12 @@ export function createNormalGroupInvites({
     ): Promise<{ convId: string; ownerDid: Did; role: GroupRole }> {
       const { did } = authSnapshot();
       const { role } = await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
-      // Keys from a former membership have to go first. Otherwise this device wouldn't ask for the
-      // present ones.
+      // Deletes keys from a former membership. With them, this device wouldn't ask for the current
+      // key.
       if (!groups.getMyGroup(groupId)) await forgetStay(did, groupId);
-      // Members who join again keep their role: owners scan their own codes, too. The object is
-      // always a new one: a task that is removing the group sees by this that it must stop.
+      // Members keep the role that this device has stored, because `joinGroup` may return "member"
+      // for an owner who opened their own invite. The object is always new, so that a task that is
+      // removing the group notices the new membership and stops.
       const mine = { groupId, role, joinedAt: serverTimeNow(), ...groups.getMyGroup(groupId) };
       // The store counts this user as a member now, so the group has to be kept even if a later
       // step fails.
@@ -157,9 +158,9 @@ export function createNormalGroupInvites({
         // Users who joined without an application saw at once that they are members, so they get no
         // notice.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
-        // Without its key, the group can't be used yet. When the key arrives,
-        // `confirmInviteApplication` is called again without `given`, and only then tells the user
-        // that they were accepted.
+        // The user only learns that they were accepted once the group's key is here, because the
+        // group can't be used without it. When the key arrives, `key-ingest` calls this function
+        // again, without a `given` membership.
         if (given && !(await currentGroupKey(selfDid, groupId))) return null;
         return () => {
           if (!isCurrent()) return false;

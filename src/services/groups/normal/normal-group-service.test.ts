@@ -66,7 +66,7 @@ async function aGroup(...members: TestPhone[]): Promise<string> {
   return groupId;
 }
 
-/** Creates a group that Ben owns, with an invite of version 1. */
+/** Creates a group that Ben owns, and the group's first invite. */
 async function bensGroup(confirmJoin = false): Promise<{ groupId: string; wire: string }> {
   const groupId = newGroupId();
   const wire = base64(groupId);

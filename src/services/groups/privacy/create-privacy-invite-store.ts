@@ -98,7 +98,10 @@ export function createPrivacyInviteLinks(store: SecretStore) {
   };
 }
 
-/** Removes the entry in which earlier versions of the app stored the number of a group's invite. */
+/**
+ * Removes the entry in which earlier releases of the app stored the version number of a group's
+ * invite.
+ */
 export const createPrivacyInviteVersionCleanup =
   (remove: SecretStore['remove']) =>
   (did: Did, groupId: string): Promise<void> =>

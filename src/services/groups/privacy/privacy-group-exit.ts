@@ -26,7 +26,10 @@ export interface PrivacyGroupExitPorts extends GroupRemovalPorts {
 
 interface Exit {
   write(identity: GroupIdentity): Promise<unknown>;
-  /** Whether the store has carried out `write` although it seemed to fail. */
+  /**
+   * Whether the store has carried out the request to leave or dissolve the group, although `write`
+   * failed.
+   */
   confirm(identity: GroupIdentity): Promise<boolean>;
 }
 

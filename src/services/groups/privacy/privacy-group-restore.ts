@@ -85,7 +85,8 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       try {
         return entry ? openEntry(dataKey, entry) : null;
       } catch (error) {
-        // None of the identity's devices can decrypt this entry, so it counts as missing.
+        // None of the identity's devices can decrypt the keys that the store keeps for this group,
+        // so they count as missing.
         logFailure('[privacyGroup] 索引中的群身份无法解封:')(error);
         return null;
       }

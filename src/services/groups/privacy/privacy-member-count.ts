@@ -8,7 +8,10 @@ import type { GroupIdentity } from '@/services/crypto';
 interface PrivacyRosterPorts {
   getPrivacyRoster(groupId: string, identity: GroupIdentity): Promise<{ count: number }>;
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
-  /** Called if the store refuses the request. The identity may have been removed from the group. */
+  /**
+   * Called if the store refuses to send the member list. The user may have been removed from the
+   * group.
+   */
   noteRefusal(): void;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;

@@ -20,8 +20,8 @@ interface Roster {
   members: readonly GroupMembership[];
   revision: string | undefined;
   /**
-   * The device's signing key when it asked for the list. After a change of this key, `revision` no
-   * longer counts.
+   * This device's signing key when it fetched the members. If the key has changed since, `revision`
+   * no longer counts.
    */
   signerPub: string;
   /**
@@ -36,7 +36,10 @@ interface RosterPage {
   nextCursor: string;
 }
 
-/** The last member lists, the oldest first. The keys name the identity and the group. */
+/**
+ * The member lists that were fetched last, the oldest first. The keys name the identity and the
+ * group.
+ */
 const rosters = new Map<string, Roster>();
 
 const keyOf = (did: Did, groupId: string): string => `${didHex(did)}:${groupId}`;

@@ -43,7 +43,6 @@ export interface GroupInfo {
   /** The version of the invite. 0 if the group has none. */
   inviteVer: number;
   dissolved?: boolean;
-  /** The description, encrypted. */
   descriptionEnc?: string;
   announcementEnc?: string;
   /** Until this time only the owner may write in the chat. */
@@ -163,7 +162,7 @@ export interface InviteExpiryState {
    * How many times the owner has changed the invite's expiry. A number of up to 64 bits, as text.
    */
   revision: string;
-  /** The expiry that the link of a private group names. */
+  /** Only in private groups: when the invite expires according to its link. */
   originalExpiry?: number;
 }
 

@@ -65,14 +65,19 @@ function read(state: unknown): InviteExpiryState {
   };
 }
 
-/** Checks the revision of an invite's expiry, and returns it without leading zeros. */
+/**
+ * Checks the number of the last change to an invite's expiry, and returns it without leading zeros.
+ */
 export function inviteExpiryRevision(value: unknown): string {
   const revision = decimal(value);
   if (revision === null || revision > MAX_REVISION) throw failure('revision');
   return `${revision}`;
 }
 
-/** Checks a time in a store's answer. `label` names it in error messages. */
+/**
+ * Checks that the store sent a valid time in milliseconds, and returns it. `label` names the time
+ * in error messages.
+ */
 export function inviteExpiryMillis(value: unknown, label: string): number {
   const millis = decimal(value);
   if (millis === null || millis > Number.MAX_SAFE_INTEGER) throw failure(label);

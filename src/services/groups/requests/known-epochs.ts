@@ -3,7 +3,7 @@
 
 /** Each group's epoch, as last named by the server that stores the group. */
 const storeEpochs = new Map<string, number>();
-/** The highest epoch in any answer of each group's store. */
+/** For each group, the highest epoch that the server storing it has named. */
 const highestEpochs = new Map<string, number>();
 /** The newest epoch in messages that the group's owner has signed. */
 const ownersEpochs = new Map<string, number>();
@@ -16,7 +16,7 @@ export function noteStoreEpoch(groupId: string, epoch: number): void {
 
 /**
  * Notes an epoch that the group's owner has signed. It stays known even if the store names an older
- * one, to hide that a member was removed.
+ * one in order to hide the removal of a member.
  */
 export const noteOwnersEpoch = (groupId: string, epoch: number): void =>
   void ownersEpochs.set(groupId, Math.max(epoch, ownersEpochs.get(groupId) ?? 0));

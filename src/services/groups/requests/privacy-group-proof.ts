@@ -5,7 +5,9 @@ import { bytesToB64 } from '@/services/store/bytes';
 
 type Form = (time: number) => Uint8Array;
 
-/** Signs as the group's owner. The present time keeps the request from being used again. */
+/**
+ * Signs a request as the group's owner, with the present time so that it can't be used again later.
+ */
 export const ownerProof = (owner: GroupIdentity, form: Form) => {
   const now = serverTimeNow();
   return { timestamp: `${now}`, sigOwnerAnon: signB64(owner, form(now)) };

@@ -57,8 +57,9 @@ export async function rotatePrivacyInvite(
 }
 
 /**
- * Asks the group's store when the invite expires. If the store also sends the owner's signature of
- * the invite link, the result contains the expiry that the link names.
+ * Asks the group's store when the invite expires. `originalExpiry` is the expiry that the link
+ * names, before any change by the owner. It is missing if the store doesn't send the owner's
+ * signature of it.
  */
 export async function getPrivacyInviteExpiry(
   groupId: string,
@@ -118,7 +119,7 @@ interface IssuanceOf {
   operation: string;
 }
 
-/** Returns the expiry of the invite link after checking the owner's signature under it. */
+/** Returns the expiry that the invite link names, after checking that the owner has signed it. */
 function checkIssuance(issuance: unknown, { groupId, ver, owner, operation }: IssuanceOf): number {
   const { fromCreation, sigOwnerAnon, originalExpiry, timestamp } = Object(issuance);
   const isWhole =

@@ -109,8 +109,8 @@ test('a restore that new keys of the device end in the middle keeps no group fro
   const verify = ports.refreshGroupState.getMockImplementation();
   let asking = 0;
   let isFirstCurrent = true;
-  // If two restores check the same group at once, only the first one learns whether the group still
-  // exists.
+  // Like the real function: if a group is checked twice at once, only the first check learns
+  // whether the user is still a member.
   ports.refreshGroupState.mockImplementation(async (groupId) => {
     asking += 1;
     const isAlone = asking === 1;

@@ -69,7 +69,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     removeEmptyConversation: index.removeEmptyConversation,
   });
   const syncs = createSharedRuns<void>();
-  /** Identities whose list of groups couldn't be read. */
+  /** The user's identities whose list of groups couldn't be read from the server. */
   const unread = new Set<Did>();
   const withoutContacts = new Set<Did>();
 

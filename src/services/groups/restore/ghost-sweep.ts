@@ -68,8 +68,8 @@ const candidatesFrom = ({ kind, groupId, messages, hasMore }: Conversation): Gho
 };
 
 /**
- * A private group is gone if the identity's list of groups lacks it. Returns null if this device
- * has the identity's keys in the group, because then the group's store can be asked.
+ * The identity no longer belongs to a private group that its list of groups lacks. Returns null if
+ * this device has the identity's keys in the group, because then the group's store can be asked.
  */
 async function verdictWithoutStore(
   did: Did,

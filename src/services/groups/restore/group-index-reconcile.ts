@@ -23,8 +23,8 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 /** How many groups are looked up at the same time. */
 export const GROUPS_AT_ONCE = 3;
 /**
- * Restoring a group is retried less often after each failure: at most this many retries in a row
- * leave it out.
+ * After each failed attempt to restore a group, more of the next retries skip it, but at most this
+ * many.
  */
 const MOST_SKIPS = 29;
 /**
@@ -162,8 +162,8 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       );
     } else if (answer?.verdict === 'gone') await forget(task, entry);
     else return false;
-    // If another identity has signed in, the group may not have been restored or removed. The
-    // caller then gets false and tries again later.
+    // If another identity has signed in meanwhile, `adopt` or `forget` may have done nothing, so
+    // the caller has to try again later.
     return task.isCurrent();
   }
 

@@ -7,8 +7,8 @@ import type { Message } from '@/services/wire/relay-codec';
 export type GroupHead = Pick<Message, 'messageId' | 'hlc' | 'messageType' | 'ackMarks'>;
 
 /**
- * Protects the head of a group message. Anybody can publish to a group's topic, and the signature
- * covers the nonce but not the head. So the nonce contains a digest of the head:
+ * Protects a group message's head, its unencrypted fields. Anybody can publish to a group's topic,
+ * and the signature covers the nonce but not the head. So the nonce contains a digest of the head:
  *
  *     4 bytes  "gh:1"
  *     8 bytes  digest of the head

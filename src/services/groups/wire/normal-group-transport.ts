@@ -223,8 +223,8 @@ const senderOf = ({ sender, messageId }: Message): GroupSender => ({
 });
 
 /**
- * Reads the encrypted content of a message, without decrypting it. Null if it can't come from a
- * member. This check needs no network.
+ * Reads a group message's content, which stays encrypted. Null if the unencrypted fields are
+ * incomplete or contradict each other, for example about the sender.
  */
 function readBundle(message: Message): GroupBundle | null {
   const { messageContent, sender, receiver, messageId } = message;

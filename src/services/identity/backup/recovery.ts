@@ -39,7 +39,8 @@ export interface RecoveredKey {
 /**
  * The result of signing in on a new device. Null means that the credential has no identity yet.
  * "unregistered" means that it has a backup, but that the store doesn't know the identity in it:
- * the user has broken off its creation, or the store is wrong. The caller must save the session.
+ * the user has broken off its creation, or the store is wrong. If there is a `session`, the caller
+ * must save it, because it holds this device's keys for the identity.
  */
 export type RecoveryOutcome =
   | null
@@ -201,7 +202,9 @@ export function createRecovery(ports: RecoveryPorts) {
       unfinished = did;
     },
 
-    /** Returns the account key, for operations that need its signature. */
+    /**
+     * Restores the account key from its backup, for example to certify or revoke a device with it.
+     */
     recoverOidcIdentity: async (
       input: Threshold.OidcGateInput,
       password?: string,
@@ -268,5 +271,8 @@ export const opensBackup =
     }
   };
 
-/** Whether a password is needed. A wrong password and a missing one cause the same error. */
+/**
+ * Whether a backup couldn't be decrypted, because its password is missing or wrong, or its key is
+ * wrong.
+ */
 export const isPasswordRequired = (error: unknown): boolean => hasCode(error, 'DECRYPT_FAILED');

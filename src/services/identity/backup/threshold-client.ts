@@ -91,7 +91,7 @@ export interface OidcGateInput {
   randomness: Uint8Array;
 }
 
-/** Proves that the user has just signed in with Google or Apple. */
+/** Proves to the threshold nodes that the user has just signed in with Google or Apple. */
 export interface OidcGate {
   id_token: string;
   eph_pk: string;

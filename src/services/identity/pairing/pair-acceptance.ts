@@ -20,7 +20,10 @@ export type AcceptancePorts = DeviceFacts &
     storeRemarkPdk(did: Did, key: string): Promise<void>;
   };
 
-/** Runs on the new device: it checks the authorization completely, then joins the identity. */
+/**
+ * Runs on the new device: checks the authorization that the old device has sent, then joins the
+ * identity.
+ */
 export function createPairAcceptance(ports: AcceptancePorts) {
   async function takeBack(
     suspended: DeviceSession,
@@ -37,7 +40,8 @@ export function createPairAcceptance(ports: AcceptancePorts) {
   return {
     /**
      * Joins the identity with the grant that the old device has sent. `checkCurrent` throws if the
-     * pairing code has expired or is no longer shown. The caller must save the session.
+     * pairing code has expired or is no longer shown. The caller must save the returned `session`,
+     * which holds this device's keys for the identity.
      */
     async acceptPairGrant(
       offer: PairQrOffer,

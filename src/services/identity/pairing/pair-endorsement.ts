@@ -81,8 +81,8 @@ export function createPairEndorsement(ports: EndorsementPorts) {
   return {
     /**
      * Authorizes a new device after the user has signed in again with Google or Apple. The
-     * authorization also says how the user signs in, if the new device asks for the account data
-     * key or if `options` is given, even an empty object.
+     * authorization also says how the user signs in, if `options` is given or the new device asks
+     * for the key that encrypts the user's own data on servers.
      */
     async endorseDeviceOidc(
       material: ZkMaterial,

@@ -26,15 +26,15 @@ const LABEL_MOST = 60;
 /** The offer that a new device shows as a QR code. */
 export interface PairQrOffer extends PairOffer {
   /**
-   * Asks for the key that encrypts the identity's own data on servers. Signed, so that nobody but
-   * the new device can add this.
+   * Asks the old device for the key that encrypts the identity's own data on servers. It is the new
+   * device's signature, so nobody else can add this request to the offer.
    */
   recoveryKeyRequest?: string;
   /** The name of the new device. Not signed, so it can't be trusted. */
   label?: string;
 }
 
-/** The private keys that belong to an offer. They never leave the new device. */
+/** The private keys for the QR code that a new device shows. They never leave that device. */
 export interface PendingPair {
   signerKey: KeyPair;
   dev: DeviceKeys;

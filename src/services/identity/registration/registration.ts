@@ -85,8 +85,8 @@ export function createRegistration(ports: RegistrationPorts) {
     const { accountSeed } = proof.publicSignals;
     if (!accountSeed) throw new Error(`prover 未返回 account_seed${flow ? '（钱包）' : ''}`);
     const did = didFromAccountSeed(BigInt(accountSeed));
-    // The proof may come from another account of the wallet than the user has chosen. The backup
-    // couldn't restore the new identity then.
+    // The user may have signed with another account of the wallet than the chosen one. The backup
+    // would belong to the chosen account, and couldn't restore this identity.
     if (did !== credential.didFor(salt)) throw otherAccount(ports);
 
     trace('register.phase', { phase: 'device-bundle' });

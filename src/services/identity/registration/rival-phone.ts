@@ -67,8 +67,8 @@ export function watchForRival(
   const readBackup = () => ports.storeGetBackup({ index: credential.index, gating: reader.gating });
 
   /**
-   * Requests a node's share. Returns undefined if the node can't be reached, because the
-   * registration goes on without it.
+   * Requests a node's share of the backup's key. Returns undefined if the node can't be reached,
+   * because the registration goes on without it.
    */
   const shareOf = (node: ThresholdNode) =>
     ports
@@ -93,16 +93,18 @@ export function watchForRival(
    * and stores it again.
    */
   async function giveShareBack(node: ThresholdNode): Promise<void> {
-    // Nothing is lost if `node` still has the key share of the other phone, which registers at the
-    // same time. A newly calculated one would be wrong if a share on another node is damaged.
+    // If `node` still has the key share of the other phone, which registers at the same time, that
+    // share is kept. One calculated from the other nodes' shares would be wrong if any of them is
+    // damaged.
     if (await hasRivalsShare(node)) return;
     const others: ShamirShare[] = [];
     for (const other of nodes.filter((each) => each !== node)) {
       const share = await shareOf(other);
       if (share) others.push(share);
     }
-    // While other nodes still have this phone's shares, the other phone is still storing its own.
-    // It will then also replace this phone's share on `node`.
+    // The lost share can't be calculated from fewer than `k` others. If one of these is this
+    // phone's, the other phone is still storing its shares, and will also replace the one on
+    // `node`.
     if (others.length < ports.THRESHOLD_META.k || others.some(isOwnShare)) return;
     const rivals = shares.map(({ x }) => shareAt(x, others));
     await writer.postShare(node, rivals);
@@ -134,8 +136,8 @@ export function watchForRival(
       if (!did || (await isValid(did))) throw otherAccount(ports);
       await expectBackup(remains);
       await writer.deleteBackup();
-      // If another phone has registered this identity while this phone was deleting its backup,
-      // this phone stores the backup again.
+      // Another phone may have registered the identity while its backup was being deleted. The
+      // backup is then stored again.
       if (!(await isValid(did))) return;
       await writer.putBackup(remains);
       throw otherAccount(ports);

@@ -7,7 +7,7 @@ import { transferRequests } from '@/services/media/transfer/transfer-requests';
 import { withTemporaryFile } from './temporary-file';
 
 // This module uploads and downloads whole objects at presigned addresses. It never repeats a failed
-// request.
+// request. `files` numbers its temporary files.
 
 let files = 0;
 

@@ -88,8 +88,7 @@ export function createMediaSends(state: MessageState, ports: Ports) {
       },
 
       /**
-       * Writes the message to the database. Call this before a step that needs the stored message
-       * after a restart.
+       * Writes the message to the database, so that sending can go on from there after a restart.
        */
       async save(): Promise<void> {
         const message = requireMessage();

@@ -25,7 +25,10 @@ export interface DownloadPorts {
 
 export interface DownloadOptions {
   kind: 'video' | 'file';
-  /** At least one reference. The caller has checked the references and the size. */
+  /**
+   * The location and key of each encrypted chunk, at least one. The caller has checked them and
+   * `size`.
+   */
   refs: readonly FrameMediaRef[];
   /** The size of the decrypted file. */
   size: number;

@@ -9,7 +9,7 @@ import type { TransferWorkspace } from './transfer-workspace';
 
 /**
  * A download may exceed its expected size by this much, because the error text of a refused one can
- * be longer than the chunk.
+ * be longer than the requested chunk.
  */
 const MOST_SURPLUS_BYTES = 1024 * 1024;
 

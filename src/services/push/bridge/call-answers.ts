@@ -50,8 +50,8 @@ export function createCallAnswers({
   }
 
   /**
-   * Whether the notification belongs to this call. It may have been shown by a push or by the app
-   * itself.
+   * Whether the notification `id` belongs to this call. If a push has shown it, `id` names the
+   * message that the push announced, not the meeting.
    */
   const isFor = (id: string, meetingId: string): boolean =>
     sameCallRef(id, meetingId) ||

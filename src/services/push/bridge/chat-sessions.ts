@@ -68,7 +68,7 @@ export function createChatSessions(chats: ChatSource) {
     isRead: (sessionId: string): boolean =>
       entries().some(([id, { unread }]) => id === sessionId && unread === 0),
 
-    /** The time up to which the conversation's messages were read. */
+    /** The time up to which the user has read the conversation. */
     readUntil: (sessionId: string): number =>
       entries().find(([id]) => id === sessionId)?.[1].lastReadTs ?? 0,
 

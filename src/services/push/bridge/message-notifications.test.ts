@@ -71,7 +71,7 @@ function setUp({
   return { ...notifications, chat, ledger, phone, labels: () => [...shown.values()] };
 }
 
-/** Adds a message from Ben to the chat. Returns the id that notifications use for it. */
+/** Adds a message from Ben to the chat. Returns the message's id in notifications. */
 function receive(chat: Conversation, ts: number): string {
   const senderSeq = chat.messages.length;
   const id = `${'01'.repeat(32)}:${senderSeq}`;
@@ -168,7 +168,8 @@ test.each<[CallRecord['result'], ts: number, expected: string[]]>([
   chat.messages = [message];
   await notifyCallRecord({ peerDid: BEN, ref: 'call', message, notificationRef: 'push' });
   expect(labels().map(({ body }) => body)).toEqual(expected);
-  // The call's record gets an earlier time, and the user reads it on another device.
+  // A later report of the call's end gives its record an earlier time. The user has read the chat
+  // up to that time on another device.
   chat.messages = [{ ...message, ts: ts - 1 }];
   chat.lastReadTs = ts - 1;
   await syncBadge();

@@ -121,8 +121,8 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     await syncBadge();
     // The user may have opened the app while the notification was being shown.
     if (isInFront()) return dismissOwnBanners();
-    // The user may be chatting on another device. Then the chats change, and `syncBadge` is called,
-    // which removes the notifications of the messages that were read there.
+    // If the user has read messages on another device, this marks them as read here. Their
+    // notifications then disappear, because `syncBadge` is called when the chats change.
     void fetchReadMarks();
   }
 

@@ -22,7 +22,7 @@ import { pushTitleName } from './push-title-name';
 const SYNC_LIMIT_MS = 20_000;
 
 export interface CallPushPorts {
-  /** The server's time. */
+  /** The device's time, corrected by the servers' clocks. */
   now(): number;
   previewLevel(did: Did): Promise<PreviewLevel>;
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
@@ -51,12 +51,15 @@ export interface CallPushResult {
  * Handles the push of a call. It arrives before the call's invite, and the phone rings right away:
  *
  *     the call has ended ──────────────────────────────────────> expired
- *     push too old ──> invite is fetched ──┬── it rings anyway ─> ringing
- *                                          └────────────────────> expired
+ *     push seems old ──> invite is fetched ──┬── call rings ───> ringing
+ *                                            └─────────────────> expired
  *     it rings already: the relay was faster ──────────────────> ringing
  *     there is another call ──> invite is fetched ─────────────> already-active
  *     banner and ring ──> invite is fetched ──┬── call rings ──> ringing: the call store continues
  *                                             └── no invite ───> unreachable: banner and ring end
+ *
+ * A push can seem old because the phone's clock is wrong. The app learns the right time when it
+ * fetches the invite.
  *
  * If the user has already declined on the banner, it isn't shown again and doesn't ring.
  */
@@ -146,8 +149,8 @@ export async function handleCallPush(
 }
 
 /**
- * Logs that the handling of a call push begins or ends. `seenAt`, the time of the first call
- * notification since the app's start, helps to tell whether a call has started the app.
+ * Logs that the handling of a call push begins or ends. Also logs the time of the first call
+ * notification since the app's start, which helps to tell whether a call has started the app.
  */
 function noteWindow(state: 'open' | 'closed'): void {
   const seenAt = `${incomingCallHints.firstPresentedAt()}`;

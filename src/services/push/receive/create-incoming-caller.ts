@@ -20,7 +20,7 @@ interface IncomingCallerPorts {
   getConversations: typeof getConversations;
 }
 
-/** Gives the name and DID of a person for notifications, in the same form as in pushes. */
+/** Finds the names and DID of whoever calls or invites to a group meeting, for the notification. */
 export function createIncomingCaller(ports: IncomingCallerPorts) {
   /**
    * Tells what a notification shows about a person. `groupName` is the group whose meeting they

@@ -72,7 +72,7 @@ test('a binding is renewed three days before its end, and for another token, mem
   expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 2 });
   getGk.mockResolvedValueOnce(genGk());
   expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 3 });
-  // The tags must not reveal that two members use the same phone.
+  // The server must not learn from the tags that two members of the group use the same phone.
   const tags = binds.map(({ devTag }) => `${devTag}`);
   expect([new Set(tags).size, tags.indexOf(`${tags[3]}`)]).toEqual([2, 3]);
   deviceIdOf.mockResolvedValue('e'.repeat(32));

@@ -20,7 +20,10 @@ const DAY_MS = 24 * 60 * 60_000;
 const VALID_MS = 30 * DAY_MS;
 const RENEW_BEFORE_MS = 3 * DAY_MS;
 
-/** The prefix of the storage keys. Each key ends with the group's address in hex. */
+/**
+ * The prefix of the keys under which each `PushBindState` is stored. The group's address in hex
+ * follows it.
+ */
 export const BIND_STATE_PREFIX = 'push.bind.state.v1.';
 
 /**
@@ -51,7 +54,7 @@ export interface PushBindState {
 interface PrivacyBindPorts {
   groups: { privateGroupIds(): readonly string[]; subscribe(listener: () => void): () => void };
   isCurrent(did: Did): boolean;
-  /** Calls back when a failed registration should be tried again. */
+  /** Calls back when the network or the user returns. Failed registrations are then tried again. */
   watchReturn(callback: () => void): () => void;
   /** Calls the listener when this phone's push token was registered again. */
   subscribeRegistration(listener: () => void): () => void;
@@ -62,7 +65,7 @@ interface PrivacyBindPorts {
   /** The name by which the push service finds the identity's store. */
   homeHintOf(did: Did): Promise<string | undefined>;
   deviceIdOf(did: Did): Promise<string | null>;
-  /** The server's time. */
+  /** The device's time, corrected by the servers' clocks. */
   now(): number;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
@@ -136,7 +139,7 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
         inTurn(async () => {
           const present = groups.privateGroupIds();
           // Forgets the groups that the user has left. If they join one again, their keys there are
-          // new, so it must be registered again.
+          // new, so this phone must register for the group's pushes again.
           for (const known of [tried, bound]) {
             for (const groupId of known) if (!present.includes(groupId)) known.delete(groupId);
           }

@@ -35,13 +35,14 @@ interface PushLifecyclePorts {
   subscribeTokenRefresh(listener: () => void): Promise<(() => void) | null>;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
-  /** The server's time. */
+  /** The device's time, corrected by the servers' clocks. */
   now(): number;
 }
 
 /**
- * Keeps the registrations at the stores up to date with the identity that is signed in. When an
- * identity leaves, its registration is deleted, and this is repeated until it succeeds.
+ * Keeps the registrations at the stores up to date with the identity that is signed in. When the
+ * user signs out or switches to another identity, the old registration is deleted. If that fails,
+ * it is tried again at the next sign-in.
  */
 export function createPushLifecycle(ports: PushLifecyclePorts) {
   const { registry, now } = ports;

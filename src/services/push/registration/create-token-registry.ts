@@ -54,7 +54,7 @@ export interface TokenRegistryPorts {
   acquireToken(): Promise<PushToken | null>;
   gateway: { getPushKey(did: Did): Promise<PushKey>; putPushToken: typeof putPushToken };
   currentIdentity(): Did | null;
-  /** The server's time. */
+  /** The device's time, corrected by the servers' clocks. */
   now(): number;
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
@@ -210,7 +210,7 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
 
     readPushTokenState: readState,
 
-    /** Whether calls have a separate kind of push on this phone. */
+    /** Whether the identity's store has a separate token for the pushes of calls to this phone. */
     registeredWithVoip: async (did: Did): Promise<boolean> =>
       Boolean((await readState(did).catch(() => null))?.voipToken),
 

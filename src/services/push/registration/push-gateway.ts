@@ -15,7 +15,9 @@ const KEY_BYTES = 32;
 export interface PushKey {
   keyId: number;
   pubkey: Uint8Array;
-  /** When the key for push tokens expires, in the server's time. 0 means never. */
+  /**
+   * When the servers' key for encrypting push tokens expires, in the server's time. 0 means never.
+   */
   notAfter: number;
 }
 
@@ -65,8 +67,8 @@ export async function getPushKey(did: Did): Promise<PushKey> {
 }
 
 /**
- * Registers a device's push token. If the store refuses the signature because of its time, the
- * request isn't repeated with a new one: an earlier copy of it may already have been accepted.
+ * Registers a device's push token. The request is signed only once: if the store refuses its time,
+ * this fails.
  */
 export async function putPushToken(session: DeviceSession, entry: PushTokenEntry): Promise<void> {
   const { did } = session;

@@ -16,8 +16,9 @@ export interface OwnNoticePorts {
   refreshAccountPrefs(did: Did): Promise<unknown>;
   myGroupsSyncHandler(): ((did: Did) => Promise<unknown>) | null;
   /**
-   * Tells the user's other devices which server runs each meeting that this device has joined, so
-   * that they don't join it on another server.
+   * Called when another device of the user has just signed in. Tells the user's other devices which
+   * server runs each meeting that this device has joined, so that the new one doesn't join it on
+   * another server.
    */
   repeatMeetingAnswers(): Promise<void>;
 }

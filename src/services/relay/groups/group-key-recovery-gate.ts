@@ -28,7 +28,7 @@ export function createGroupKeyRecoveryGate(
       return runs.run(key, () => Promise.resolve().then(recover));
     },
 
-    /** Lets the next search for the key start at once. */
+    /** Lets the next search for this group key start without the usual pause. */
     clear: (key: string): void => void startedAt.delete(key),
 
     reset(): void {

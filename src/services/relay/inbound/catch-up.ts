@@ -16,8 +16,9 @@ const FIRST_MS = 1000;
 const UNANSWERED_MS = 10_000;
 
 /**
- * The search for a missing message stops after this many requests to the store, or after this many
- * complete answers without it. The next sync of all chats then looks for it again.
+ * The search for a missing message stops after `MAX_PULLS` requests to the store, or after
+ * `MAX_ANSWERS` complete answers without the message. The next sync of all chats then looks for it
+ * again.
  */
 const MAX_PULLS = 60;
 const MAX_ANSWERS = 6;

@@ -43,9 +43,9 @@ export async function receiveTogether(
     earlier.envelopes.push(envelope);
     const received = await earlier.received?.catch(() => undefined);
     if (received?.outcome === 'committed') return { ...received, messages: [] };
-    // If the batch has failed, each call decrypts its own message again. Only the first call
-    // returns the failure instead. Its message comes with the next pull, which begins soon, because
-    // the others show that a message before them is missing.
+    // If the batch has failed, each of its messages is decrypted again by itself, except the first
+    // one. That one comes with the next pull, which begins soon, because the others show that a
+    // message before them is missing.
     return receiveAlone(envelope, priority, options);
   }
 

@@ -10,8 +10,8 @@ const WAIT_MS = 10_000;
 
 export interface OpenPage {
   /**
-   * Notes that the page's messages were decrypted. Call it within the session lock, because pages
-   * are added to their chats in the order in which they call this.
+   * Notes that this page of messages was decrypted. Call it within the session lock, because the
+   * order of these calls is the order in which pages are added to their chats.
    */
   noteOpened(): void;
   /**

@@ -81,8 +81,9 @@ export const isCountable = (reason: PendingReason | null): boolean =>
   COUNTABLE_REASONS.some((countable) => countable === reason);
 
 /**
- * Whether to give up a message. `cutoff` is the highest sequence number of the sending device's
- * decrypted messages.
+ * Whether to stop trying to decrypt a message, because a later one from the same device was
+ * decrypted, or because its one-time prekey is gone. `cutoff` is the highest `seq` decrypted from
+ * that device.
  */
 export function isHopeless(
   { seq, tries }: { seq: number; tries: number },

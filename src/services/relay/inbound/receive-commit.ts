@@ -50,8 +50,8 @@ export function createReceiveBatchLifetime() {
     },
 
     /**
-     * Runs the task, or returns undefined if receiving was stopped. Only one task may run at a
-     * time.
+     * Runs the task, or returns undefined if receiving was stopped. The caller must hold the
+     * session lock, because only one task may run at a time.
      */
     async run<T>(task: () => Promise<T>): Promise<T | undefined> {
       if (isClosed) return undefined;

@@ -619,7 +619,8 @@ test('a phone that ends before it has noted what it opened goes on with the same
   const before = await modules.loadSession(...place);
   await hearAndEnd(...(await writeAll('1')));
   await ann.hear(await ben.write(ann.did, 'received'));
-  // An interrupted save has also left an older copy of the session among the retired ones.
+  // Simulates an interrupted save, which leaves an older copy of the session among the retired
+  // ones.
   const copy = { gen: 0, at: Date.now(), s: before as NonNullable<typeof before> };
   ben.on();
   await modules.saveArchive(...place, { entries: [copy] });

@@ -13,8 +13,8 @@ import {
 import type { PendingReason } from './protocol-policy';
 
 /**
- * A received 1:1 relay message. Only its encrypted content is proven, and all other fields may be
- * made up by the sender.
+ * A received 1:1 relay message. Its signature covers only the encrypted content, so the other
+ * received fields may be false.
  */
 export interface RelayEnvelope {
   /** The sender's DID as 16 bytes. `receiver` has the same form. */

@@ -131,7 +131,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   async function syncThose(before: number, afterCurrent = false): Promise<number> {
     if (isStopping) return -1;
     // Whether another sync has to follow the running one, for example because the running one only
-    // asks the peers that an earlier sync couldn't ask.
+    // fetches the messages of peers for whom an earlier sync failed.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
     // If several callers ask for a sync while one is running, they share the next one. It fetches
     // the messages of peers for whom that was last done before the time `before`, so the latest

@@ -15,8 +15,8 @@ import type { MarkStage } from './send-trace';
 const ROSTER_REUSE_MS = 10_000;
 
 /**
- * The code of the error if this device was removed from the user's account. Stores use the same
- * one.
+ * Means that this device was removed from the user's account, in the app's own errors and in those
+ * of the stores.
  */
 export const DEVICE_REMOVED = 'ERR_GRANT_INVALID';
 

@@ -64,7 +64,10 @@ export function createSideWires(ports: SideWiresPorts) {
   }
 
   return {
-    /** Makes the user's other devices stop ringing, and tells them which server has the meeting. */
+    /**
+     * Tells the user's other devices that this one has joined the meeting, and on which server, so
+     * that they stop ringing. `target` is the user's own DID.
+     */
     async answerConference(target: Did, meetingId: string, apiUrl?: string): Promise<unknown> {
       const own = account.session();
       if (!own) throw new Error('conference answer: no device session');

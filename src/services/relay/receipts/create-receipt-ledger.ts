@@ -42,8 +42,9 @@ export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 
 /**
  * Remembers which received messages a receipt must leave out, because this device refused them or
- * doesn't show them yet. Also remembers what each peer has acknowledged: a later receipt that can't
- * be decrypted may be forged, so it can't acknowledge more.
+ * doesn't show them yet. Also remembers what each peer has acknowledged. If a later receipt can't
+ * be decrypted, only its unencrypted numbers are known. They may be forged, so they can't
+ * acknowledge more messages.
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**
@@ -102,8 +103,9 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
       ).catch(logFailure('[receipt-exclusion] 记「收下」失败(只会少报,不影响消息):')),
 
     /**
-     * Lists the messages that a receipt must not acknowledge. `isShown` tells whether a message is
-     * already in the chat, even if it isn't saved yet.
+     * Lists the peer's messages that this device has refused or not yet put into the chat: a
+     * receipt must not acknowledge them. `isShown` tells whether a message is already in the chat,
+     * even if it isn't saved yet.
      */
     exclusionsFor: (
       peer: Did,

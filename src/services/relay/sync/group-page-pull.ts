@@ -18,11 +18,15 @@ interface Page<Message, Cursor> {
  */
 export interface HeldScan<Cursor> {
   /**
-   * The saved cursor at the time of this pull. If it has moved since, this `HeldScan` is outdated.
+   * The saved cursor at the time of this pull: all messages before it were decrypted. If it has
+   * moved since, the next pull begins at the new one.
    */
   anchor: Cursor | undefined;
   next: Cursor;
-  /** The epochs of the group keys that are missing. Undefined if there are too many. */
+  /**
+   * The epochs whose group keys haven't arrived, so that their messages are held back. Undefined if
+   * there are too many.
+   */
   held?: number[];
 }
 

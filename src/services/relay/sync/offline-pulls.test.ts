@@ -224,7 +224,7 @@ test('pages are merged, settled and acknowledged until the store has no more', a
   replayDecrypted.mockResolvedValueOnce([text(0)]);
   await pullPeer(BEN, ownDid);
   expect(settled).toEqual([2]);
-  // A message that couldn't be added to its chat is tried again soon.
+  // One message couldn't be added to its chat, so Ben's messages are pulled again soon.
   expect(catchUp).toHaveBeenCalledExactlyOnceWith(BEN);
   expect(acknowledged).toEqual([0, 1, 2]);
   expect(escapeRounds.size).toBe(0);

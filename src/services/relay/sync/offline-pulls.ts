@@ -56,8 +56,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   let syncMerged = 0;
   let isComplete = true;
   /**
-   * The people whose new messages the last full sync has fetched, and contacts that were added
-   * since.
+   * People whom `pullNewContacts` leaves out, because the last full sync or an earlier call fetches
+   * their messages.
    */
   let asked: Set<DidHex> | undefined;
   /**

@@ -1,4 +1,7 @@
-/** Fetches messages once. Returns how many were new, or a negative number if it gave up. */
+/**
+ * Fetches messages once. Returns how many were new, or a negative number if it couldn't begin. Once
+ * `isCurrent` returns false, the result is ignored, and the work should stop.
+ */
 type Work = (isCurrent: () => boolean) => Promise<number>;
 
 interface Pass {

@@ -84,9 +84,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     const own = cursors.filter(isOwn);
     const ownAddresses = new Set(own.map(addressOf));
     const others = new Set([...kept, ...cursors.filter((key) => !isOwn(key)).map(addressOf)]);
-    // Whether an entry stays when the identity is removed, because another identity on this phone
-    // uses the address in the entry's key. All others are removed, also those of unknown
-    // conversations: the app creates them again when it needs them.
+    // Whether an entry whose key contains the address of a conversation or group stays when the
+    // identity is removed: only if another identity on this phone uses that address. The app
+    // creates removed entries again when it needs them.
     const isLeft = (key: string) => {
       const address = key.split('.').at(-1);
       return others.has(address) && !(key.startsWith(WITH_DEVICE) && ownAddresses.has(address));
@@ -133,9 +133,9 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     },
 
     /**
-     * When an identity is removed from this phone, removes its cursors, and stored entries whose
-     * keys contain an address that no other identity here uses. `kept` has the addresses of the
-     * other identities' groups.
+     * When an identity is removed from this phone, removes its cursors. Also removes other stored
+     * entries about conversations and groups that no other identity here takes part in. `kept` has
+     * the addresses of the other identities' groups.
      */
     clearCursorsForDid: (did: Did, kept: readonly string[] = []): Promise<void> =>
       clear(did, kept).catch(logFailure('[cursor] 清除失败:')),

@@ -53,8 +53,8 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   const [isFull, setFull] = useState(false);
   const [hasMediaAnswer, setMediaAnswer] = useState(conference.conn !== 'idle');
 
-  // Whether the user is in the meeting now. `joined` stays true after its end, until the screen is
-  // closed.
+  // Whether the user is in the meeting now. The state `joined` below stays true after the meeting's
+  // end, until the screen is closed.
   const isInside = meetingId !== '' && !seededFromInvite;
   const [joined, setJoined] = useState(isInside);
   if (isInside && !joined) setJoined(true);

@@ -79,11 +79,11 @@ export function createKeyRecoveries({
       await pause(next.pauseMs);
       if (looks.get(groupId) !== next) return;
       next.isDue = false;
-      // Doesn't ask for the key while the app is in the background. It asks when the user comes
-      // back.
+      // Doesn't ask other members for the group's key while the app is in the background. The sync
+      // on the user's return asks for it.
       if (appState.current === 'background') return;
-      // Ends the pause that must follow each search for the group's key. Otherwise `look` might do
-      // nothing, and its next call may be minutes away.
+      // In the pause after a search for the group's key, `look` might not search again. So the
+      // pause is ended first.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();

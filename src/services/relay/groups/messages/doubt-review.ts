@@ -10,13 +10,14 @@ import type { Doubt, GroupReader } from './intake';
 
 /**
  * The pauses before the store is asked again about senders whose messages were left out of the chat
- * because of its answers. After the last pause, the group's next pull starts another review.
+ * because it had said, for example, that they were muted. After the last pause, the group's next
+ * pull starts another review.
  */
 const PAUSES_MS = [0, 10_000, 30_000, 60_000, 60_000, 60_000, 60_000];
 /**
- * If no message was left out for this long, the store is asked at most once in this time, because it
- * probably told the truth, and each question fetches the whole list of members. For example, a
- * newcomer never gets the key of a text whose author didn't know yet that they had joined.
+ * If the store's answers have kept no message out of the chat for this long, the store is asked
+ * again at most once in this time. It has probably told the truth, and each question fetches the
+ * whole list of members.
  */
 const REST_MS = 10 * 60_000;
 const QUESTIONS_AT_ONCE = 16;
@@ -29,7 +30,8 @@ interface DoubtReviewPorts {
     groupId: string,
   ): Promise<{ reader: Pick<GroupReader, 'newPage' | 'isStillSaid'>; signPubHex?: string } | null>;
   /**
-   * Reads the group's messages again, beginning before the first one that wasn't added to the chat.
+   * Fetches the group's messages from the store again, beginning before the first one that was left
+   * out of the chat.
    */
   readAgain(groupId: string): Promise<unknown>;
 }

@@ -46,10 +46,7 @@ interface GroupEpoch {
 
 interface EpochCatchUpPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
-  /**
-   * The group's newest epoch, as named by the server that stores the group or by the group's owner,
-   * even if this device didn't ask for it.
-   */
+  /** The group's newest epoch, as named by its store's last answer or by its owner. */
   knownEpoch(groupId: string): number;
   isPhoneOffline(): boolean;
 }

@@ -8,7 +8,10 @@ import { resolveStoreForGroup } from '@/services/store/store-route';
 import { encodeCursor, type PullCursor } from '@/services/store/stored-messages';
 import { pullGroupPage } from './group-pages';
 
-/** A text can reach the store this much later than it reaches this phone. */
+/**
+ * How long to wait before the store is asked again for a missing text, which may still be on its
+ * way.
+ */
 const STORE_MS = 2000;
 /**
  * How many pages of a group's store are searched for texts that it may have refused. The limit is
@@ -16,15 +19,15 @@ const STORE_MS = 2000;
  */
 const MAX_PAGES = 200;
 /**
- * How many pages of the store are searched for a single text, beginning at the time when it was
- * written. Only texts that were sent late lie further on.
+ * How many pages of a group's store are searched for a single message, beginning at the time when
+ * it was written. Only messages that were sent late lie further on.
  */
 const FEW_PAGES = 4;
 const ANY_DEVICE = new Uint8Array(16);
 
 /**
- * Finds the texts that a group's store has refused. Those from before its oldest message aren't
- * included, because the store may have had and deleted them.
+ * Returns those of the given texts that the group's store has refused. Texts from before the
+ * store's oldest message aren't returned, because the store may have had and deleted them.
  */
 export async function findRefused<Text extends MessageOrder>(
   session: DeviceSession,
@@ -41,8 +44,8 @@ export async function findRefused<Text extends MessageOrder>(
 }
 
 /**
- * Whether the store has this group message. Can be false for one that was sent late. Fails if the
- * store doesn't answer.
+ * Whether the store has this group message. Can be wrongly false if the message reached the store
+ * long after it was written. Fails if the store doesn't answer.
  */
 export const isStored = async (
   session: DeviceSession,
@@ -51,8 +54,8 @@ export const isStored = async (
 ): Promise<boolean> => (await missingFrom(session, groupId, [text], FEW_PAGES)).names.size === 0;
 
 /**
- * Finds the texts that the group's store certainly has. Fails if the store doesn't answer. Each
- * text is looked for on its own, because weeks of other messages can lie between two of them.
+ * Returns those of `texts` that the group's store certainly has. Fails if the store doesn't answer.
+ * Each text is looked for on its own, because weeks of other messages can lie between two of them.
  */
 export async function findStored<Text extends MessageOrder>(
   session: DeviceSession,
@@ -65,7 +68,8 @@ export async function findStored<Text extends MessageOrder>(
 }
 
 /**
- * Finds the texts that the group's store doesn't have. Fails if the store's answer is incomplete.
+ * Finds those of `texts` that the server which stores the group doesn't have. Fails if its answer
+ * is incomplete.
  */
 export async function findMissing<Text extends MessageOrder>(
   session: DeviceSession,
@@ -77,17 +81,17 @@ export async function findMissing<Text extends MessageOrder>(
     if (missing.length === 0) break;
     await pause(ms);
     const { names, isEnd } = await missingFrom(session, groupId, missing, MAX_PAGES);
-    // A text counts as missing only if the search has reached the end of the store, not if it
-    // stopped at the page limit.
+    // If the search stopped at the page limit, the group's store may have the texts further on, so
+    // none of them counts as missing.
     missing = missing.filter((text) => isEnd && names.has(nameOf(text)));
   }
   return missing;
 }
 
 /**
- * Returns the texts that the store doesn't have, each as its device and number. The search doesn't
- * end at newer messages, because the store puts a text that arrives late behind them. `isEnd` is
- * false if the search stopped at `maxPages`.
+ * Returns those of the given group messages that the group's store doesn't have, each as its device
+ * and number. The search goes on past newer messages, because the store puts a message that arrives
+ * late behind them. `isEnd` is false if the search stopped at `maxPages`.
  */
 async function missingFrom(
   session: DeviceSession,

@@ -23,8 +23,8 @@ interface Doubts {
    */
   before?: PullCursor | undefined;
   /**
-   * The senders whose messages were left out of the chat because of what the store said about them.
-   * `at` is when that last happened.
+   * The senders whose messages were left out of the chat because of an answer of the store, for
+   * example that the sender isn't a member. `at` is when that last happened.
    */
   list: readonly (Doubt & { at: number })[];
 }
@@ -70,8 +70,9 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
       if (!doubts) return;
       const { before } = doubts;
       await (before ? chatKv().set(cursorKey, before) : chatKv().remove(cursorKey));
-      // The list of senders whose messages were left out is only deleted after the group's pull
-      // cursor was set back, because the app may close between the two.
+      // The list names senders whose messages were left out of the chat because of what the store
+      // said about them. It is deleted only after the pull cursor was set back, because the app may
+      // close between the two.
       await chatKv().remove(key);
     },
 

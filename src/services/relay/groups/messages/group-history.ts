@@ -65,9 +65,9 @@ export type GroupHistory = ReturnType<typeof createGroupHistory>;
  *
  *     its key is missing ................ its page is held, and read again with the key:
  *                                         `group-pages`
- *     the store's answer about its
- *     sender or key excluded it ......... a doubt is noted, and the text is read again if the store
- *                                         changes its answer: `doubt-review`
+ *     the store has said, for example,
+ *     that its sender isn't a member .... the store is asked again later, and the text is read
+ *                                         again if the answer has changed: `doubt-review`
  *     it came live, but the store
  *     seems to have refused it .......... it is set aside, and returns if the store has it after
  *                                         all: `live-text-review`
@@ -77,8 +77,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   const { reviewLiveTexts } = ports;
   const pulls = new Map<string, OfflineSync>();
   /**
-   * Groups for which `askStore` is running. `again`: more live messages have arrived, so the store
-   * has to be asked once more.
+   * Groups for which `askStore` is finding out whether the senders of live messages are members.
+   * `again`: it has to ask once more, for example about newer messages.
    */
   const asking = new Map<string, { again: boolean }>();
   /** Groups whose new name or members must still be fetched. */
@@ -298,8 +298,9 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
       if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
-      // The system line may be an old one that was only fetched now. If none is newer than the last
-      // time the group was loaded, its name and avatar are up to date.
+      // The system line that told of the change may be an old one, fetched only now. If the chat
+      // has none that is newer than the last refresh of the group, the group's name and avatar are
+      // up to date.
       if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
       await normalGroups.refreshGroupLook(groupId).catch(log);

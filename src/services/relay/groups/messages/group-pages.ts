@@ -60,8 +60,8 @@ export async function readGroupPages(
   const scans = scanStore(did, addressHex, signPubHex);
   const doubts = createGroupDoubts(did, groupId, signPubHex);
   /**
-   * Senders whose messages this pull has left out, because the store said something about the
-   * sender or key that may be a lie. Not saved yet.
+   * Senders whose messages this pull has left out, for example because the store said that they
+   * aren't members. The store may have lied. This list isn't saved yet.
    */
   const newDoubts: Doubt[] = [];
   let committed: PullCursor | undefined;
@@ -70,13 +70,13 @@ export async function readGroupPages(
   };
 
   /**
-   * Waits until the messages of a page are saved, then notes the senders whose messages this device
-   * has left out of the chat. Returns false while the disk is full: the messages are shown, but
-   * their page doesn't count as read yet.
+   * Waits until the messages of a page are saved. Then notes whose messages were left out because
+   * of what the store said about their sender, so that they can be read again if it lied. Returns
+   * false while the disk is full: the messages are shown, but their page doesn't count as read yet.
    */
   async function finishWriting(): Promise<boolean> {
-    // Shows and saves the page's messages now. Otherwise they might have to wait for another pull,
-    // which saves all its messages together.
+    // Shows and saves the page's messages now, without waiting for other pulls that are still
+    // running.
     chats.flushMergeBatch([]);
     await dbWrite(async () => {});
     const isWritten = await chats.isAllWritten();

@@ -15,7 +15,7 @@ export interface Doubt {
   word: string | { mutedAt: number } | { epoch: number };
 }
 
-/** The `word` of a `Doubt` about a message whose sender isn't a member, as the store says. */
+/** Noted in a `Doubt` if the store says that a message's sender isn't a member of the group. */
 export const NO_MEMBER = 'no member';
 
 /**
@@ -28,8 +28,8 @@ export type Intake = 'done' | 'key' | { held: number } | { doubt: Doubt };
 /** Decrypts the stored messages of one group and adds them to its chat. */
 export interface GroupReader {
   /**
-   * Makes the reader ask the store for the group's members again when it needs them, because
-   * somebody may have joined meanwhile.
+   * Forgets the list of the group's members that was fetched for earlier messages, because somebody
+   * may have joined since. The store is asked for it again when it is needed.
    */
   newPage(): void;
   /** Looks up the senders' keys that are needed to decrypt the messages of a page. Never fails. */
@@ -40,13 +40,13 @@ export interface GroupReader {
    */
   process(message: Message): Promise<Intake>;
   /**
-   * A message was left out because of what the store said about its sender or key. Returns whether
-   * the store still says so. Fails if the store can't be asked.
+   * A message was left out of the chat because of what the store said about its sender or key.
+   * Returns whether the store still says so. Fails if the store can't be asked.
    */
   isStillSaid(doubt: Doubt): Promise<boolean>;
   /**
-   * Whether the key of one of these epochs has arrived, or needn't be waited for any longer. The
-   * messages that waited for it are then read again.
+   * Returns whether the key of one of these epochs has arrived, or needn't be waited for any
+   * longer. The caller then reads the messages again that waited for it.
    */
   revisit(epochs: readonly number[]): Promise<boolean>;
 }

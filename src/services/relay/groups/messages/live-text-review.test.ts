@@ -81,8 +81,9 @@ test.each([
     ...{ muteAllUntil: soon, kept: ['ben:1'], left: 'ann:1 ben:1 ben:3 ben:4 here:1' },
   },
   { when: 'the group is over', isOver: true, kept: ['ann:1'], left: 'ann:1 ben:3 ben:4 here:1' },
-  // Texts that this phone has sent are never removed. In a private group, a reloaded app can't tell
-  // them from those of the user's other devices, so it keeps these too.
+  // Texts that the store has refused are hidden, but never those that this phone has sent. In a
+  // private group, a reloaded app can't tell them from those of the user's other devices, so these
+  // stay too.
   {
     when: 'a private group is over',
     ...{ kind: 'privacy', isOver: true, left: 'ben:3 ben:4 here:1 there:1' },

@@ -20,12 +20,12 @@ const OLDEST_MS = 24 * 3_600_000;
 /**
  * The store is asked whether it has refused texts by muted or removed people, but only about this
  * many, the newest. These people soon notice that they can't write any more, so older texts were
- * probably sent before that.
+ * probably sent while they still could.
  */
 const MOST_TEXTS = 50;
 /**
- * This phone hides texts that the store seems to have refused. This is how often it asks whether
- * the store has them after all.
+ * This phone hides received texts that the store seems to have refused. This is how often it asks
+ * whether the store has them after all.
  */
 const LOOK_AGAIN_MS = 10 * 60_000;
 
@@ -46,10 +46,10 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
  * dissolved. Until then it shows texts that nobody else will ever see. So it then looks for these
  * people's last texts in the store:
  *
- *     kept .............. stays
- *     refused ........... is set aside; if it is sent again, it comes back
- *     forgotten ......... stays, as it may have been kept
- *     no answer ......... stays until the next review
+ *     the store has the text ............... it stays
+ *     the store has refused it ............. it is set aside, and returns if it arrives again
+ *     the store's messages are all newer ... it stays, as the store may have deleted it
+ *     no answer ............................ it stays until the next review
  *
  * A store can lie, so no text is deleted. Later reviews ask for the texts that are set aside, and
  * show those again that the store has after all.
@@ -64,8 +64,8 @@ export function createLiveTextReview({
   /** Texts that the store is known to have, so that it isn't asked again. */
   const kept = new Set<MessageRowId>();
   /**
-   * When the store was last asked about a conversation's hidden texts, by conversation id. They are
-   * hidden because it seems to have refused them.
+   * This phone hides received texts that the store seems to have refused. This is when it last
+   * asked whether the store has them after all, by conversation id.
    */
   const lookedAt = new Map<string, number>();
   const reviews = createSharedRuns<void>();

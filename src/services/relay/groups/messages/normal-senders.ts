@@ -133,8 +133,9 @@ export function createNormalSenders({
   }
 
   /**
-   * Loads the group's list of members if newcomers still have to get its key. If they were missing
-   * in the list, this phone would use a key that they don't have.
+   * If this phone still has to send the group's key to new members, loads the list of members.
+   * Without it, this phone might not know that the key changes when they join, and would encrypt
+   * with the old one, which they never get.
    */
   async function meetNewcomers(groupId: string): Promise<void> {
     const { session } = runningFor(account);
@@ -175,8 +176,8 @@ export function createNormalSenders({
     ): Promise<SendConfirmation> {
       const { session } = runningFor(account);
       const { deviceId } = session;
-      // A system line doesn't wait for a new key. The key may only be made after the line has told
-      // of the change that requires it.
+      // System lines, such as "Ann was removed", have no `keepOrder`. They don't wait for the
+      // group's newest key, because they can be sent before it is made.
       const isLine = !attempt.keepOrder;
       const sending = await speakIn(groupId, attempt, isLine ? meetNewcomers : catchUpUnlessMuted);
       const publish = () =>

@@ -87,8 +87,8 @@ async function setUp() {
       ),
     epochs: async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch),
     /**
-     * Writes a message that is encrypted with the epoch's key, which everybody who has the first
-     * key can derive.
+     * Writes a message that is encrypted with the key of `keyEpoch`, which is derived from the key
+     * of epoch 1.
      */
     async write(identity: typeof own, text: string, keyEpoch = 1) {
       const key = stepChain(KEY, 1, keyEpoch, groupId).at(-1)?.key ?? KEY;

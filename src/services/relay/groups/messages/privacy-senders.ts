@@ -53,7 +53,8 @@ interface PrivacySenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStor
 /** Sends what the user writes in private groups, without revealing who they are. */
 export function createPrivacySenders({ account, groupStore, epochs, keys }: PrivacySenderPorts) {
   /**
-   * If several texts to a group that this user owns lack its key, the key is recovered only once.
+   * Running recoveries of missing keys, for groups that the user owns. Several texts that can't be
+   * sent without the key start only one.
    */
   const recoveries = createSharedRuns<void>();
   const publishHeard = createRefusedTexts({

@@ -11,7 +11,10 @@ interface RefusedTextsPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
   /** Asks the store whether this user may write in the group. Fails if not. */
   requireVoice(groupId: string): Promise<void>;
-  /** Returns those of the user's `texts` that the group's store doesn't have. */
+  /**
+   * Returns those of the user's `texts` that are missing on the server that keeps the group's
+   * messages.
+   */
   findMissing(
     session: DeviceSession,
     groupId: string,

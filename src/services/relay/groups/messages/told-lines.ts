@@ -14,7 +14,7 @@ interface Line {
   order: MessageOrder;
 }
 
-/** The system lines in a group's conversation, which the app itself has written. */
+/** The lines in a group's chat that the app wrote, such as "joined". */
 export function linesIn(
   chats: Pick<MessageApi, 'conversationIdForGroup' | 'getConversation'>,
   groupId: string,

@@ -41,16 +41,16 @@ export interface Chain extends ChainName {
    */
   cutoff: number | undefined;
   /**
-   * A message encrypted up to this time may be a repeat, even if `order` hasn't noted it as
-   * received. A low sequence number doesn't make it one: a text that is sent again keeps its
-   * number, but may arrive for the first time.
+   * A message encrypted up to this time may have been decrypted before the chain was loaded into
+   * memory, even if `order` doesn't know that. Its sequence number doesn't tell: a text that is
+   * sent again keeps its number, but may arrive for the first time.
    */
   takenUpTo: number;
   /** The positions of messages that were decrypted before their turn. */
   bypassed: Set<number>;
   /**
-   * The positions of messages that couldn't be decrypted, with a digest of each, so that another
-   * message at the same position is still tried.
+   * A digest of each message that couldn't be decrypted, by its position in the chain. If a
+   * different message arrives for the same position, this device tries to decrypt that one too.
    */
   unopened: Map<number, string>;
   /** The position of the missing message, and how many pulls in a row haven't brought it. */

@@ -26,7 +26,7 @@ import { type GateRun, hasMoreInTurn, isStillWaiting, type Placed, runChain } fr
 export { BUF_MAX } from './order-gate';
 export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
 
-/** The result of a received batch, and what still has to be saved. */
+/** The result of a received batch of messages. The caller ends it with `commit` or `abort`. */
 export interface GatedBatch {
   /** The messages whose turn it is, with their plaintext, in the order of the conversation. */
   messages: RelayEnvelope[];
@@ -65,8 +65,8 @@ export interface GateOptions {
    */
   onCallSignal?: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
   /**
-   * Asked after each message. If it returns true, the batch ends there, because something urgent
-   * waits.
+   * Asked after each message. If it returns true, the batch ends there, because something urgent,
+   * such as sending a text, waits for the session lock.
    */
   mustGiveWay?(): boolean;
 }

@@ -45,7 +45,10 @@ export interface GateRun {
   onCallSignal: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
   backoff: BypassBackoff;
   breathe(): Promise<void>;
-  /** Whether something urgent waits. The rest of the messages is then left for another batch. */
+  /**
+   * Whether something urgent, such as sending a text, waits for the session lock. The rest of the
+   * messages is then left for another batch.
+   */
   mustGiveWay(): boolean;
   output: RelayEnvelope[];
   /** The devices that sent the messages decrypted so far. */
@@ -108,9 +111,9 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 }
 
 /**
- * Decrypts at once the messages that look like repeats, and returns the rest. The next pull brings
- * each live message again. If the chain's position is forgotten by then, the message would wait in
- * vain for earlier ones. Decrypting a real repeat fails, because its key is already gone.
+ * Decrypts at once the messages that may have been decrypted before, and returns the rest. A pull
+ * brings live messages again. If the chain's position is forgotten by then, such a repeat would
+ * wait in vain for earlier messages. Decrypting it fails, because its key is already gone.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;
@@ -193,8 +196,8 @@ async function deliver({ onCallSignal }: ChainRun, signal: RelayEnvelope): Promi
 }
 
 /**
- * Decrypts the messages whose turn it is, and passes them on. One that can't be decrypted doesn't
- * hold up the rest, since it stays in the journal.
+ * Decrypts the messages whose turn it is, and adds them to `output`. One that can't be decrypted
+ * doesn't hold up the rest, since it stays in the journal.
  */
 async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
   const { chain, backoff, ownDeviceHex } = run;

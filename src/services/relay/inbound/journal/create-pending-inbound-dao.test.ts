@@ -39,7 +39,10 @@ const closed: NewPendingInboundItem = {
 };
 const opened = { ...closed, plaintext: new Uint8Array([9]), reason: null };
 
-/** Reads the row, with bytes turned into a form that can be compared. */
+/**
+ * Reads the first message from `PEER` in the journal, with its bytes in a form that can be
+ * compared.
+ */
 async function row() {
   const [item] = await dao.readPending(db, await dao.listPendingByPeer(db, PEER));
   const { wire, plaintext } = item ?? closed;

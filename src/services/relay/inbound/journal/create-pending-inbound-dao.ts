@@ -99,7 +99,7 @@ const INSERT = `INSERT INTO pending_inbound (id, peer_did, sender_hex, device_he
 
 /**
  * The journal of received messages, in the identity's database. A message stays in it until it is
- * part of its conversation. Reads go through the queue as well, so that they see every earlier
+ * part of its conversation. Reads wait in the database queue too, so that they see every earlier
  * write.
  */
 export function createPendingInboundDao({
@@ -218,7 +218,7 @@ export function createPendingInboundDao({
       await change(db, sql, [JSON.stringify(ids)], queueKey);
     },
 
-    /** Returns which of these messages are already in their conversations and can be read there. */
+    /** Returns which of these messages are already in their conversations, and decrypted. */
     async existingMessageIds(
       db: AccountDb,
       ids: readonly string[],

@@ -31,7 +31,7 @@ export { journalIdOf } from '@/services/relay/inbound/relay-envelope';
 const MERGE_TRIES = 3;
 const ERROR_LENGTH = 120;
 
-/** How a message reached this device. */
+/** How a message reached this device. "waku": live, over a relay. */
 export type ReceiveSource = 'waku' | 'push' | 'store';
 
 /**
@@ -160,8 +160,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const wasReady = chats.isPersistReady();
 
     return async (merged: readonly RelayEnvelope[]): Promise<void> => {
-      // Shows and saves the added messages now. Otherwise they might have to wait for another pull,
-      // which saves all its messages together.
+      // Shows and saves the added messages now, without waiting for other pulls that are still
+      // running.
       chats.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
       if (!wasReady || !chats.isPersistReady() || !account.sameAccount(session)) return;
       if (!(await chats.isAllWritten())) return;

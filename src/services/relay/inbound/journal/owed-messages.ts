@@ -46,8 +46,9 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';
     if (!row.peerDid || isFalse || !wantsPlaceholder(row.messageType)) return false;
-    // A message from a peer who may not write to the user gets no line, because the line could
-    // bring back a deleted conversation. Messages from the user's other devices get one.
+    // If the peer may not write to the user, the chat doesn't mention their unreadable messages,
+    // because that could bring back a deleted conversation. It does mention those from the user's
+    // other devices.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
     chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });

@@ -30,11 +30,14 @@ interface RetryOutcome {
    * sender's device should have decrypted.
    */
   maxTries: number;
-  /** Messages that won't be tried again. */
+  /** Messages that this device no longer tries to decrypt. */
   hopeless: PendingInboundItem[];
 }
 
-/** The state of a device's sessions, which decides whether its messages are tried again. */
+/**
+ * The state of the encryption sessions with a sender's device. It decides which of that device's
+ * messages this device tries again to decrypt.
+ */
 interface Standing {
   gens: readonly number[];
   currentGen: number;

@@ -101,8 +101,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     if (!(await markAnnouncedJoin(self, groupId, member))) return;
     const who = await ports.lookUpNameForOthers(member);
     const line = t('{who} 通过邀请链接加入群组', { who });
-    // If another phone of the owner has already announced the newcomer, the chat contains `line`.
-    // One from before the member's last removal doesn't count.
+    // Another phone of the owner may already have announced the newcomer. Then the chat contains
+    // `line`, and no later line says that the newcomer was removed.
     const lines = linesIn(ports.chats, groupId).map(({ text }) => text);
     const removal = t('群主移除了 {label}', { label: who });
     const isTold = lines.lastIndexOf(line) > lines.lastIndexOf(removal);

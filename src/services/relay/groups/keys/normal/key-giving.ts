@@ -44,7 +44,7 @@ interface ServingOptions {
 
 interface Newcomer {
   did: Did;
-  /** The member's record, if the caller has it. Otherwise the store is asked. */
+  /** The new member's record, if the caller has it. Otherwise it is fetched from the server. */
   membership?: GroupMembership | undefined;
 }
 
@@ -113,8 +113,8 @@ export function createKeyGiving(
   }
 
   /**
-   * Sends each member the group's current key, or the one that was derived from it when they
-   * joined. Returns how many keys were sent.
+   * Sends each member the newest key that this device has. Members who joined after it was made get
+   * a key that was derived from it. Returns how many keys were sent.
    */
   async function giveTo(
     session: DeviceSession,

@@ -108,8 +108,8 @@ export function createKeyIngest(
       (await checkGroupMember(groupId, self)).isMember);
 
   /**
-   * Whether the owner may add this user to a group. Otherwise people who may not write to the user
-   * could do so through a group. Fails if the rights can't be checked now.
+   * Whether a group's owner may add this user to it. Only people who may write to the user may do
+   * so. Fails if the user's newest contacts and privacy settings are needed but can't be loaded.
    */
   async function mayBringIn(owner: Did, self: Did): Promise<boolean> {
     if (chats.allowsIncomingMsg(owner)) return true;

@@ -19,7 +19,7 @@ interface Storage {
   remove(key: string): Promise<void>;
 }
 
-/** When a person was last asked, and how long they must not be asked again. */
+/** When a person was last asked for a group's key, and how long to wait before asking again. */
 interface Asked {
   sentAt: number;
   delay: number;
@@ -65,8 +65,8 @@ export function createKeyRequestRounds(
 
   return {
     /**
-     * Asks people for the key, except those who were asked recently. Returns whether there was
-     * anybody to ask.
+     * Asks `targets` and some of `others` for a key of the group, except those who were asked
+     * recently. Returns whether there was anybody to ask.
      */
     round: (
       requester: string,

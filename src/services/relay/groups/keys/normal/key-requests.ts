@@ -8,8 +8,8 @@ import { MSG_TYPE } from '@/services/wire/message-types';
 import { createKeyRequestRounds } from './key-request-rounds';
 
 /**
- * How long a newcomer waits for the owner's answer before asking the members. An owner who is
- * online has answered by then.
+ * How long a newcomer waits for the group's key from the owner before asking the members for it. An
+ * owner who is online has answered by then.
  */
 export const OWNER_ANSWERS_MS = 3000;
 /** How many members are asked for a key first, besides the owner. */

@@ -168,8 +168,8 @@ test('whoever has lost the key gets it from any member, also when those asked fi
     await passTime(5000);
     expect(asked).toHaveBeenCalled();
   });
-  // Here only `waitFor` moves the clock, in small steps. With the long steps of `passTime`, Ben's
-  // answer would come too late for this check.
+  // Here only `waitFor` moves the clock, in small steps. With the long steps of `passTime`, Cat
+  // would get the key from Ben too late for this check.
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0]));
 });
 

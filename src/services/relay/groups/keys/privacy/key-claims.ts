@@ -66,9 +66,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     )?.members;
 
   /**
-   * Whether a member sent this message with a group key. Messages from others must not count:
-   * anybody can publish on the topic, and members don't send a key that seems to have been sent
-   * already.
+   * Whether this message with a group key is from a member. Anybody can publish on the group's
+   * topic, and a false message would keep this device from answering members who ask for the key.
    */
   async function isGenuine({ did, groupId, identity }: PrivacyMember, message: Message) {
     const owner = await getGroupOwnerAnon(did, groupId);
@@ -136,8 +135,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     await step(put(did, groupId, keyEpoch, key));
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
     const isNewest = joins.length > 0 && keyEpoch >= Math.max(1, ...joins);
-    // Whether this is the first key that the user may have: the one from when they joined. The keys
-    // that the group got later, because others joined, can be derived from it.
+    // Whether the received key is the one from when the user joined, and this device doesn't derive
+    // keys yet. The keys that the group got later, because others joined, can be derived from it.
     const isFirst =
       keyEpoch === own?.joinedEpoch && (await step(readPrivacyKeyStep(did, groupId))) === null;
     if (GROUP_KEY_STEP && (isNewest || isFirst)) {
@@ -168,8 +167,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     },
 
     /**
-     * Takes the key that decrypts the group's announcement, as passed on by a member. Resolves once
-     * it is stored.
+     * Takes a key that a member has sent, because this device may need it to decrypt what the owner
+     * has announced to the group.
      */
     takePrivacyAnnouncementKey: async (groupId: string, key: EpochKey): Promise<void> => {
       await asMember(ports, groupId, async ({ did }, step) => {

@@ -101,8 +101,8 @@ export function createKeySealing(
     const { did, groupId, identity, signPub, isOwner } = member;
     if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
     const { members } = await step(getPrivacyRoster(groupId, identity));
-    // Reads first from which epoch on keys are derived when somebody joins, and then the keys. That
-    // epoch's key was stored before the epoch was noted, so it is always found.
+    // Must run before the keys are read: it looks up the epoch from whose key later ones are
+    // derived. That epoch is saved only after its key, so the key is then always found.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(heldGroupKeys(did, groupId));
     const newest = held.at(-1);
@@ -181,7 +181,7 @@ function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKe
   return give.filter(({ epoch }) => epoch === newest || epoch === first);
 }
 
-/** Lists which members get the key of which epoch. There will be one message for each epoch. */
+/** Lists, for each epoch, the members who get its key. One message brings it to all of them. */
 function envelopesFor(
   plans: readonly { give: readonly EpochKey[]; boxPub: string }[],
   to: Recipients,

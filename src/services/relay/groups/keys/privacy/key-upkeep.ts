@@ -24,8 +24,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   const { recoveries, requests, rotation, sealing } = ports;
   const runs = createSharedRuns<boolean>();
   /**
-   * Members of the user's own groups who have asked for keys and got no answer yet, by identity and
-   * group.
+   * For each identity and each group that it owns: the members who have asked for the group's keys
+   * and got no answer yet.
    */
   const lateAskers = new Map<string, LateAskers>();
 
@@ -45,8 +45,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   };
 
   /**
-   * Asks the members and the owner's other devices for a group key that this device lacks. If
-   * nobody has sent it after several attempts, makes a new key.
+   * For a device of the group's owner that lacks a group key: asks the owner's other devices and
+   * the members for it. If nobody has sent it after several attempts, makes a new key.
    */
   async function recoverOwnKey(did: string, groupId: string): Promise<void> {
     await recoveries.noteMiss(did, groupId);
@@ -115,9 +115,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     lookAgain,
 
     /**
-     * On the owner's device, remembers a member's request for keys that wasn't answered at once.
-     * `keepPrivacyKeys` answers it later. Other members forget it, because whoever still lacks a
-     * key asks again.
+     * On the owner's device, remembers a member's request for keys that is old or couldn't be
+     * answered, so that `keepPrivacyKeys` answers it later. Does nothing on other members' devices.
      */
     noteLateAsker(groupId: string, signPub: string): void {
       if (ports.groupStore.getMyGroup(groupId)?.role !== 'owner') return;

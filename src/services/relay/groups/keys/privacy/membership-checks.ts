@@ -63,8 +63,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
   }
 
   /**
-   * Removes the group from the list, but keeps its messages and keys. The store may be wrong, and
-   * without the keys an owner would lose the group.
+   * Removes the group from the user's list, but keeps its messages and keys. The store may be wrong
+   * in saying that the user was removed, and without the keys an owner would lose the group.
    */
   function drop(groupId: string, reason: string): void {
     groupStore.removeMyGroup(groupId);

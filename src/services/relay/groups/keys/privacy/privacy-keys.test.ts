@@ -74,8 +74,8 @@ test('who has asked while nobody was there gets the key once the owner is back',
   ann.isOnline = false;
   ben.isOnline = false;
   await cat.privacyGroups.joinPrivacyByInvite(cat.did, await ann.inviteTo(groupId));
-  // The owner derives the new key while Cat is offline. So Cat doesn't receive it, and her earlier
-  // request for it still needs an answer.
+  // Nobody was online when Cat asked for the new group key. The owner now derives and sends it, but
+  // Cat is offline, so her request still needs an answer.
   cat.isOnline = false;
   ann.isOnline = true;
   await ann.flows.keepPrivacyKeys(groupId);
