@@ -70,7 +70,4 @@ export const {
   restoreConferenceAdmissions,
   conferenceAdmissionConsumed,
   consumeConferenceAdmission,
-} = createConferenceAdmissions({
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
-});
+} = createConferenceAdmissions({ kvGet, kvSet });

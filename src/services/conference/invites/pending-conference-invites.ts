@@ -35,13 +35,13 @@ export const {
 } = createConferenceInvites({
   ...{ admissions, answers, conference, control, sessions, sameCallRef, serverTimeNow },
   hints: incomingCallHints,
-  isBlocked: (did) => isBlocked(did),
-  mayCall: (account, did) => mayCall(account, did),
+  isBlocked,
+  mayCall,
   isMyGroup: (groupId) => getMyGroup(groupId) !== undefined,
-  isUnaskedGroup: (account, groupId) => isUnaskedGroup(account, groupId),
-  getGroupMembers: (groupId) => getGroupMembers(groupId),
+  isUnaskedGroup,
+  getGroupMembers,
   wasReloaded,
-  isAccountLoaded: (account) => chats.waitForLocalAccountData(account),
+  isAccountLoaded: chats.waitForLocalAccountData,
   openRingingInvite: (owner) =>
     createRingingInvite({
       ...{ kind: 'call.group_invite', owner, now: serverTimeNow },
@@ -68,7 +68,7 @@ export const {
     await firstPageShown();
     return import('@/services/conference/conference-runtime');
   },
-  setMeetingEndedNotifier: (notifier) => chats.setMeetingEndedNotifier(notifier),
+  setMeetingEndedNotifier: chats.setMeetingEndedNotifier,
 });
 
 export const usePendingInvite = () => useSyncExternalStore(subscribePendingInvite, pendingInvite);
