@@ -4,11 +4,13 @@ import { render } from 'vitest-browser-react';
 import { MiddleCutText } from './middle-cut-text';
 
 const LONG = 'Quarterly financial report of the northern branch';
+const UNSPACED = 'IMG_20260101_summer_in_the_mountains_0042';
 const ARABIC = 'التقرير المالي ربع السنوي للفرع الشمالي في المدينة.pdf';
 
 test.each([
   { name: 'Budget', shown: /^Budget$/ },
   { name: LONG, shown: /^Quarterly .*….* branch$/ },
+  { name: UNSPACED, shown: /^IMG_2026.*….*_0042$/ },
   // An Arabic name with a Latin extension. It is drawn as one text, because the browser then orders
   // the letters of both directions itself.
   { name: ARABIC, shown: /^التقرير .*….*المدينة\.pdf$/ },
@@ -27,4 +29,9 @@ test.each([
     .toEqual([expect.stringMatching(shown)]);
   const [text] = drawn();
   expect(text?.scrollWidth).toBeLessThanOrEqual(200);
+  // What follows the name, such as its extension, stands right behind it.
+  const letters = document.createRange();
+  if (text) letters.selectNodeContents(text);
+  const gap = Number(text?.getBoundingClientRect().width) - letters.getBoundingClientRect().width;
+  expect(gap).toBeLessThan(1);
 });

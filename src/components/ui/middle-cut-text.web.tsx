@@ -1,8 +1,18 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { StyleSheet, type Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { splitGraphemes } from '@/lib/graphemes';
 import { AppText } from './app-text';
 import type * as Phones from './middle-cut-text';
+
+/** Browsers may draw a text wider than they measure it, by up to this many pixels. */
+const ROUNDING = 0.5;
+
+interface Shorter {
+  start: string;
+  end: string;
+  /** How many pixels of the line the shortened text leaves empty. */
+  spareWidth: number;
+}
 
 /**
  * Browsers can shorten a line only at its end. So a text that is too long is made invisible, and a
@@ -11,7 +21,7 @@ import type * as Phones from './middle-cut-text';
  */
 export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) => {
   const whole = useRef<Text>(null);
-  const [shorter, setShorter] = useState<string | null>(null);
+  const [shorter, setShorter] = useState<Shorter | null>(null);
 
   function fit(): void {
     const element = whole.current as unknown as HTMLElement | null;
@@ -39,7 +49,11 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) 
       </AppText>
       {shorter !== null && (
         <AppText raw aria-hidden numberOfLines={1} style={[style, styles.shorter]}>
-          {shorter}
+          {shorter.start}
+          {/* The line's spare pixels surround the dots. At the end of the line they would look like
+              a space before a file's extension. */}
+          <Text style={{ paddingHorizontal: shorter.spareWidth / 2 }}>…</Text>
+          {shorter.end}
         </AppText>
       )}
     </View>
@@ -47,22 +61,28 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) 
 };
 
 /** The text without its middle, or `null` if the element has room for the whole text. */
-function shortened(text: string, element: HTMLElement): string | null {
+function shortened(text: string, element: HTMLElement): Shorter | null {
   if (element.scrollWidth <= element.clientWidth) return null;
   const paper = document.createElement('canvas').getContext('2d');
   if (!paper) return null;
-  const { fontFamily, fontSize, fontWeight } = getComputedStyle(element);
+  const { fontFamily, fontSize, fontWeight, width } = getComputedStyle(element);
   paper.font = `${fontWeight} ${fontSize} ${fontFamily}`;
 
   const characters = [...splitGraphemes(text)];
-  const without = (count: number): string => {
-    const start = Math.ceil((characters.length - count) / 2);
-    return [...characters.slice(0, start), '…', ...characters.slice(start + count)].join('');
+  const without = (count: number): Shorter => {
+    const cut = Math.ceil((characters.length - count) / 2);
+    const start = characters.slice(0, cut).join('');
+    const end = characters.slice(cut + count).join('');
+    const spareWidth = [start, '…', end].reduce(
+      (spare, part) => spare - paper.measureText(part).width,
+      Number.parseFloat(width) - ROUNDING,
+    );
+    return { start, end, spareWidth };
   };
   let [least, most] = [1, characters.length];
   while (least < most) {
     const count = Math.floor((least + most) / 2);
-    if (paper.measureText(without(count)).width <= element.clientWidth) most = count;
+    if (without(count).spareWidth >= 0) most = count;
     else least = count + 1;
   }
   return without(least);
