@@ -138,7 +138,7 @@ test('texts stand in the order in which they were written, whichever goes out fi
   // stays first, although it was sent last.
   expect(sealed).toEqual([103, 102, 101]);
 
-  // A text that the app no longer tries to send stays above newer ones.
+  // The app gives up sending the last text. A newer one must still come after it.
   const four = messages().at(-1);
   state.replace('c1', (entry) => ({
     ...entry,
@@ -316,6 +316,7 @@ test('a translated text replaces its draft; without a translation nothing is sen
   await vi.waitFor(() => expect(send).toHaveBeenCalledExactlyOnceWith('c1', 'hello', options));
   expect(texts()).toEqual([]);
   expect(ports.deleteMessage).toHaveBeenCalledOnce();
+  expect(ports.deleteMessage, 'closing the app loses no text').toHaveBeenCalledAfter(send);
 
   const tooLate = createDeferred<{ translation: string; srcLang: string }>();
   sendMessageAutoTranslate('c1', 'deleted', () => tooLate.promise, send);

@@ -130,11 +130,13 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
         const draft = findDraft();
         if (!draft) return;
         replaceMessage(state, conversationId, id, null);
-        ports.deleteMessage(conversationId, id);
         sendText(conversationId, translation, {
           ...{ originalText: text, translatedFrom: srcLang, ts },
           ...(draft.order && { order: draft.order }),
         });
+        // The untranslated text leaves the database after the translation has entered it: if the
+        // app is closed in between, the chat contains both, rather than neither.
+        ports.deleteMessage(conversationId, id);
       };
       const onFailed = (error: unknown) => {
         const { at, code, message } = Object(error) as Record<string, unknown>;
