@@ -124,7 +124,11 @@ test('an upload that failed goes on where it stopped, and keeps nobody from a do
 });
 
 test.each([
-  ['changed', (object: Buffer) => object.fill(1, 0, 1), { code: 'MEDIA_DECRYPT_FAILED' }],
+  [
+    'changed',
+    (object: Buffer) => object.fill(~(object[0] ?? 0), 0, 1),
+    { code: 'MEDIA_DECRYPT_FAILED' },
+  ],
   ['short', (object: Buffer) => object.subarray(1), { code: 'ERR_VIDEO_SIZE' }],
   ['oversized', (object: Buffer) => Buffer.concat([object, object]), { code: 'ERR_VIDEO_SIZE' }],
   ['missing', () => null, { code: 'ERR_DOWNLOAD', status: 404 }],
